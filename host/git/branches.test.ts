@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
+import { fetchForPull, pull } from './network.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 import { noteOnBranch } from './worktreeOwner.ts'
 
@@ -105,6 +106,16 @@ describe('with a remote', () => {
       '1',
       '## main...origin/main\n',
     ])
+  })
+
+  it.each([true, false])('asks the remote only once for its news, rebasing: %s', async (rebase) => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    commit(theirs, { b: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    const fetchedFor = await fetchForPull(mine.path, undefined)
+    rmSync(remote.path, { recursive: true })
+    await pull(mine.path, { rebase, fetchedFor })
+    expect(mine.read('b')).toBe('1')
   })
 
   it('syncs a branch that follows another one of the same repository', async () => {

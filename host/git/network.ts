@@ -101,16 +101,20 @@ export async function fetchForPull(folder: string, remote: string | undefined): 
 }
 
 async function sourceOfPull(folder: string, branch: string, remote: string | undefined) {
-  const { tracking, behind } = await readTracking(folder, branch)
+  const { tracking, ahead, behind } = await readTracking(folder, branch)
   const usesTracked = tracking !== '' && (remote === undefined || tracking.startsWith(`${remote}/`))
-  const upstream = '--format=%(upstream:remotename)%00%(upstream:remoteref)'
-  const followed = (await git(folder, ['for-each-ref', upstream, `refs/heads/${branch}`]))
+  const upstream = '--format=%(upstream:remotename)%00%(upstream:remoteref)%00%(upstream)'
+  const [followed = '', followedRef, ref = ''] = (
+    await git(folder, ['for-each-ref', upstream, `refs/heads/${branch}`])
+  )
     .trimEnd()
     .split('\0')
-  const source = usesTracked ? followed[0]! : await chooseRemote(folder, remote)
+  const source = usesTracked ? followed : await chooseRemote(folder, remote)
   const isMirror = await isMirrored(folder, source)
-  const theirs = (isMirror && source === followed[0] && followed[1]) || `refs/heads/${branch}`
-  return { tracking, behind, source, isMirror, from: usesTracked && !isMirror ? [] : [source, theirs] }
+  if (usesTracked && !isMirror)
+    return { tracking, source, isMirror, from: [], tracked: { ref, ahead, behind } }
+  const theirs = (isMirror && source === followed && followedRef) || `refs/heads/${branch}`
+  return { tracking, source, isMirror, from: [source, theirs] }
 }
 
 async function pullBranch(
@@ -118,13 +122,16 @@ async function pullBranch(
   branch: string,
   { rebase, remote, fetchedFor }: PullOptions,
 ): Promise<void> {
-  const { tracking, behind, isMirror, from } = await sourceOfPull(folder, branch, remote)
-  // Git would ask the remote a second time, and some users confirm each use of their key.
-  if (fetchedFor === branch && from.length === 0 && behind === 0) return
+  const { tracking, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
+  const fetched = fetchedFor === branch ? tracked : undefined
+  if (fetched?.behind === 0) return
+  // Git would ask the remote a second time, and some users confirm each use of their key. Only to join commits of both sides, it
+  // has to know where theirs come from.
+  const place = fetched?.ahead === 0 ? ['.', fetched.ref] : from
   const before = await listStashes(folder)
   try {
     const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
-    await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
+    await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...place])
   } catch (error) {
     throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
   }
