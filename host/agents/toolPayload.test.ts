@@ -75,9 +75,18 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
       kind: 'read',
       status: 'completed',
       locations: [{ path }],
-      content: [text('```\n9\tone\n10\ttwo\n```')],
+      content: [text('```\n9\tone\n10\ttwo\n[File truncated]\n```')],
     },
-    { result: { path, content: 'one\ntwo' } },
+    { result: { path, content: 'one\ntwo\n[File truncated]' } },
+  ],
+  [
+    'an answer that is made of code alone',
+    {
+      status: 'completed',
+      rawInput: { subagent_type: 'explorer' },
+      content: [text('```ts\na()\n```\nor\n```ts\nb()\n```')],
+    },
+    { result: '```ts\na()\n```\nor\n```ts\nb()\n```' },
   ],
   [
     'a helper',
@@ -103,6 +112,11 @@ it("takes a helper's task for no answer", () => {
 it('keeps what a command printed as errors', () => {
   expect(commandOutput({ rawOutput: { stdout: 'one', stderr: 'two' } })).toBe('one\ntwo')
   expect(commandOutput({ rawOutput: { stdout: '', stderr: 'two' } })).toBe('two')
+})
+
+it('takes only the fence away that was put around what a command printed', () => {
+  const readme = '# Start\n```sh\nnpm start\n```'
+  expect(commandOutput({ content: [text(`\`\`\`\`console\n${readme}\n\`\`\`\``)] })).toBe(readme)
 })
 
 it("shows a review's verdict without the ids that its reviewer was given", () => {

@@ -161,10 +161,13 @@ function exitCode({ rawOutput, content }: ToolCallState): number | undefined {
 }
 
 /** What the agent means to be shown. Its raw output is often written for the model. */
-function shownResult({ kind, status, rawOutput, content, locations }: ToolCallState): unknown {
+function shownResult(call: ToolCallState): unknown {
+  const { kind, status, rawOutput, content, locations } = call
   const parts = (content ?? []).flatMap((part) => (part.type === 'content' ? [part.content] : []))
   if (parts.some(({ type }) => type !== 'text')) return { content: parts }
-  const text = textOf(content) ?? valueAtPath(rawOutput, ['output'])
+  // A fence in what a sub-agent answers is its own.
+  const isAnswer = status === 'completed' && isSubAgentCall(call)
+  const text = textOf(content, isAnswer) ?? valueAtPath(rawOutput, ['output'])
   if (typeof text !== 'string') return valueAtPath(rawOutput, ['error']) ?? rawOutput
   if (kind !== 'read' || status !== 'completed') return text
   return { path: locations?.[0]?.path, content: withoutLineNumbers(text) }
@@ -172,19 +175,31 @@ function shownResult({ kind, status, rawOutput, content, locations }: ToolCallSt
 
 function withoutLineNumbers(text: string): string {
   const lines = text.split('\n')
-  const isNumbered = lines.every((line) => /^ *\d+\t/.test(line))
+  const first = Number.parseInt(lines[0]!, 10)
+  // Only a remark on what was left out, at the end, has no number.
+  const isNumbered = lines.every((line, index) =>
+    index > 0 && index === lines.length - 1 && line.startsWith('[')
+      ? true
+      : Number(/^ *(\d+)\t/.exec(line)?.[1]) === first + index,
+  )
   return isNumbered ? lines.map((line) => line.replace(/^ *\d+\t/, '')).join('\n') : text
 }
 
-function textOf(content: readonly ToolCallContent[] | undefined): string | undefined {
+function textOf(content: readonly ToolCallContent[] | undefined, isAnswer = false): string | undefined {
   const text = (content ?? [])
     .flatMap((part) => (part.type === 'content' && part.content.type === 'text' ? [part.content.text] : []))
+    .map((part) => (isAnswer ? part : withoutFence(part)))
     .join('\n')
-  // Some agents wrap a result as if it were part of a message, or for their model.
-  const wrapped =
-    /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text) ??
-    /^<task id=[^>]*>\s*<task_result>\n?([\s\S]*?)\n?<\/task_result>\s*<\/task>\s*$/.exec(text)
+  // Some agents wrap a result for their model.
+  const wrapped = /^<task id=[^>]*>\s*<task_result>\n?([\s\S]*?)\n?<\/task_result>\s*<\/task>\s*$/.exec(text)
   return wrapped?.[1] ?? (text || undefined)
+}
+
+/** Some agents wrap a result as if it were part of a message, in a fence that is longer than any within. */
+function withoutFence(text: string): string {
+  const [, fence = '', inner] = /^\s*(`{3,})[^\n`]*\n([\s\S]*?)\n?\1\s*$/.exec(text) ?? []
+  const hasOthers = inner?.split('\n').some((line) => line.trim().startsWith(fence))
+  return inner === undefined || hasOthers ? text : inner
 }
 
 function defined(payload: RuntimePayload): RuntimePayload {
