@@ -7,11 +7,18 @@ import { readTextFile, writeTextFile } from './textFiles.ts'
 
 const refuse = (code: string) => Promise.reject(Object.assign(new Error(code), { code }))
 
+/** Done while a new text is on its way to the disk. */
+const meanwhile = vi.hoisted(() => vi.fn<() => void>())
+
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof files>()
   return {
     ...real,
     rename: () => refuse('EBUSY'),
+    chmod: async (place: string, mode: number) => {
+      meanwhile()
+      await real.chmod(place, mode)
+    },
     writeFile: async (place: string, text: Buffer, options?: object) => {
       await real.writeFile(place, text.subarray(0, 20), options)
       if (text.length > 20) await refuse('ENOSPC')
@@ -32,4 +39,16 @@ it('saves a file that can be written, but not replaced, and keeps its text on a 
   const save = writeTextFile(place, { content: 'PORT=3 # more than fits', baseModifiedAtMs })
   await expect(save).rejects.toThrow('The disk is full.')
   expect(readFileSync(place, 'utf8')).toBe('PORT=2')
+})
+
+it('leaves what an agent writes while a save is on its way', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'held-'))
+  const place = join(folder, 'a.ts')
+  writeFileSync(place, 'old')
+  const { modifiedAtMs: baseModifiedAtMs } = await readTextFile(place, 'a.ts')
+  meanwhile.mockImplementationOnce(() => writeFileSync(place, "the agent's"))
+  const save = writeTextFile(place, { content: "the user's", baseModifiedAtMs })
+  await expect(save).rejects.toMatchObject({ code: 'file_changed' })
+  expect(readFileSync(place, 'utf8')).toBe("the agent's")
+  expect(readdirSync(folder)).toEqual(['a.ts'])
 })

@@ -14,24 +14,37 @@ import {
 } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-/** Gives a file of the user's a new text. A full disk leaves the old one in place, and a link stays one. */
-export async function replaceContents(path: string, text: Buffer): Promise<void> {
+/**
+ * Gives a file of the user's a new text. A full disk leaves the old one in place, and a link stays one. `mayReplace` is asked at the
+ * last moment, and throws if not: to have the new text on the disk takes a while.
+ */
+export async function replaceContents(
+  path: string,
+  text: Buffer,
+  mayReplace: MayReplace = async () => undefined,
+): Promise<void> {
   const place = await realpath(path)
   // A file that takes another's place asks nobody whether that one may be changed.
   await access(place, constants.W_OK)
   const { mode, nlink } = await stat(place)
   // Other names of the same file would keep the old text.
-  if (nlink > 1) return writeInPlace(place, text)
-  await moveIntoPlace(place, text, mode).catch((error: NodeJS.ErrnoException) => {
+  if (nlink > 1) return writeInPlace(place, text, mayReplace)
+  await moveIntoPlace(place, text, { mode, mayReplace }).catch((error: NodeJS.ErrnoException) => {
     if (!STAYS_IN_PLACE.has(error.code)) throw error
-    return writeInPlace(place, text)
+    return writeInPlace(place, text, mayReplace)
   })
 }
 
 /** It may be written, but not moved: another program reads it, it is mounted by itself, or its folder is someone else's. */
 const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EPERM'])
 
-async function moveIntoPlace(place: string, text: Buffer, mode: number): Promise<void> {
+type MayReplace = () => Promise<unknown>
+
+async function moveIntoPlace(
+  place: string,
+  text: Buffer,
+  { mode, mayReplace }: { mode: number; mayReplace: MayReplace },
+): Promise<void> {
   const draft = join(dirname(place), `.quorvane-${randomUUID()}`)
   try {
     const file = await open(draft, 'wx', mode)
@@ -43,6 +56,7 @@ async function moveIntoPlace(place: string, text: Buffer, mode: number): Promise
     }
     // The process's own mask may have taken permissions away.
     await chmod(draft, mode)
+    await mayReplace()
     await rename(draft, place)
   } catch (error) {
     await rm(draft, { force: true })
@@ -50,8 +64,9 @@ async function moveIntoPlace(place: string, text: Buffer, mode: number): Promise
   }
 }
 
-async function writeInPlace(place: string, text: Buffer): Promise<void> {
+async function writeInPlace(place: string, text: Buffer, mayReplace: MayReplace): Promise<void> {
   const before = await readFile(place)
+  await mayReplace()
   try {
     await overwrite(place, text)
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs'
 import { readFile, realpath, stat, utimes } from 'node:fs/promises'
 import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
@@ -43,17 +44,20 @@ export async function writeTextFile(path: string, save: Save): Promise<{ modifie
   return inFileQueue(place, () => checkAndWrite(place, save))
 }
 
-async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save) {
+async function requireUnchanged(place: string, baseModifiedAtMs: number): Promise<Stats> {
   const found = await stat(place).catch(() => undefined)
-  if (found?.mtimeMs !== baseModifiedAtMs) {
-    throw new HostError(
-      409,
-      'file_changed',
-      found
-        ? 'The file changed on disk. Copy your changes, close the tab and open it again.'
-        : 'The file was deleted. Copy your changes, close the tab and create it again.',
-    )
-  }
+  if (found?.mtimeMs === baseModifiedAtMs) return found
+  throw new HostError(
+    409,
+    'file_changed',
+    found
+      ? 'The file changed on disk. Copy your changes, close the tab and open it again.'
+      : 'The file was deleted. Copy your changes, close the tab and create it again.',
+  )
+}
+
+async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save) {
+  const found = await requireUnchanged(place, baseModifiedAtMs)
   const before = await readFile(place).catch((error: unknown) => {
     throw fileError(error, place)
   })
@@ -61,7 +65,8 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   const isMarked = before.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
   const marked = isMarked && !content.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + content : content
   const text = (encodingOf(before) ?? UTF_8).encode(marked)
-  await replaceContents(place, text).catch((error: unknown) => {
+  const mayReplace = () => requireUnchanged(place, baseModifiedAtMs)
+  await replaceContents(place, text, mayReplace).catch((error: unknown) => {
     throw fileError(error, place)
   })
   // Where the disk's clock is coarse, the next save against the old text would pass too.
