@@ -21,6 +21,7 @@ import {
 } from './secondStart.ts'
 import { startDesktop, type Desktop, type DesktopOptions } from './startDesktop.ts'
 import { commandRunner } from './system/runCommand.ts'
+import { notifyWithoutWindow } from './tray/notifyWithoutWindow.ts'
 import { showTrayIcon, type TrayIcon } from './tray/trayIcon.ts'
 
 export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'> & {
@@ -80,6 +81,7 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   console.log(`Quorvane runs at ${host.address}`)
   const pairingLink = opensToNetwork ? await openToNetwork(host) : host.pairingLink
   let tray: TrayIcon | undefined
+  let stopNotifying: (() => void) | undefined
   const onWindowsClosed = () => {
     if (!host.context.settings.read().closeToTray) return onDone()
     console.log(
@@ -103,6 +105,11 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
       open: () => ignoreFailure(desktop.show()),
       quit: onDone,
     }).catch(() => undefined)
+    stopNotifying = await notifyWithoutWindow({
+      host: host.context,
+      hasWindow: desktop.hasWindow,
+      open: (threadId) => ignoreFailure(desktop.showThread(threadId)),
+    }).catch(() => undefined)
     if (options.isMinimized)
       ignoreFailure(waitForPanel(tray).then((hasIcon) => (hasIcon ? undefined : desktop.showMinimized())))
   }
@@ -110,6 +117,7 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
     pairingLink,
     async close() {
       tray?.close()
+      stopNotifying?.()
       await close()
     },
   }

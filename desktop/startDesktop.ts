@@ -40,6 +40,9 @@ export type Desktop = {
   show(): Promise<void>
   /** For the user to find, unless there is a window already. */
   showMinimized(): Promise<void>
+  hasWindow(): boolean
+  /** Opens the main window where there is none. */
+  showThread(threadId: string): Promise<void>
   toggleQuickComposer(): Promise<void>
   /** Leaves the host running. */
   close(): Promise<void>
@@ -123,6 +126,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     show: async () => (await withWindows()).main.focus(),
     async showMinimized() {
       if (!opening) await (await withWindows()).main.minimize()
+    },
+    hasWindow: () => current?.find('main') !== undefined,
+    async showThread(threadId) {
+      const { main } = await withWindows()
+      main.deliver('onThreadOpenRequested', { threadId })
+      await main.focus()
     },
     async toggleQuickComposer() {
       await withWindows()

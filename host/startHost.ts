@@ -61,7 +61,7 @@ export type RunningHost = {
   openToNetwork(): Promise<() => string>
   /** For the desktop shell, which runs in this process: every row, also those without a route. */
   procedures: OwnProcedures
-  context: Pick<HostContext, 'settings' | 'events' | 'signals' | 'browser'>
+  context: Pick<HostContext, 'settings' | 'catalog' | 'events' | 'signals' | 'browser'>
   close(): Promise<void>
 }
 

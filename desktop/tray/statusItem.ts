@@ -3,18 +3,7 @@
  * "dbusmenu" for its menu. Names and signatures are theirs.
  */
 
-/** What we use of the library, whose own types leave most of it out. */
-export type Bus = {
-  connection: { on(event: 'error' | 'end', listener: () => void): void; end(): void }
-  signals: { on(signal: string, listener: (body: unknown[]) => void): void }
-  mangle(path: string, service: string, member: string): string
-  exportInterface(object: object, path: string, about: object): void
-  sendSignal(path: string, service: string, member: string, signature?: string, body?: unknown[]): void
-  addMatch(match: string, done: (error: unknown) => void): void
-  requestName(name: string, flags: number, done: (error: unknown) => void): void
-  invoke(message: object, done: (error: unknown, value: unknown) => void): void
-}
-export type BusLibrary = { default: { sessionBus(): Bus } }
+import { type Bus, openSessionBus } from './sessionBus.ts'
 
 export type Picture = { size: number; /** Alpha first, then red, green and blue. */ argb: Buffer }
 export type StatusItem = {
@@ -35,9 +24,8 @@ export async function createStatusItem(
   entries: readonly MenuEntry[],
   onPress: () => void,
 ): Promise<StatusItem | undefined> {
-  if (!process.env.DBUS_SESSION_BUS_ADDRESS) return undefined
-  const { default: library } = (await import('@homebridge/dbus-native')) as unknown as BusLibrary
-  const bus = library.sessionBus()
+  const bus = await openSessionBus()
+  if (!bus) return undefined
   let isShown = false
   const lost = () => (isShown = false)
   bus.connection.on('error', lost)

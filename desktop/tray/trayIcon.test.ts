@@ -1,33 +1,16 @@
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { findProgram } from '../../bin/programs.mjs'
 import { createEventHub } from '../../host/events/eventHub.ts'
 import { createHostSignals } from '../../host/hostSignals.ts'
 import type { HostEvent } from '../../renderer/contracts/records/hosts/hostEvent.ts'
-import type { BusLibrary } from './statusItem.ts'
+import type { BusLibrary } from './sessionBus.ts'
+import { sessionBusDaemon, startSessionBus } from '../testing/startSessionBus.ts'
 import { showTrayIcon } from './trayIcon.ts'
 
-const daemon = findProgram('dbus-daemon')
 const WATCHER = 'org.kde.StatusNotifierWatcher'
-
-async function startBus(): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), 'quorvane-bus-'))
-  const address = `--address=unix:path=${join(folder, 'bus')}`
-  const bus = spawn(daemon!, ['--session', '--nofork', '--print-address', address])
-  onTestFinished(() => {
-    bus.kill()
-    rmSync(folder, { recursive: true })
-  })
-  const [printed] = await once(bus.stdout, 'data')
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', String(printed).trim())
-  onTestFinished(() => void vi.unstubAllEnvs())
-}
 
 /** What a desktop's panel does with icons. */
 async function startPanel() {
@@ -74,10 +57,10 @@ async function startPanel() {
   }
 }
 
-it.skipIf(!daemon)(
+it.skipIf(!sessionBusDaemon)(
   'says in a panel that starts later what agents do, opens the window and ends the host',
   async () => {
-    await startBus()
+    await startSessionBus()
     const icon = readFileSync(new URL('../../renderer/public/icons/icon-192.png', import.meta.url))
     const server = createServer((_request, response) => response.end(icon)).listen(0, '127.0.0.1')
     onTestFinished(() => void server.close())

@@ -12,6 +12,7 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { get, post } from '../http/route.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { OUTCOME_WORDS } from '../threads/announceOutcomes.ts'
 import { isPushEndpoint, sendPush, type PushKeys, type PushNetwork } from './sendPush.ts'
 
 const DevicesSchema = z.record(
@@ -27,14 +28,6 @@ type Devices = z.infer<typeof DevicesSchema>
 
 const DEVICES = 'push-devices'
 const SECRETS = 'push'
-
-/** For browsers of earlier builds, which don't bring their own words. */
-const OUTCOMES: Record<ThreadNotice['outcome'], string> = {
-  finished: 'Finished',
-  needs_approval: 'Needs your approval',
-  needs_reply: 'Waits for your answer',
-  error: 'Failed',
-}
 
 /** Tells paired devices that a thread has ended or asks, while none of their pages is connected to hear it. */
 export function createPushModule(host: HostContext, network?: PushNetwork): HostModule {
@@ -58,7 +51,8 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
     )
 
   function describe({ threadId, projectId, title, outcome }: ThreadNotice, wishes: PushWishes | undefined) {
-    const news = wishes?.words?.[outcome] ?? OUTCOMES[outcome]
+    // Browsers of earlier builds don't bring their own words.
+    const news = wishes?.words?.[outcome] ?? OUTCOME_WORDS[outcome]
     if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: news }
     const project = catalog.projects().find(({ id }) => id === projectId)?.name
     return { title: title || threadId, body: [news, project].filter(Boolean).join(' · ') }

@@ -5,6 +5,14 @@ import type { HostContext } from '../hostContext.ts'
 /** A turn that a queued message follows at once is no end that the user waits for. */
 const SETTLE_MS = 400
 
+/** Where no client is there to say it in the user's language. */
+export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
+  finished: 'Finished',
+  needs_approval: 'Needs your approval',
+  needs_reply: 'Waits for your answer',
+  error: 'Failed',
+}
+
 /**
  * Tells all clients when a thread has ended or asks something. Whether the user is notified, each decides by its own
  * settings and by what it shows. The answer is called with each change of a thread's row.

@@ -1,5 +1,5 @@
-import type { ThreadNotice } from '../../contracts/records/hosts/hostEvent.ts'
-import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
+import type { ThreadNotice } from '../records/hosts/hostEvent.ts'
+import type { SharedSettings } from './sharedSettings.ts'
 
 export type NotificationSettings = Pick<
   SharedSettings,

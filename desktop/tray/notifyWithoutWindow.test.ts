@@ -1,0 +1,72 @@
+import { expect, it, vi } from 'vitest'
+import { createEventHub } from '../../host/events/eventHub.ts'
+import type { HostContext } from '../../host/hostContext.ts'
+import type { HostEvent } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
+import { notifyWithoutWindow } from './notifyWithoutWindow.ts'
+import { openSessionBus } from './sessionBus.ts'
+import { sessionBusDaemon, startSessionBus } from '../testing/startSessionBus.ts'
+
+const PATH = '/org/freedesktop/Notifications'
+const SERVICE = 'org.freedesktop.Notifications'
+
+it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens the thread', async () => {
+  await startSessionBus()
+  const [told, closed] = [vi.fn(), vi.fn()]
+  const desktop = (await openSessionBus())!
+  desktop.exportInterface(
+    {
+      Notify: (...[, replaced, , title, body]: unknown[]) => {
+        told(replaced, title, body)
+        return 7
+      },
+      CloseNotification: (id: number) => void closed(id),
+    },
+    PATH,
+    {
+      name: SERVICE,
+      methods: { Notify: ['susssasa{sv}i', 'u'], CloseNotification: ['u', ''] },
+      signals: { ActionInvoked: ['us', 'id', 'action'] },
+      properties: {},
+    },
+  )
+  await new Promise((resolve) => desktop.requestName(SERVICE, 0, resolve))
+
+  const events = createEventHub()
+  const settings = { ...DEFAULT_SHARED_SETTINGS }
+  let hasWindow = true
+  const open = vi.fn()
+  const host = {
+    events,
+    catalog: { project: () => ({ name: 'Cakes & co' }) },
+    settings: { read: () => settings },
+  } as unknown as HostContext
+  const stop = await notifyWithoutWindow({ host, hasWindow: () => hasWindow, open })
+  const tell = (title: string) =>
+    events.publish({
+      type: 'remote-user-notification',
+      threadId: 't',
+      projectId: 'p',
+      title,
+      outcome: 'needs_approval',
+      isTerminal: false,
+    })
+  tell('In a window')
+  hasWindow = false
+  settings.notificationsEnabled = false
+  tell('Unwanted')
+  settings.notificationsEnabled = true
+  tell('Bake')
+  await expect.poll(() => told.mock.calls).toEqual([[0, 'Bake', 'Needs your approval · Cakes &amp; co']])
+  // Its answer has to be back before the press.
+  await expect
+    .poll(() => {
+      desktop.sendSignal(PATH, SERVICE, 'ActionInvoked', 'us', [7, 'default'])
+      return open.mock.calls[0]
+    })
+    .toEqual(['t'])
+  events.publish({ type: 'thread-state', threadId: 't', status: 'working' } as HostEvent)
+  await expect.poll(() => closed.mock.calls).toEqual([[7]])
+  stop()
+  desktop.connection.end()
+})

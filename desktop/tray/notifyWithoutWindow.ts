@@ -1,0 +1,72 @@
+import type { HostContext } from '../../host/hostContext.ts'
+import { OUTCOME_WORDS } from '../../host/threads/announceOutcomes.ts'
+import { type ThreadNotice, ThreadNoticeSchema } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
+import { shouldNotify } from '../../renderer/contracts/settings/shouldNotify.ts'
+import { openSessionBus } from './sessionBus.ts'
+
+type Options = {
+  host: Pick<HostContext, 'events' | 'catalog' | 'settings'>
+  hasWindow(): boolean
+  open(threadId: string): void
+}
+
+/** What Linux desktops call it. */
+const SERVICE = 'org.freedesktop.Notifications'
+const PATH = '/org/freedesktop/Notifications'
+const NOWHERE = { isWindowFocused: false, isThreadShown: false }
+
+/**
+ * Windows notify by themselves. Once the last is closed, agents go on, and so do schedules from the moment in which the
+ * computer starts: their questions would wait until somebody happens to look. Returns the end of that.
+ */
+export async function notifyWithoutWindow({ host, hasWindow, open }: Options): Promise<() => void> {
+  const bus = await openSessionBus()
+  if (!bus) return () => undefined
+  /** By thread, as the desktop numbers them. */
+  const shown = new Map<string, { id: number; outcome: ThreadNotice['outcome'] }>()
+  for (const event of ['error', 'end'] as const) bus.connection.on(event, () => shown.clear())
+
+  function ask(member: string, signature: string, body: unknown[], take?: (answer: unknown) => void): void {
+    const message = { destination: SERVICE, path: PATH, interface: SERVICE, member, signature, body }
+    // Without such a service the icon's dot has to do.
+    bus!.invoke(message, (error, answer) => (error ? undefined : take?.(answer)))
+  }
+
+  function show(notice: ThreadNotice): void {
+    const { threadId, projectId, title, outcome } = notice
+    const { notificationSound } = host.settings.read()
+    const project = host.catalog.project(projectId)?.name
+    const text = [OUTCOME_WORDS[outcome], project].filter(Boolean).join(' · ')
+    const hints = notificationSound ? [] : [['suppress-sound', ['b', true]]]
+    const replaced = shown.get(threadId)?.id ?? 0
+    const body = ['Quorvane', replaced, '', title, escapeMarkup(text), ['default', 'Open'], hints, -1]
+    ask('Notify', 'susssasa{sv}i', body, (id) => shown.set(threadId, { id: Number(id), outcome }))
+  }
+
+  bus.signals.on(bus.mangle(PATH, SERVICE, 'ActionInvoked'), ([pressed]) => {
+    const [threadId] = [...shown].find(([, { id }]) => id === pressed) ?? []
+    if (threadId) open(threadId)
+  })
+  bus.addMatch(`type='signal',interface='${SERVICE}',member='ActionInvoked'`, () => undefined)
+  const stop = host.events.subscribe(({ event }) => {
+    if (event.type === 'thread-state') {
+      const told = shown.get(event.threadId)
+      // Answered from a phone, for instance.
+      if (!told || told.outcome === event.status || !isTurnActiveStatus(event.status)) return
+      shown.delete(event.threadId)
+      ask('CloseNotification', 'u', [told.id])
+    } else if (event.type === 'remote-user-notification' && !hasWindow()) {
+      const { data: notice } = ThreadNoticeSchema.safeParse(event)
+      if (notice && shouldNotify(notice, host.settings.read(), NOWHERE)) show(notice)
+    }
+  })
+  return () => {
+    stop()
+    bus.connection.end()
+  }
+}
+
+/** Desktops read a little HTML in it. */
+const escapeMarkup = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
