@@ -1,8 +1,5 @@
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import {
-  managedRootCatalogStatus,
-  subscribeManagedRootCatalogStatus,
-} from '../../remote/catalog/managedRootStatus.ts'
+import { managedRootCatalogRead } from '../../remote/catalog/managedRootStatus.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { beginAttempt, endAttempt } from '../../threads/submissions/attempts.ts'
 import { notifyClientSubmissionsChanged } from '../../threads/submissions/changes.ts'
@@ -33,7 +30,7 @@ async function resume(id: string): Promise<void> {
     if (!record || !isStarting(record)) return
     // The recovery notice offers nothing that is under way.
     notifyClientSubmissionsChanged()
-    await threadsRead()
+    await managedRootCatalogRead()
     const { resumeExperimentLaunch } = await import('../../automation/experiments/launchExperiment.ts')
     const { checkpoint } = record.content
     const clear = () => {
@@ -45,17 +42,4 @@ async function resume(id: string): Promise<void> {
   } finally {
     endAttempt(id)
   }
-}
-
-/** The candidates' rows come with the first page of the back end's lists. */
-function threadsRead(): Promise<void> {
-  return new Promise((resolve) => {
-    const check = () => {
-      if (managedRootCatalogStatus().status !== 'ready') return
-      stop()
-      resolve()
-    }
-    const stop = subscribeManagedRootCatalogStatus(check)
-    check()
-  })
 }

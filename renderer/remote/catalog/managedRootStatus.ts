@@ -12,6 +12,19 @@ export const managedRootCatalogStatus = store.getState
 export const subscribeManagedRootCatalogStatus: (listener: () => void) => () => void = store.subscribe
 export const useManagedRootCatalogStatus = (): ManagedRootCatalogStatus => useStore(store)
 
+/** The rows of threads come with the first page of the back end's lists. */
+export function managedRootCatalogRead(): Promise<void> {
+  return new Promise((resolve) => {
+    const check = () => {
+      if (store.getState().status !== 'ready') return
+      stop()
+      resolve()
+    }
+    const stop = store.subscribe(check)
+    check()
+  })
+}
+
 export function publishManagedRootCatalogStatus(status: ManagedRootCatalogStatus): void {
   if (!isSameData(store.getState(), status)) store.setState(status, true)
 }

@@ -1,12 +1,16 @@
 import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
-import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
+import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
+import { managedRootCatalogRead } from '../../remote/catalog/managedRootStatus.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
+import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
@@ -44,10 +48,17 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
 /** A host's list comes in pages: a thread may be there and not here yet. */
 async function findThread(threadId: string) {
   const listed = () => getThread(threadId)
-  const host = listed() ? undefined : hostAdapterForThreadId(threadId)
+  // A window that was opened by the notification has no list at all yet.
+  if (!listed() && isManagedRootHost()) await managedRootCatalogRead()
+  const host = listed() ? undefined : hostAdapterFor(ownedThread(threadId))
   if (host) await probeHostThreadPresence(host, threadId)
   const thread = listed()
   const project = thread && getProject(thread.projectId)
   if (!thread || !project) throw new Error(t('This thread no longer exists.'))
   return { thread, project }
+}
+
+function ownedThread(id: string): OwnedRecord {
+  const { desktopId: remoteServerId, remoteId } = parseRemoteEntityId(id, 'thread') ?? {}
+  return { id, ...(remoteServerId && { remoteServerId, remoteId }) }
 }
