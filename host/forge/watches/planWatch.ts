@@ -29,6 +29,8 @@ export type WatchPlan =
 
 /** Checks turn up one after the other, so a new head without a failure is not yet one that has passed. */
 const SETTLE_MS = 60_000
+const isSettled = (head: StoredWatch['head'], now: number) =>
+  head !== undefined && now - head.seenAt >= SETTLE_MS
 
 export const CHECKS = 'checks'
 /** An agent's commits have new checks, which would bring the next agent when they fail, all night long. */
@@ -84,11 +86,15 @@ const isFailed = (check: PrCheck) =>
 
 /** Agents can't mend everything, such as a secret that the forge lacks. What the user pushes may. */
 export function countCheckFixes(
-  { checkFixes = 0 }: Pick<StoredWatch, 'checkFixes'>,
-  { details: { checks } }: Pick<SeenPullRequest, 'details'>,
-  isPushedByUser: boolean,
+  { checkFixes = 0, head }: Pick<StoredWatch, 'checkFixes' | 'head'>,
+  { pr, details: { checks } }: Pick<SeenPullRequest, 'pr' | 'details'>,
+  { isPushedByUser, now }: { isPushedByUser: boolean; now: number },
 ): number {
-  const havePassed = checks.length > 0 && !checks.some((check) => isUnfinished(check) || isFailed(check))
+  const havePassed =
+    head?.sha === pr.headSha &&
+    isSettled(head, now) &&
+    checks.length > 0 &&
+    !checks.some((check) => isUnfinished(check) || isFailed(check))
   return havePassed || isPushedByUser ? 0 : checkFixes
 }
 
@@ -144,7 +150,6 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
       prompt: fixPrompt(watch, pr, { threads: waiting, remarks }),
     }
 
-  const isSettled = head !== undefined && now - head.seenAt >= SETTLE_MS
   const isAllowed =
     !pr.isDraft &&
     pr.reviewDecision !== 'CHANGES_REQUESTED' &&
@@ -153,7 +158,9 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const isClear =
     !isRunning && failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
-  return watch.autoMerge && isSettled && isAllowed && isClear ? { kind: 'merge' } : { kind: 'wait' }
+  return watch.autoMerge && isSettled(head, now) && isAllowed && isClear
+    ? { kind: 'merge' }
+    : { kind: 'wait' }
 }
 
 const MAX_QUOTED = 20_000

@@ -159,8 +159,12 @@ it('sends no agent after agent for checks that none can mend, until somebody els
   for (const run of runs) {
     run.onPrompted()
     forge.sha = `by ${run.threadId}`
+    // The others turn up later.
+    forge.checks = { lint: 'SUCCESS' }
     run.end({ status: 'succeeded' })
     await pass(2)
+    forge.checks.unit = 'FAILURE'
+    await pass()
   }
   expect(runs).toHaveLength(5)
   expect(watch()?.lastError).toMatch(/^Agents have tried/)

@@ -112,7 +112,8 @@ export function createPrWatcher(
     const isAgentAtWork = isInUse || fixes.has(keyOf(before.watch))
     const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => {
       const isByAgent = isAgentAtWork || last.wasInUse === true
-      const checkFixes = countCheckFixes(last, seen, head?.sha !== headSha && !isByAgent)
+      const isPushedByUser = head?.sha !== headSha && !isByAgent
+      const checkFixes = countCheckFixes({ ...last, head }, seen, { isPushedByUser, now: clock.now() })
       const trouble = () =>
         remarkFailure(last, seen) ?? (hasGivenUpChecks({ checkFixes }) ? GIVEN_UP : undefined)
       return {
