@@ -19,7 +19,7 @@ import { renderActionIcon } from '../../frame/util/actionIcons.tsx'
 import { WorkspaceIcon } from '../../projects/icons/WorkspaceIcon.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { useRunningRunActionIds } from '../../state/selectors/panels.ts'
-import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
+import { markThreadsDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { openNewThreadInWorktree } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { runProjectAction, stopProjectAction } from '../../threads/actions/terminals/projectActions.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
@@ -91,7 +91,7 @@ export function markAllDoneAction(threads: readonly Thread[]): Action {
     label: t('Mark all done'),
     icon: <CircleCheck />,
     isDisabled: threads.every(({ done }) => done),
-    run: () => threads.forEach(({ id }) => markThreadDoneCommand(id)),
+    run: () => markThreadsDoneCommand(threads),
   }
 }
 

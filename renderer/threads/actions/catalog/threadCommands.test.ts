@@ -29,6 +29,7 @@ import {
 } from '../testActions.ts'
 import {
   archiveThreadCommand,
+  markThreadsDoneCommand,
   renameThreadCommand,
   toggleThreadDoneCommand,
   toggleThreadStarCommand,
@@ -89,6 +90,16 @@ describe('a change of a thread', () => {
       await settled()
       expect(threadOf('t1')?.[field]).toBe(isAllowed)
     }
+  })
+
+  it('is done with others after a single question', async () => {
+    showChat({ status: 'working' })
+    const others = [testThread('t2', { status: 'working' }), testThread('t3')]
+    useAppStore.setState(({ threads }) => ({ threads: [...threads, ...others] }))
+    markThreadsDoneCommand(useAppStore.getState().threads)
+    useAskedQuestion.getState().asked?.answer(true)
+    await settled()
+    expect(useAppStore.getState().threads.map(({ done }) => done)).toEqual([true, true, true])
   })
 
   it('is unloaded only with leave while its agent works', async () => {

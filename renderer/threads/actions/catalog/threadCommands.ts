@@ -4,7 +4,7 @@ import { getThread } from '../../../state/selectors/records.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
-import { unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
+import { termsAsSeen, unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
 import { withHostThreadCommand } from './withHostThreadCommand.ts'
@@ -45,6 +45,14 @@ export function unarchiveThreadCommand(threadId: string): void {
 
 export function markThreadDoneCommand(threadId: string): void {
   if (!getThread(threadId)?.done) toggleThreadDoneCommand(threadId)
+}
+
+/** Asks once for all: a second question would answer the first with no. */
+export function markThreadsDoneCommand(threads: readonly Thread[]): void {
+  const open = threads.filter(({ id, done }) => !done && !findExperimentByCandidateThread(id))
+  unlessAgentsWork(open, () => {
+    for (const thread of open) setThreadDone(thread, true, termsAsSeen([thread]))
+  })
 }
 
 export function toggleThreadDoneCommand(threadId: string): void {
