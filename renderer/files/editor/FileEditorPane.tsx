@@ -29,7 +29,14 @@ export function FileEditorPane({
   useEffect(() => {
     guardUnsavedChanges()
     window.addEventListener('keydown', handleWindowKey)
-    return () => window.removeEventListener('keydown', handleWindowKey)
+    // Whoever was away may have changed there what nothing here tells of.
+    const refresh = () => void useFileEditorStore.getState().refreshOpenBuffers()
+    refresh()
+    window.addEventListener('focus', refresh)
+    return () => {
+      window.removeEventListener('keydown', handleWindowKey)
+      window.removeEventListener('focus', refresh)
+    }
   }, [])
   if (!root) return null
   return (

@@ -12,6 +12,7 @@ import {
   type GitDiff,
 } from './fileEditorBuffer.ts'
 import type { FilesRootContext } from './filesRoot.ts'
+import { refreshEditorFiles } from './refreshEditorFiles.ts'
 
 export type OpenFileOptions = { lineNumber?: number; markdownPreview?: boolean; gitDiff?: GitDiff }
 
@@ -49,7 +50,11 @@ export async function openEditorFile(
     // Who looks through files in the tree goes on there.
     ...((hasLine || !isPreview) && { pendingReveal: makeReveal(key, hasLine ? lineNumber : undefined) }),
   })
-  if (!buffer.isLoading) return bufferAsFile(buffer)
+  if (!buffer.isLoading) {
+    // Nothing tells of changes in folders that git ignores, nor outside the project.
+    void refreshEditorFiles(store, key)
+    return bufferAsFile(buffer)
+  }
 
   const file = await load(store, root, buffer, gitDiff)
   if (file.isShown) countOpening(file.path, mode)

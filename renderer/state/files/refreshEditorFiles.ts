@@ -3,10 +3,11 @@ import { readEditorFile } from './editorHost.ts'
 import { createBuffer, type FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { EditorStore } from './openEditorFile.ts'
 
-/** Reads all open files again that nobody has edited, and shows what changed in one step. */
-export async function refreshEditorFiles(store: EditorStore): Promise<void> {
+/** Reads all open files again that nobody has edited, or only one, and shows what changed in one step. */
+export async function refreshEditorFiles(store: EditorStore, onlyPath?: string): Promise<void> {
   const { rootContext: root, buffers } = store.get()
-  const candidates = Object.values(buffers).filter(mayRefresh)
+  const isMeant = ({ path }: FileEditorBuffer) => onlyPath === undefined || path === onlyPath
+  const candidates = Object.values(buffers).filter((buffer) => isMeant(buffer) && mayRefresh(buffer))
   if (!root || candidates.length === 0) return
   const reads = candidates.map(async (buffer) => {
     const file = await readEditorFile(root, buffer.path).catch(() => null) // The buffer stays as it is.

@@ -145,6 +145,19 @@ it('refreshes what nobody has touched, also what it has just written', async () 
   })
 })
 
+it.each([
+  ['opened again', () => void editor().openFile('plan.md')],
+  ['chosen by its tab', () => editor().setActivePath('plan.md')],
+])('shows a file as it is now when it is %s', async (_how, show) => {
+  await open('plan.md', 'old')
+  await open('b.ts', 'b')
+  show()
+  expect(calls).toHaveLength(1)
+  nextCall().resolve(file('plan.md', 'new', 2))
+  await settle()
+  expect(editor().buffers['plan.md']).toMatchObject({ content: 'new', isDirty: false })
+})
+
 it('overwrites on request what somebody else has written, or takes the place of what is gone', async () => {
   await open('a.ts', 'a')
   editor().updateBuffer('a.ts', 'mine')

@@ -73,7 +73,10 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
         set(({ pendingReveal }) => (pendingReveal?.token === token ? { pendingReveal: null } : {})),
       pinTab: (path) => set(({ previewTab }) => (previewTab === path ? { previewTab: null } : {})),
       setOverlayMode: (overlayMode) => set({ overlayMode }),
-      setActivePath: (activePath) => set({ activePath }),
+      setActivePath: (activePath) => {
+        set({ activePath })
+        if (activePath !== null) void refreshEditorFiles(store, activePath)
+      },
       toggleMarkdownPreview: () => set(toggleMarkdownPreview),
       cycleTab: (direction) => set((session) => cycleTab(session, direction)),
       updateBuffer: (path, content) => set((session) => editBuffer(session, path, content)),
