@@ -181,6 +181,10 @@ it('has an agent join what is noted twice, but not what the user pinned, and can
     await run({ action: 'save', entry: draft('Rye, at 230°', { id: 'a' }) })
     await run({ action: 'undo' })
     expect(await notes()).toEqual(['Rye', 'Rye at 220°', 'Rye, at 230°', 'Salt'])
+
+    const memory = { dreamProvider: 'auto', dreamModel: '' }
+    await host.client.post('/api/settings', { memory, disabledAgents: ['opencode', 'practice'] })
+    await expect(run({ action: 'dream' })).rejects.toMatchObject({ code: 'no_agent' })
   } finally {
     await host.stop()
     rmSync(bin, { recursive: true })

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
+import type { MemorySettings } from '../../renderer/contracts/settings/settingsGroups.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { askOnce } from '../agents/askOnce.ts'
@@ -49,9 +50,9 @@ export async function askAboutMemory(
   prompt: string,
   signal: AbortSignal,
 ): Promise<string> {
-  const { memory } = host.settings.read()
+  const { memory, disabledAgents } = host.settings.read()
   return askOnce({
-    definition: chooseAgent(agents, memory.dreamProvider, memory.dreamModel),
+    definition: chooseAgent(agents, memory, disabledAgents),
     config: {
       model: memory.dreamModel,
       ...(memory.dreamEffort && { effort: memory.dreamEffort }),
@@ -154,10 +155,15 @@ export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Mem
 
 const placeOf = ({ scope, projectId }: MemoryEntry) => (scope === 'global' ? 'everywhere' : (projectId ?? ''))
 
-function chooseAgent(agents: AgentRegistry, kind: string, model: string): AgentDefinition {
+function chooseAgent(
+  agents: AgentRegistry,
+  { dreamProvider: kind, dreamModel: model }: Pick<MemorySettings, 'dreamProvider' | 'dreamModel'>,
+  disabledAgents: readonly string[],
+): AgentDefinition {
   if (kind !== 'auto') return agents.require(kind, { model })
   for (const { kind: candidate, installed, authState } of agents.report().windows) {
-    const definition = installed && authState !== 'missing' ? agents.find(candidate) : undefined
+    const isOffered = installed && authState !== 'missing' && !disabledAgents.includes(candidate)
+    const definition = isOffered ? agents.find(candidate) : undefined
     if (definition?.withoutTools) return definition
   }
   throw new HostError(
