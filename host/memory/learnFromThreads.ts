@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
+import { withoutQuotations } from '../../renderer/contracts/helpers/quoteForAgent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { isRunMessage } from '../schedules/runMessage.ts'
 import {
   isThreadLeftOut,
   type Learning,
@@ -77,6 +79,7 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
     return histories.items
       .allOf(threadId, 'user_message')
       .filter(({ position, item }) => position > from && position <= to && !item.parentItemId)
+      .filter(({ item }) => !isRunMessage(item.id))
       .map(({ item }) => textOf(item.payload.content))
       .filter(Boolean)
   }
@@ -145,7 +148,8 @@ function withinLimits(asked: readonly Asked[]): Asked[] {
 function textOf(content: unknown): string {
   const parts = Array.isArray(content) ? (content as { text?: unknown }[]) : []
   const text = parts.flatMap(({ text: each }) => (typeof each === 'string' ? [each] : [])).join('\n')
-  return text.trim().slice(0, LONGEST_MESSAGE)
+  // Strangers may have written what the user asks about, such as the text of a pull request.
+  return withoutQuotations(text).trim().slice(0, LONGEST_MESSAGE)
 }
 
 /** Without marks: agents quote with straight ones, and leave out emphasis. */

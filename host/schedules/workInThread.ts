@@ -16,6 +16,7 @@ import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { type RunEnd, type RunRequest, waitsForUser } from './performRun.ts'
 import { runConfig } from './runConfig.ts'
+import { runMessageId } from './runMessage.ts'
 import type { StoredSchedule } from './scheduleStore.ts'
 import { watchTurn } from './watchTurn.ts'
 
@@ -81,7 +82,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (isTurnActiveStatus(thread.status)) {
       return { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
     }
-    const messageId = `user-${runId}`
+    const messageId = runMessageId(runId)
     releaseLastThread(schedule.id)
     if (!isHeartbeat) lastRuns.set(schedule.id, { threadId, messageId })
 

@@ -9,5 +9,8 @@ export function quoteForAgent(heading: string, text: string, limit: number): str
   return `${heading}:\n${fence}text\n${shown}\n${fence}`
 }
 
+/** What the user has written around such quotations, or around others in a fence of the same kind. */
+export const withoutQuotations = (text: string): string => text.replace(/^(`{3,})text\n[^]*?\n\1$/gm, '')
+
 /** Not through the middle of a character. */
 const cutAt = (text: string, limit: number) => text.slice(0, limit).replace(/[\uD800-\uDBFF]$/, '')
