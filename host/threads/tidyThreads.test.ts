@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
+import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { threadFolder } from '../files/attachments.ts'
 import { hostForFolders } from '../git/testRepository.ts'
@@ -63,8 +64,22 @@ it("ends an agent's own interface when nobody looks at it any more, however long
 
 it('archives threads that have been done for as long as the settings say', async () => {
   const create = () => driveThread(host().client, '', { kind: 'create', title: 'A thread' })
-  const [done, starred, open] = await Promise.all([create(), create(), create()])
-  for (const thread of [done, starred]) await thread.post('command', { kind: 'set-done', done: true })
+  const [done, starred, open, awaited] = await Promise.all([create(), create(), create(), create()])
+  const task = {
+    name: 'Look again',
+    prompt: 'Look again',
+    agentKind: 'practice',
+    projectId: null,
+    config: { model: 'quick' },
+    recurrence: { kind: 'once', runAt: new Date(Date.now() + 10_000 * HOUR_MS).toISOString() },
+    automation: normalizeScheduleAutomation({
+      mode: { kind: 'heartbeat', targetThreadId: awaited.threadId },
+    }),
+    enabled: true,
+  }
+  await host().client.post('/api/schedules/command', { kind: 'create', task })
+  for (const thread of [done, starred, awaited])
+    await thread.post('command', { kind: 'set-done', done: true })
   await starred.post('command', { kind: 'set-starred', starred: true })
   const archivedAfter = async (days: number, setting: number) => {
     await host().client.post('/api/settings', { autoArchiveDoneAfterDays: setting })

@@ -1,4 +1,7 @@
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
+import { createScheduleStore } from '../schedules/scheduleStore.ts'
+import type { Store } from '../store/openStore.ts'
 import type { AttachmentRelease } from './releaseAttachments.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -25,14 +28,27 @@ export function tidyThreads({ host, threads }: ThreadParts, attachments: Attachm
   return () => clearInterval(timer)
 }
 
+/** Schedules go on in the thread that they return to, and would fail from then on. */
+function isAwaited(store: Store): (thread: Thread) => boolean {
+  const targets = createScheduleStore(store)
+    .schedules()
+    .flatMap(({ enabled, automation: { mode } }) =>
+      enabled && mode.kind === 'heartbeat' ? mode.targetThreadId : [],
+    )
+  return ({ id }) => targets.includes(id)
+}
+
 function archiveOldDoneThreads({ catalog, settings, store, events }: HostContext): void {
   const days = settings.read().autoArchiveDoneAfterDays
   if (days <= 0) return
   const limit = Date.now() - days * DAY_MS
-  const due = catalog
+  const old = catalog
     .threads()
     .filter(({ done, archived, starred }) => done && !archived && !starred)
     .filter(({ doneAt, updatedAt }) => Date.parse(doneAt ?? updatedAt) <= limit)
+  if (old.length === 0) return
+  const isTarget = isAwaited(store)
+  const due = old.filter((thread) => !isTarget(thread))
   if (due.length === 0) return
   const archivedAt = new Date().toISOString()
   store.transaction(() => {
