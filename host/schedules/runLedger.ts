@@ -55,6 +55,9 @@ export function createRunLedger(records: ScheduleStore, now: () => number) {
     end({ phase: _done, ...run }: StoredRun, end: RunEnd): void {
       const { status, error, stopReason } = end
       const ended: StoredRun = { ...run, status, error, result: resultOf(end) }
+      // Its thread may wait for the user all night.
+      const isRepeated = status === 'skipped' && records.runsOf(run.scheduleId, 2)[1]?.status === 'skipped'
+      if (isRepeated) ended.result = { ...ended.result!, unread: false }
       const schedule = records.schedule(run.scheduleId)
       if (!schedule) return records.saveRun(ended)
 

@@ -251,6 +251,13 @@ describe('once the clock is right again, after it was months ahead', () => {
   })
 })
 
+it('tells once that a thread is busy, however long it waits for the user', async () => {
+  const { agent, until, records } = setUp()
+  agent.answer = { status: 'skipped', stopReason: 'target-busy' }
+  await until(55)
+  expect([records.inbox({ filter: 'all' }).length, records.unreadCount()]).toEqual([5, 1])
+})
+
 it('pauses after its iterations, counts no skipped one, and starts afresh when resumed', async () => {
   const { agent, until, next, scheduler, id, task } = setUp({ maxIterations: 2 })
   agent.answer = { status: 'skipped', stopReason: 'target-busy' }
