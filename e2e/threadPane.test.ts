@@ -107,6 +107,9 @@ journey(
     await turnEnded()
 
     await send('propose')
+    const composer = button('Write a message')
+    const roomBelow = () => composer.evaluate((node) => innerHeight - node.getBoundingClientRect().bottom)
+    await expect.poll(roomBelow).toBeLessThan(40)
     await press(button('Review the plan'))
     await press(button('Comment on line 5'))
     await page.getByRole('textbox', { name: 'Comment' }).fill('Call it pause.ts')

@@ -4,9 +4,11 @@ import { readStoredText } from '../../contracts/settings/storedValues.ts'
 import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { keyboardGeometry } from './keyboardGeometry.ts'
 
+const NO_KEYBOARD = { liftOffset: 0, visibilityOffset: 0 }
+
 /** `liftOffset`: how far what stands at the page's bottom must rise. `visibilityOffset`: how much is hidden. */
 export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibilityOffset: number } {
-  const [offsets, setOffsets] = useState({ liftOffset: 0, visibilityOffset: 0 })
+  const [offsets, setOffsets] = useState(NO_KEYBOARD)
   useEffect(() => {
     const visual = window.visualViewport
     if (!visual || !isWanted) return
@@ -31,7 +33,11 @@ export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibi
     const listening = new AbortController()
     for (const type of ['resize', 'scroll'])
       visual.addEventListener(type, measure, { signal: listening.signal })
-    return () => listening.abort()
+    return () => {
+      listening.abort()
+      // Nobody hears of the keyboard's end from now on.
+      setOffsets(NO_KEYBOARD)
+    }
   }, [isWanted])
   return offsets
 }
