@@ -32,7 +32,7 @@ function letCallsIn(): void {
 }
 
 journey(
-  "says when the speech model can't be had, and writes down what it hears once it can",
+  "says when the speech model can't be had, and writes down what it has heard once it can",
   { on: ['browser', 'phone', 'desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, setting, openDraft, openThread, enterComposer }) => {
     const files = toneModelFiles()
@@ -63,10 +63,9 @@ journey(
       .getByRole('dialog', { name: 'Dictation failed' })
       .getByText('connection to the internet')
       .waitFor()
-    await press(page.getByText('Dismiss', { exact: true }))
 
     isOnline = true
-    await dictate(440)
+    await press(page.getByText('Retry', { exact: true }))
     // The runtime is 27 MB of code to compile.
     await expect
       .poll(() => editor.innerText(), { timeout: SLOWEST_START_MS })
@@ -113,7 +112,7 @@ journey(
       await page.touchscreen.tap(200, 60)
       // A folded composer shows nothing of what it heard.
       await page.getByRole('dialog', { name: 'Dictation failed' }).waitFor()
-      await press(page.getByText('Dismiss', { exact: true }))
+      await press(page.getByText('Discard', { exact: true }))
     }
     await press(page.getByRole('button', { name: /^New thread in / }).last())
     await dictateAndLookAway()

@@ -125,7 +125,8 @@ export function createDictation(listener: TranscriptListener) {
             onProgress: (job) => set({ job }),
           })
         : transcribeWithWorker(
-            samples,
+            // A worker takes what it is given for good, and the recording must outlive a model that doesn't load.
+            samples.slice(),
             local,
             (text) => signal.aborted || isLeft || listener.onTranscriptPreview(text),
           )
@@ -141,14 +142,9 @@ export function createDictation(listener: TranscriptListener) {
     } catch (error) {
       if (signal.aborted) return
       if (isLeft) return tellFailure(MICROPHONE, microphoneErrorMessage(error))
-      set({
-        status: 'idle',
-        failure: { message: microphoneErrorMessage(error), canRetry: host !== undefined },
-      })
-      if (host) {
-        kept = samples
-        timer = setInterval(dropFailure, RETRY_KEPT_MS)
-      }
+      set({ status: 'idle', failure: { message: microphoneErrorMessage(error), canRetry: true } })
+      kept = samples
+      timer = setInterval(dropFailure, RETRY_KEPT_MS)
     }
     listener.onTranscriptCancel()
   }
