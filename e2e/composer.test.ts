@@ -41,14 +41,17 @@ journey(
 
 journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page, world, openThread }) => {
   await openThread(
-    await world.addThread({ title: 'Quoted', prompt: scripted('Why?', { say: 'It rained.' }) }),
+    await world.addThread({
+      title: 'Quoted',
+      prompt: scripted('Why?', { say: 'It rained in `src/cart.ts:12`.' }),
+    }),
   )
   const answer = page.locator('[data-assistant-message] p')
   await answer.selectText()
   await answer.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add to chat' }).click()
   const editor = page.locator('[data-quorvane-composer]').getByRole('textbox')
-  await editor.getByText('It rained.').waitFor()
+  await editor.getByText('It rained in src/cart.ts:12.').waitFor()
   await page.keyboard.type('So what?')
-  await expect.poll(() => editor.innerText()).toMatch(/It rained\.\s*So what\?/)
+  await expect.poll(() => editor.innerText()).toMatch(/It rained in src\/cart\.ts:12\.\s*So what\?/)
 })

@@ -2,6 +2,7 @@ import { readBridge } from '../../runtime/bridge.ts'
 import { hasClientCapability, isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { canOpenSideChat } from '../../thread-pane/side-chat/openSideChat.ts'
+import { selectionAsWritten } from '../util/copyAsWritten.ts'
 
 /** What was under the pointer when the menu opened. The menu takes the focus, and with it the selection. */
 export interface TextMenuTargets {
@@ -48,7 +49,10 @@ export function readTextMenuTargets(target: HTMLElement): TextMenuTargets | unde
   return {
     link,
     threadQuote: selection && readThreadQuote(target, selection),
-    pageSelection: selection && { text: selection.toString(), range: selection.getRangeAt(0).cloneRange() },
+    pageSelection: selection && {
+      text: selectionAsWritten(selection),
+      range: selection.getRangeAt(0).cloneRange(),
+    },
     selectAllRoot: readSelectAllRoot(target),
   }
 }
@@ -101,7 +105,7 @@ function readLink(target: HTMLElement): TextMenuTargets['link'] {
 function readThreadQuote(target: HTMLElement, selection: Selection): TextMenuTargets['threadQuote'] {
   const scope = target.closest<HTMLElement>('[data-thread-id]')
   const threadId = scope?.dataset.threadId
-  const text = selection.toString().trim()
+  const text = selectionAsWritten(selection).trim()
   if (!threadId || !text || !scope.contains(selection.anchorNode) || !scope.contains(selection.focusNode)) {
     return undefined
   }
