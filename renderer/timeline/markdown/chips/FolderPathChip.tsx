@@ -9,11 +9,13 @@ import { pathBasename } from '../../../frame/util/paths.ts'
 
 type Props = {
   path: string
+  /** The words of a link, where they are not the path itself. */
+  name?: string | undefined
   onRevealInTree?: (path: string) => void
   onShowInExplorer?: (path: string) => void
 }
 
-export function FolderPathChip({ path, onRevealInTree, onShowInExplorer }: Props) {
+export function FolderPathChip({ path, name, onRevealInTree, onShowInExplorer }: Props) {
   const { mobile } = useResponsiveMenuMode()
   const [position, setPosition] = useState<MenuPosition>()
   const actions = [
@@ -30,7 +32,7 @@ export function FolderPathChip({ path, onRevealInTree, onShowInExplorer }: Props
   const content = (
     <>
       <FileIcon isFolder path={path} className="quorvane-inline-path-chip__icon" />
-      <span className="quorvane-inline-path-chip__name">{path}</span>
+      <span className="quorvane-inline-path-chip__name">{name?.trim() || path}</span>
     </>
   )
   if (actions.length === 0) {

@@ -39,6 +39,7 @@ export function PathRefChip({ reference, name, isBareName, children }: Props) {
     return (
       <FolderPathChip
         path={found?.path || path}
+        name={name}
         onRevealInTree={context.revealProjectFolderInTree}
         onShowInExplorer={context.showProjectEntryInExplorer}
       />
