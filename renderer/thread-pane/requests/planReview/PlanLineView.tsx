@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react'
+import { InlineMarkdown } from '../../../timeline/markdown/InlineMarkdown.tsx'
 import type { PlanBlock } from './parsePlanMarkdownBlocks.ts'
 
+/** A link stays as it is written: a press on a line selects it. */
 export function PlanLineView({ block }: { block: PlanBlock }) {
   switch (block.kind) {
     case 'blank':
@@ -10,46 +11,29 @@ export function PlanLineView({ block }: { block: PlanBlock }) {
     case 'heading':
       return (
         <span className={`block font-semibold ${['text-xl', 'text-lg'][block.level - 1] ?? ''}`}>
-          {inline(block.text)}
+          <InlineMarkdown text={block.text} />
         </span>
       )
     case 'list':
       return (
         <span className="flex gap-2" style={{ paddingLeft: `${block.indent * 1.25}rem` }}>
           <span className="shrink-0 tabular-nums opacity-75">{block.marker}</span>
-          <span className="min-w-0">{inline(block.text)}</span>
+          <span className="min-w-0">
+            <InlineMarkdown text={block.text} />
+          </span>
         </span>
       )
     case 'quote':
       return (
-        <span className="block min-h-lh border-l-2 border-border pl-3 text-muted">{inline(block.text)}</span>
+        <span className="block min-h-lh border-l-2 border-border pl-3 text-muted">
+          <InlineMarkdown text={block.text} />
+        </span>
       )
     case 'fence':
       return <span className="font-mono text-xs text-muted">{block.text}</span>
     case 'code':
       return <span className="font-mono text-sm whitespace-pre-wrap">{block.text || ' '}</span>
     case 'text':
-      return inline(block.text)
+      return <InlineMarkdown text={block.text} />
   }
-}
-
-/** Code, bold and italics. A link stays as it is written: a press on a line selects it. */
-function inline(text: string): ReactNode[] {
-  return text.split(/(`[^`]+`|\*\*[^*]+\*\*|\*[^*\s][^*]*\*)/).map((part, index) => {
-    if (index % 2 === 0) return part
-    if (part.startsWith('`')) {
-      return (
-        <code key={index} className="rounded-sm bg-default-soft px-1 text-sm">
-          {part.slice(1, -1)}
-        </code>
-      )
-    }
-    return part.startsWith('**') ? (
-      <b key={index} className="font-semibold">
-        {inline(part.slice(2, -2))}
-      </b>
-    ) : (
-      <i key={index}>{part.slice(1, -1)}</i>
-    )
-  })
 }
