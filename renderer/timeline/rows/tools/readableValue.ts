@@ -51,9 +51,15 @@ const LANGUAGES = new Map(
 )
 
 function readableText(text: string): string {
-  const parsed = /^\s*[[{]/.test(text) ? parseJson(text) : undefined
+  const parsed = /^\s*[[{]/.test(text) ? parseJson(quoteLongNumbers(text)) : undefined
   return (parsed !== undefined && readableValue(parsed, 1)) || text
 }
+
+/** Parsing rounds them, and ids are often that long. */
+const quoteLongNumbers = (json: string) =>
+  json.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g, (token) =>
+    token.startsWith('"') || token.length < 16 ? token : `"${token}"`,
+  )
 
 function namedValue(name: string, value: unknown, depth: number): string {
   const text = readableValue(value, depth + 1)

@@ -42,6 +42,24 @@ test("a server's answer reads as text, though it is JSON inside a block inside a
   ])
 })
 
+test.each([
+  ['# Results\n\nAll well.', true],
+  ['Two hits:\n## One', true],
+  ['# Reads the cart.\nimport json\n\nprint(1)', false],
+  ['{"id":1234567890123456789,"text":"at 1234567890123456789"}', false],
+])('draws %j as it is meant', (text, renderAsMarkdown) => {
+  const payload = { name: 'mcp__tracker__find', result: { content: [{ type: 'text', text }] } }
+  const model = activityRowModel({
+    id: 'a',
+    type: 'mcp_tool_call',
+    state: 'completed',
+    payload,
+    streams: {},
+  })!
+  const shown = text.startsWith('{') ? 'id: 1234567890123456789\ntext: at 1234567890123456789' : text
+  expect(model.details().sections.at(-1)).toMatchObject({ text: shown, renderAsMarkdown })
+})
+
 test.each<[RuntimePayload, string]>([
   [{ action: 'find_in_page', pattern: 'rye' }, 'Find: "rye"'],
   [{ action: 'find_in_page', url: 'https://a.test' }, 'Open page: https://a.test'],

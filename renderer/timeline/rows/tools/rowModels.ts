@@ -273,7 +273,8 @@ const wasNeverMade = (item: RuntimeItem): boolean => hasFailedByItself(item) && 
 /** Why it wasn't made, and then what was asked for. */
 const failureSections = (payload: RuntimePayload): ToolDetailSection[] => rawSections(payload).toReversed()
 
-const MARKDOWN_SIGNS = /^(?:#{1,6} |```|\|.+\|$)|\*\*\S[^*\n]*\*\*|\]\(https?:/m
+/** A heading has an empty line below it; code follows its comments at once. */
+const MARKDOWN_SIGNS = /^(?:#{1,6} .+(?:\n\s*\n|\n*(?![^]))|```|\|.+\|$)|\*\*\S[^*\n]*\*\*|\]\(https?:/m
 
 function section(label: string, value: unknown): ToolDetailSection {
   const text = toolResultText(value)
