@@ -47,7 +47,11 @@ export function ToolRowFrame(props: Props) {
   return (
     <div onPointerOver={measure} onFocus={measure}>
       <Tooltip
-        content={cleanToolTitle(title)}
+        content={
+          titleParts
+            ? `${cleanToolTitle(titleParts.prefix)} ${cleanSubject(titleParts.path)}`
+            : cleanToolTitle(title)
+        }
         delay={300}
         isDisabled={!isCut}
         className="max-w-[80vw] wrap-anywhere"
@@ -71,7 +75,7 @@ export function CompactToolTitle({ title, titleParts, isRunning = false }: Title
       </ShimmerLabel>
       {titleParts?.filePath && <ProjectPathLabel path={titleParts.path} />}
       {titleParts?.filePath === false && (
-        <span className="truncate font-mono text-[0.95em]">{cleanToolTitle(titleParts.path)}</span>
+        <span className="truncate font-mono text-[0.95em]">{cleanSubject(titleParts.path)}</span>
       )}
     </span>
   )
@@ -109,9 +113,9 @@ export function FailureMark({ note }: { note?: string }) {
 }
 
 /** On one line, and without the backticks in which agents wrap what they quote. */
-export function cleanToolTitle(title: string): string {
-  return title
-    .replace(/(^|\s)`([^`]+)`(?=\s|$)/g, '$1$2')
-    .replace(/\s+/g, ' ')
-    .trim()
-}
+const cleanToolTitle = (title: string) => onOneLine(title.replace(/(^|\s)`([^`]+)`(?=\s|$)/g, '$1$2'))
+
+/** A command's own backticks run what is between them. */
+const cleanSubject = (subject: string) => onOneLine(subject.replace(/^\s*`([^`]+)`\s*$/, '$1'))
+
+const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
