@@ -12,8 +12,8 @@ export type MessageBlock =
   | { kind: 'line'; pieces: MessagePiece[]; hang: number }
   | { kind: 'fence'; text: string; lang: string }
 
-/** Stands for a chip. Nobody can type it. */
-const CHIP = '\u{f8ff}'
+/** Stands for a chip. No text has it: it is no character. */
+const CHIP = '\u{fdd0}'
 const MARKED =
   /(?<!`)(`+)(?!`)([^\n]*?[^`\n])\1(?!`)|\*\*(?!\s)([^\n*]*[^\s*])\*\*|(?<![\p{L}\p{N}_\])!])\[([^\][\n]+)\]\((https?:\/\/[^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/gu
 
