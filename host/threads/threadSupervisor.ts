@@ -408,6 +408,8 @@ export function createThreadSupervisor(
     unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
+      // A window that opens the thread only wakes its agent. The next message does so, too.
+      if (takenBack.has(thread.id) && toMessageContent(asked).length === 0) return
       refuseWhileTakenBack(thread.id)
       const launch = messages.toLaunch(thread.id, asked, sessions.has(thread.id))
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)

@@ -433,6 +433,7 @@ describe('a session', () => {
     await wait(5)
     const message = { prompt: script({ say: 'Late' }), userMessageItemId: 'late' }
     await expect(thread.restart(message)).rejects.toMatchObject({ code: 'thread_taken_back' })
+    await thread.restart({ prompt: '' })
     expect(await reverting).toMatchObject({ outcome: 'completed' })
     await thread.restart(message)
     await expect.poll(() => thread.lines()).toContain('agent: Late')
