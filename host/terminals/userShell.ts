@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { basename } from 'node:path'
 import type { ShellIntegration } from './shellIntegration.ts'
@@ -13,7 +14,9 @@ export function userShell(
   const env: Record<string, string> = { ...userEnvironment(), COLORTERM: 'truecolor' }
   if (process.platform === 'win32') return { ...windowsTerminalShell(findWindowsShells(), settings), env }
 
-  const file = env.SHELL || userInfo().shell || '/bin/sh'
+  // One that was uninstalled may still be named there.
+  const named = env.SHELL && existsSync(env.SHELL) ? env.SHELL : userInfo().shell
+  const file = named && existsSync(named) ? named : '/bin/sh'
   // People on macOS set up their shells for logins, since every terminal window there is one.
   const login = process.platform === 'darwin' ? ['-l'] : []
   switch (basename(file)) {

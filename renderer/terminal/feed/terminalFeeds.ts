@@ -5,7 +5,9 @@ import { type TerminalFeedCallbacks, type TerminalSender, TerminalWatchFeed } fr
 export const managedTerminalFeedId = 'managed'
 
 const feeds = new Map<string, TerminalWatchFeed>()
-const exitListeners = new Set<(terminalId: string) => void>()
+type ExitListener = (terminalId: string, exitCode: number | null) => void
+
+const exitListeners = new Set<ExitListener>()
 const legListeners = new Set<() => void>()
 let isLegActive = false
 
@@ -45,12 +47,13 @@ export function noteTerminalEvent(
   if (typeof threadId !== 'string') return
   if (type === 'thread-reset') feeds.get(feedId)?.emitReset(threadId)
   if (type !== 'thread-exited') return
-  feeds.get(feedId)?.emitExited(threadId, typeof exitCode === 'number' ? exitCode : null)
-  for (const listener of exitListeners) listener(threadId)
+  const code = typeof exitCode === 'number' ? exitCode : null
+  feeds.get(feedId)?.emitExited(threadId, code)
+  for (const listener of exitListeners) listener(threadId, code)
 }
 
 /** Hears of every terminal that ends on any host, after its watchers. */
-export function onRemoteTerminalExited(listener: (terminalId: string) => void): () => void {
+export function onRemoteTerminalExited(listener: ExitListener): () => void {
   exitListeners.add(listener)
   return () => exitListeners.delete(listener)
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { createDraftPaneId } from '../../../state/drafts/draftPaneId.ts'
@@ -107,6 +108,20 @@ describe('the terminal of a project', () => {
     expect(tabIds()).toEqual(['main'])
     handleShellExited('side')
     expect(tabIds()).toEqual([])
+  })
+
+  it.each([
+    ['ended while it started', 0, 127, 1],
+    ['was left', 0, 0, 0],
+    ['ended after a while', 60_000, 1, 0],
+  ])('tells only of a shell that ended while it started: one that %s', (_how, age, exitCode, notices) => {
+    const warn = vi.spyOn(toast, 'danger')
+    const createdAt = new Date(Date.now() - age).toISOString()
+    shell.setState({ tabs: [{ id: 'main', projectId: 'p1', title: '', createdAt }] })
+    handleShellExited('main', exitCode)
+    expect(tabIds()).toEqual([])
+    expect(warn).toHaveBeenCalledTimes(notices)
+    warn.mockRestore()
   })
 
   it('ends the shells of a removed project where they run, also after a reload', async () => {
