@@ -42,7 +42,8 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   async function toggleDirectory(path: string) {
     const opens = tree().expandedPaths[path] !== true
     tree().setExpanded(path, opens)
-    if (opens && isUnknown(path)) await reload([path])
+    // Also a known one: nothing tells of changes in folders that git ignores.
+    if (opens && tree().loadingPaths[path] !== true) await reload([path])
   }
 
   async function selectFile(path: string) {
