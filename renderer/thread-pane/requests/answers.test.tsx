@@ -70,8 +70,8 @@ it('names the folder of a command that would run elsewhere, and only then', asyn
   await cleanup()
   const { projects } = useAppStore.getState()
   const own = projectLocationPath(projects[0]!.location)
-  await ask(`${own}/`)
-  expect(document.querySelector('[data-runtime-request]')?.textContent).not.toContain(own)
+  await ask(`${own}//`)
+  expect(document.querySelector('[data-runtime-request]')?.textContent).not.toContain('In the folder')
 })
 
 it('is out of reach at first: the press may have been meant for the request before it', async () => {

@@ -1,6 +1,5 @@
 import { Suspense } from 'react'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
-import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import { DeferredInlineDiffView } from '../../shell/deferred/deferredFeatures.ts'
 import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
@@ -44,11 +43,8 @@ export function ToolRequestDetails({
   const diff = item?.type === 'file_change' ? proposedDiff(item.payload) : undefined
   const isCommand = item?.type === 'command_execution' || 'command' in input
   const given = Object.keys(input).length > 0 ? input : item?.payload.args
-  const located = locateThread(threadId)
   const folder =
-    isCommand && isRecord(given)
-      ? foreignFolder(given, located && projectLocationPath(located.projectLocation))
-      : undefined
+    isCommand && isRecord(given) ? foreignFolder(given, locateThread(threadId)?.projectLocation) : undefined
   const saysMore = !subject || (Object.keys(input).length > 1 && !isAboutOutside(tool))
   const raw = !diff && !isCommand && saysMore && detailsText(given)
   return (
@@ -61,7 +57,8 @@ export function ToolRequestDetails({
       )}
       {folder && (
         <p>
-          <span className="text-muted">{t('In the folder:')}</span> <span className={CODE}>{folder}</span>
+          <span className="text-muted">{t('In the folder:')}</span>{' '}
+          <span className={CODE}>{showHidden(folder)}</span>
         </p>
       )}
       {isRecord(given) && given.dangerouslyDisableSandbox === true && (

@@ -1,8 +1,10 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { runtimeRequestPayloadSchema } from '../../contracts/records/threads/runtimeEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import { isCrossagentLaunchTool } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
+import { toProjectRelativeLabel } from '../../timeline/chatPaths.ts'
 import { type ElicitationParams, readElicitation } from './elicitation/elicitationParams.ts'
 import { readUserInputForm, type UserInputForm } from './questions/userInputForm.ts'
 import type { RequestOption, RequestOutcome } from './types.ts'
@@ -123,10 +125,10 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
 const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_path'] as const
 
 /** Where a command would run, if that is another folder than the thread's own: the same words may delete other files. */
-export function foreignFolder(input: Record<string, unknown>, ownFolder: string | undefined) {
+export function foreignFolder(input: Record<string, unknown>, own: ProjectLocation | undefined) {
   const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)
-  const bare = (path = '') => path.replace(/(?<=.)[\\/]+$/, '')
-  return folder === '.' || bare(folder) === bare(ownFolder) ? undefined : folder
+  // Agents write the same folder in several ways, above all on Windows.
+  return folder && own && toProjectRelativeLabel(folder, own) === '.' ? undefined : folder
 }
 
 /** OpenCode asks before it leaves the project's folder, whatever for, and names only where it wants to go. */
