@@ -56,8 +56,12 @@ const escapeXml = (text: string) =>
 const quoteForDesktopEntry = (part: string) =>
   `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 
-/** On macOS a login brings no language either, and then shells take each letter with an accent for two of no meaning. */
-const KEPT = ['PATH', 'CHROMIUM_PATH', 'LANG', 'LC_ALL', 'LC_CTYPE']
+/**
+ * On macOS a login brings no language either, and then shells take each letter with an accent for two of no meaning. Elsewhere
+ * the user may have chosen another one since.
+ */
+const LANGUAGE = process.platform === 'darwin' ? ['LANG', 'LC_ALL', 'LC_CTYPE'] : []
+const KEPT = ['PATH', 'CHROMIUM_PATH', ...LANGUAGE]
 
 /** This program as it was started now, without the switches that were for this time. */
 function ownCommand(more: readonly string[]): string[] {
