@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useCallback, useRef } from 'react'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
 import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { t } from '../../frame/text/t.ts'
@@ -35,7 +36,8 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
     last.current = { name, state: 'running' }
     onCommit(name).catch((error: unknown) => {
       last.current = { name, state: 'refused' }
-      showFailure(error)
+      // What was wrong with a name is out of date once another one works.
+      showFailure(error, { identify: ([payload]) => isRecord(payload) && payload.projectLocation })
     })
   }
   function handleKeyDown(event: KeyboardEvent<HTMLInputElement>) {

@@ -2,6 +2,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
+import { OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
 import { findReviewTarget } from '../reviewTarget.ts'
 import { withActionPhase } from './runPanelAction.ts'
 
@@ -23,7 +24,8 @@ export async function switchBranch(projectId: string, branch: string, createNew:
   await withActionPhase(target, 'switching-branch', ({ withFlag }) => withFlag('isSyncing', work), {
     waits: true,
   })
-  if (!isDone) showFailure(failure)
+  // What was wrong with a name is out of date once another one works.
+  if (!isDone) showFailure(failure, { identify: OUTDATED_GIT_ERROR.identify })
   void refreshProjectGitStatus(project, 'manual')
   return isDone
 }
