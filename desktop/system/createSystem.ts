@@ -43,7 +43,8 @@ export function createSystem(runner: CommandRunner, platform = process.platform)
         return folder ? resolve(folder) : null
       }
       const programs = dialogs.map(({ program }) => program).join(' or ')
-      throw new Error(`No folder dialog was found. Install ${programs}, or type the folder's path.`)
+      const message = `No folder dialog was found. Install ${programs}.`
+      throw Object.assign(new Error(message), { code: 'no_folder_dialog' })
     },
     keepAwake: (what: 'system' | 'display') => runner.hold(commands.keepAwake(what)),
   }

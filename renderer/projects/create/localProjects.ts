@@ -25,6 +25,7 @@ import {
   runtimeKeyOfLocation,
 } from '../locations.ts'
 import { runtimeHomeLocation } from './homeLocations.ts'
+import { pickFolder } from './pickFolder.ts'
 import { chooseRemoteFolder } from './remoteProjects.ts'
 
 /** Lets the user pick a folder and makes a project of it. Failures become toasts. */
@@ -32,7 +33,7 @@ export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: '
   // The system's dialog would show folders that this window's host can't open.
   if (!hasClientCapability('localBackend')) return chooseRemoteFolder()
   try {
-    const dir = await callHost('pickFolder', await startFolder(choice))
+    const dir = await pickFolder(await startFolder(choice))
     if (dir) await createLocalProject({ mode: 'existing', choice, dir, name: '' })
   } catch (error) {
     showFailure(error)

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { callHost } from '../../runtime/bridge.ts'
+import { pickFolder } from '../create/pickFolder.ts'
 import { validateProjectName } from '../create/projectNames.ts'
 import { ProjectRuntimePicker } from '../machines/ProjectRuntimePicker.tsx'
 import { useManageableMachines } from '../machines/useManageableMachines.ts'
@@ -27,9 +27,9 @@ export function DestinationFields({ destination, preview, name, submitError, chi
   const machines = useManageableMachines()
   const [isBrowsing, setBrowsing] = useState(false)
   const nameError = name.trim() ? validateProjectName(name) : undefined
-  function pickFolder() {
+  function changeFolder() {
     if (machineKey) return setBrowsing(true)
-    callHost('pickFolder', folder).then((path) => path && setFolder(path), showFailure)
+    pickFolder(folder).then((path) => path && setFolder(path), showFailure)
   }
   return (
     <>
@@ -42,7 +42,7 @@ export function DestinationFields({ destination, preview, name, submitError, chi
         />
       )}
       {children}
-      <FolderField label={t('Location')} path={preview ?? folder} onPress={pickFolder} />
+      <FolderField label={t('Location')} path={preview ?? folder} onPress={changeFolder} />
       <FormError text={nameError ?? submitError ?? (folder ? folderError : undefined)} />
       {isBrowsing && machineKey && (
         <MachineFolderPicker

@@ -20,7 +20,8 @@ export function MachineFolderPicker({
   return <RemoteHostFolderPicker key={connectionKey} {...picker} desktopId={connectionKey} title={title} />
 }
 
-export function RemoteHostFolderPicker(props: FolderPickerProps & { desktopId: string; title: string }) {
+/** Without a `desktopId` it shows this computer's folders. */
+export function RemoteHostFolderPicker(props: FolderPickerProps & { desktopId?: string; title: string }) {
   const { desktopId, title, initialPath, onClose, onSelect } = props
   const browser = useFolderBrowser(desktopId, initialPath)
   const { choosablePath } = browser

@@ -4,6 +4,7 @@ import { HOST_TOP_LEVEL_PATH } from '../../contracts/wire/limits.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { browseHostDirectory } from '../../remote/servers/serverActions.ts'
+import { callHost } from '../../runtime/bridge.ts'
 
 export type FolderBrowser = {
   /** The last that arrived: it stays while the next is on its way, and when that fails. */
@@ -17,15 +18,17 @@ export type FolderBrowser = {
   retry: () => void
 }
 
-/** Walks through the folders of a paired machine. */
-export function useFolderBrowser(connectionKey: string, initialPath = ''): FolderBrowser {
+/** Walks through the folders of a paired machine, or of this one. */
+export function useFolderBrowser(connectionKey: string | undefined, initialPath = ''): FolderBrowser {
   const [path, setPath] = useState(initialPath)
+  const browse = () =>
+    connectionKey ? browseHostDirectory(connectionKey, path) : callHost('browseHostDirectory', { path })
   const {
     value: listing,
     error,
     isLoading,
     reload,
-  } = useLoaded([connectionKey, path], () => browseHostDirectory(connectionKey, path), { keepsFormer: true })
+  } = useLoaded([connectionKey, path], browse, { keepsFormer: true })
   return {
     listing,
     isLoading,

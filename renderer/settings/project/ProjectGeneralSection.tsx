@@ -12,7 +12,7 @@ import { MachineFolderPicker } from '../../projects/dialogs/MachineFolderPicker.
 import { PathText } from '../../projects/dialogs/PathText.tsx'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { useProjectGroupMachineEntries } from '../../projects/machines/useProjectMachines.ts'
-import { callHost } from '../../runtime/bridge.ts'
+import { pickFolder } from '../../projects/create/pickFolder.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { relocateProjectFolder } from '../../threads/actions/projects/projectSettings.ts'
@@ -78,7 +78,7 @@ function ProjectLocationRow({ project }: { project: Project }) {
     if (isProjectMoveBlocked(project))
       toast.warning(t('An agent is at work in this project. Change the folder once it has stopped.'))
     else if (connectionKey) setBrowsing(true)
-    else callHost('pickFolder', path).then(relocate, reportCommandFailure)
+    else pickFolder(path).then(relocate, reportCommandFailure)
   }
   return (
     <SettingsRow

@@ -7,7 +7,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { RemoteHostFolderPicker } from '../../projects/dialogs/MachineFolderPicker.tsx'
 import { PathText } from '../../projects/dialogs/PathText.tsx'
-import { callHost } from '../../runtime/bridge.ts'
+import { pickFolder } from '../../projects/create/pickFolder.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useEditedText } from './useEditedText.ts'
 
@@ -34,7 +34,7 @@ export function WorktreeBasePathField({
 
   function pick() {
     if (remoteDesktopId) setIsPicking(true)
-    else callHost('pickFolder', value || undefined).then((path) => path && onChange(path), showFailure)
+    else pickFolder(value || undefined).then((path) => path && onChange(path), showFailure)
   }
   return (
     <div className="flex w-80 max-w-full items-center gap-1">

@@ -72,6 +72,10 @@ export const DeferredCreateProjectModal = createDeferredComponent(() =>
 export const DeferredCloneProjectModal = createDeferredComponent(() =>
   import('../../projects/dialogs/CloneProjectModal.tsx').then(({ CloneProjectModal }) => CloneProjectModal),
 )
+export const DeferredAskedFolderPicker = createDeferredComponent(() =>
+  import('../../projects/dialogs/AskedFolderPicker.tsx').then(({ AskedFolderPicker }) => AskedFolderPicker),
+)
+
 export const DeferredAddRemoteFolderModal = createDeferredComponent(() =>
   import('../../projects/dialogs/AddRemoteFolderModal.tsx').then(
     ({ AddRemoteFolderModal }) => AddRemoteFolderModal,
@@ -141,6 +145,7 @@ const startQueue = {
     DeferredCreateProjectModal.preload,
     DeferredCloneProjectModal.preload,
     DeferredAddRemoteFolderModal.preload,
+    DeferredAskedFolderPicker.preload,
     DeferredProjectSettingsOverlay.preload,
     DeferredBrowserHost.preload,
     DeferredLoginTerminalOverlay.preload,

@@ -1,12 +1,14 @@
 import { Suspense, useEffect } from 'react'
 import {
   DeferredAddRemoteFolderModal,
+  DeferredAskedFolderPicker,
   DeferredCloneProjectModal,
   DeferredCreateProjectModal,
   DeferredLoginTerminalOverlay,
   DeferredMoveThreadDialog,
   DeferredThreadForkDialog,
 } from '../deferred/deferredFeatures.ts'
+import { useAskedFolder } from '../../projects/create/pickFolder.ts'
 import { typedClone, typedNewProject } from '../../projects/dialogs/typedProject.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { ThreadDeleteDialogs } from '../../sidebar/dialogs/ThreadDeleteDialogs.tsx'
@@ -27,6 +29,7 @@ export function WindowDialogs() {
   const hasFolderPicker = useHasBeenTrue(
     usePanelStore((state) => state.remoteFolderPickerConnectionKey !== null),
   )
+  const asksForFolder = useHasBeenTrue(useAskedFolder((state) => state.asked !== null))
   // A page that was thrown away in the middle comes back as it was.
   useEffect(() => {
     const { openCloneProjectModal, openCreateProjectModal } = usePanelStore.getState()
@@ -49,6 +52,7 @@ export function WindowDialogs() {
       <Suspense>{hasLoginTerminal && <DeferredLoginTerminalOverlay />}</Suspense>
       <Suspense>{hasClone && <DeferredCloneProjectModal />}</Suspense>
       <Suspense>{hasFolderPicker && <DeferredAddRemoteFolderModal />}</Suspense>
+      <Suspense>{asksForFolder && <DeferredAskedFolderPicker />}</Suspense>
       <PullFromSourceStashDialog />
       <ThreadDeleteDialogs />
       <UsageLoginConfirmationDialog />

@@ -1,0 +1,27 @@
+import { expect, it, vi } from 'vitest'
+import { callHost } from '../../runtime/bridge.ts'
+import { pickFolder, useAskedFolder } from './pickFolder.ts'
+
+vi.mock('../../runtime/bridge.ts')
+
+const refuse = (code: string) => Promise.reject(Object.assign(new Error('Refused.'), { code }))
+
+it.each([
+  ['where it was asked to', '/code', '/code'],
+  ['at home where that is gone', '/gone', ''],
+])('opens a dialog of its own where the system has none, %s', async (_name, wanted, start) => {
+  vi.mocked(callHost).mockImplementation((async (name: string, payload: { path: string }) => {
+    if (name === 'pickFolder') return refuse('no_folder_dialog')
+    return payload.path === '/gone' ? refuse('not_found') : {}
+  }) as never)
+  const picked = pickFolder(wanted)
+  await vi.waitFor(() => expect(useAskedFolder.getState().asked?.start).toBe(start))
+  useAskedFolder.getState().asked!.answer('/code/bakery')
+  expect(await picked).toBe('/code/bakery')
+  expect(useAskedFolder.getState().asked).toBeNull()
+})
+
+it('tells of any other trouble', async () => {
+  vi.mocked(callHost).mockImplementation(() => refuse('EPERM'))
+  await expect(pickFolder()).rejects.toThrow('Refused.')
+})
