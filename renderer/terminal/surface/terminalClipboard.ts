@@ -38,7 +38,9 @@ export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boo
     if (event.type !== 'keydown' || event.shiftKey || event.altKey || !isPrimary) return true
     const key = commandLetter(event)
     // The browser's own paste reaches the widget, needs no permission and also works over plain HTTP.
-    if (key === 'v' || key === 'w') return false
+    if (key === 'v') return false
+    // Elsewhere it deletes a word in a shell, unless a shortcut has taken it before.
+    if (key === 'w' && isMac) return false
     if (key !== 'c' || !widget.hasSelection()) return true
     if (!isMac && event.timeStamp - copiedAt < INTERRUPT_WITHIN_MS) return true
     copiedAt = event.timeStamp
