@@ -162,7 +162,8 @@ function withReport(
     const { type, payload, streams, parentItemId } = item
     hasBegun ||= type !== 'error'
     if (type === 'assistant_message' && !parentItemId) {
-      reported.summary ||= streams.assistant_text?.trim().slice(0, SUMMARY_LENGTH)
+      const said = streams.assistant_text?.trim() ?? ''
+      reported.summary ||= said.length > SUMMARY_LENGTH ? `${said.slice(0, SUMMARY_LENGTH)}…` : said
     } else if (type === 'file_change' && payload.status === 'success') {
       const changes = (payload.changes ?? [payload]) as { path?: string }[]
       for (const { path } of changes) if (path) files.add(shortPath(folder, path))
