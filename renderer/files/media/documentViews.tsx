@@ -31,10 +31,13 @@ export function MarkdownFilePreview({ text, path, location }: Preview) {
   )
 }
 
-/** From page to page, readers go on reading. */
-function openLinkedFile(path: string): void {
+/** From page to page, readers go on reading. Lines are the text's own. */
+function openLinkedFile(path: string, lineNumber = 0): void {
   const { openFile, overlayMode } = useFileEditorStore.getState()
-  openFile(path, overlayMode, false, { markdownPreview: isMarkdownPath(path) }).catch(showFailure)
+  openFile(path, overlayMode, false, {
+    lineNumber,
+    markdownPreview: !lineNumber && isMarkdownPath(path),
+  }).catch(showFailure)
 }
 
 /** The viewer is another window, and that opens only on a press. */

@@ -8,7 +8,7 @@ import { ForeignImageGate } from '../media/cards/ForeignImageGate.tsx'
 import { useImageAddress } from '../media/foreignImages.ts'
 import { isWebUrl } from '../media/localMediaUrls.ts'
 import { useHostMediaSource } from '../media/useHostMediaSource.ts'
-import { DocumentPlaceContext, resolveFromDocument } from './documentPlace.ts'
+import { DocumentPlaceContext, lineOfAddress, resolveFromDocument } from './documentPlace.ts'
 import { DOCUMENT_ELEMENTS, FragmentLink, type ElementProps } from './renderer/documentElements.tsx'
 import { PREVIEW_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
 import { COMMENT_SYNTAX, DOCUMENT_SYNTAX } from './renderer/syntaxPlugins.ts'
@@ -64,7 +64,12 @@ function PreviewLink(props: ElementProps<'a'>) {
   const file = place && resolveFromDocument(place.path, href)
   if (file)
     return (
-      <button type="button" className="quorvane-path-link" title={file} onClick={() => place.openFile(file)}>
+      <button
+        type="button"
+        className="quorvane-path-link"
+        title={file}
+        onClick={() => place.openFile(file, lineOfAddress(href))}
+      >
         {children}
       </button>
     )

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { resolveFromDocument } from './documentPlace.ts'
+import { lineOfAddress, resolveFromDocument } from './documentPlace.ts'
 
 it.each([
   ['README.md', 'public/copy%20(1).png?raw=true#top', 'public/copy (1).png'],
@@ -13,3 +13,10 @@ it.each([
 ])('from %s, %s means %s', (document, address, path) => {
   expect(resolveFromDocument(document, address)).toBe(path)
 })
+
+it.each([
+  ['src/cart.ts#L12', 12],
+  ['src/cart.ts#L12-L20', 12],
+  ['guide.md#L10n', undefined],
+  ['src/cart.ts', undefined],
+])('%s means line %s', (address, line) => expect(lineOfAddress(address)).toBe(line))

@@ -7,7 +7,7 @@ export type DocumentPlace = {
   location: ProjectLocation
   /** Relative to the location. */
   path: string
-  openFile: (path: string) => void
+  openFile: (path: string, line?: number) => void
 }
 
 /** None for texts that came from elsewhere. */
@@ -28,4 +28,10 @@ export function resolveFromDocument(documentPath: string, address: string): stri
     else if (segment && segment !== '.') path.push(segment)
   }
   return path.join('/') || undefined
+}
+
+/** As forges write it: `cart.ts#L12`. */
+export function lineOfAddress(address: string): number | undefined {
+  const [, line] = /#L(\d+)(?:[C-]|$)/.exec(address) ?? []
+  return line === undefined ? undefined : Number(line)
 }
