@@ -20,6 +20,13 @@ it.each([
   [repairTableRows, '|a|b|c|\n|:---|---:|\n', '|a|b|c|\n| :--- | ---: | --- |\n'],
   [repairTableRows, '|a \\| b|c|\n|---|---|', undefined],
   [repairTableRows, '```\n|a|b|\n|---|\n```', undefined],
+  [repairTableRows, '1. x\n   - y\n     ```\n     |a|b|\n     |---|\n    ```', undefined],
+  [
+    repairTableRows,
+    '- ```\n  |a|b|\n  |---|\n  ```\n\n|a|b|\n|---|\n',
+    '- ```\n  |a|b|\n  |---|\n  ```\n\n|a|b|\n| --- | --- |\n',
+  ],
+  [repairTableRows, '```\n- x\n      ```\n|a|b|\n|---|\n```', undefined],
   [repairDoubleBacktickFences, '```js\na\n``\nb\n``', '```js\na\n```\nb\n``'],
   [repairTableRows, '| `a|b` | c |\n', '| `a\\|b` | c |\n'],
   [completeGrowingBlock, 'See [it](file:///ho', 'See it'],

@@ -14,16 +14,22 @@ export function closesFence(line: string, open: Fence): boolean {
   return fence?.marker === open.marker && fence.length >= open.length && fence.info === ''
 }
 
-/** Rewrites the stretches between fenced blocks. */
+/** What stands before the text of an item or a quote. */
+const PLACE = /^(?:[ \t]+|>|(?:[-*+]|\d{1,9}[.)])[ \t])*/
+
+/** Rewrites the stretches between fenced blocks, those in lists and quotes included. */
 export function mapOutsideFences(text: string, rewrite: (lines: string[]) => string): string {
   let result = ''
   let prose: string[] = []
   let open: Fence | undefined
+  let depth = 0
   for (const line of linesOf(text)) {
     if (open) {
-      if (closesFence(line, open)) open = undefined
+      const inner = line.replace(/^[ \t>]+/, (lead) => lead.slice(depth))
+      if (closesFence(inner, open)) open = undefined
       result += line
-    } else if ((open = readFence(line))) {
+    } else if ((open = readFence(line.replace(PLACE, '')))) {
+      depth = PLACE.exec(line)![0].length
       result += rewrite(prose) + line
       prose = []
     } else {
