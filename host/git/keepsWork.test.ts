@@ -130,7 +130,7 @@ it('gives branches back that it held for a merge when it was killed', async () =
   const host = await startTestHost()
   await addProject(host.client, folder.path)
   folder.git('branch', 'source')
-  const left = join(testFolder().path, `${MERGE_FOLDER}x`, 'checkout')
+  const left = join(testFolder().path, `${MERGE_FOLDER}${process.pid}-x`, 'checkout')
   folder.git('worktree', 'add', '--quiet', left, 'source')
   writeFileSync(join(left, 'a'), 'half merged')
   await host.restart()

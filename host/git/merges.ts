@@ -117,12 +117,13 @@ export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>
   await Promise.all(removals)
 }
 
-/** Another host may be at it. */
+/** Another host may be at it. This one has only begun; in a container, the last had the same number. */
 function isLeftMerge(checkout: string): boolean {
   const [, name] = checkout.split(MERGE_FOLDER)
   if (name === undefined) return false
+  const owner = Number.parseInt(name, 10)
   try {
-    return !process.kill(Number.parseInt(name, 10), 0)
+    return owner === process.pid || !process.kill(owner, 0)
   } catch {
     return true
   }
