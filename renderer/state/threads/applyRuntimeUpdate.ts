@@ -60,7 +60,10 @@ function updateRow(
   const { standing, pending } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
   const { status, attention } = standing
   const counted = { ...thread, turnWaitedMs: update.turnWaitedMs ?? thread.turnWaitedMs }
-  const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso: now })
+  const { completedTurn } = update
+  // By this device's clock the turn would end later than in the host's row, which then could not tell that it was seen.
+  const nowIso = completedTurn?.endedAt ?? now
+  const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
   const next = withFields(thread, {
     status,
@@ -82,7 +85,6 @@ function updateRow(
     }),
   })
   const statements = state.interruptedTurnStatementsByThreadId
-  const { completedTurn } = update
   const stated: Partial<AppState> = {
     pendingByThreadId: pending,
     ...(completedTurn && recordReportedTurn(state, thread.id, completedTurn)),

@@ -233,6 +233,16 @@ describe("a host's row of a thread at rest", () => {
     expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
   })
 
+  it('tells that a turn was seen elsewhere as soon as it had ended, whatever the clocks say', async () => {
+    const store = await createTestStore({ threads: [working('t1')], view: { kind: 'home' } })
+    const completedTurn = { startedAt: EARLIER, endedAt: '2026-03-01T11:30:00.000Z', anchorItemId: null }
+    store.getState().updateThreadRuntime('t1', report({ completedTurn }))
+    const [local] = store.getState().threads
+    expect(local?.status).toBe('finished')
+    const row = testThread('t1', { status: 'idle', lastTurnEndedAt: completedTurn.endedAt })
+    expect(reconcileSnapshotThread(local!, row, {}).thread.status).toBe('idle')
+  })
+
   it('is taken as it is when this window knows nothing more', () => {
     const row = testThread('t1', { title: 'renamed' })
     expect(reconcileSnapshotThread(testThread('t1'), row, {}).thread).toBe(row)
