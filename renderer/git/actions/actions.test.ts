@@ -18,7 +18,7 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import { commit, takeMergeMessage } from './commit.ts'
+import { commit, generateMessage, takeMergeMessage } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -130,6 +130,17 @@ it.each([
   expect(changed()).toEqual(calls)
   const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
   expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
+})
+
+it("gives back the user's own message when an agent has written over it", async () => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  hostAnswers((name) => (name === WRITE ? { message: 'Bake' } : {}))
+  const info = vi.spyOn(toast, 'info')
+  await generateMessage(review)
+  await generateMessage(review)
+  expect([panel().commitMessage, info.mock.calls.length]).toEqual(['Bake', 1])
+  info.mock.lastCall![1]!.actionProps!.onPress!()
+  expect(panel().commitMessage).toBe('Mend it')
 })
 
 it('stops an agent that takes too long over a message, and commits nothing', async () => {

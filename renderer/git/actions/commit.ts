@@ -33,6 +33,7 @@ import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, patchTargetStatus, pathsOf, type ReviewTarget } from '../reviewTarget.ts'
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
+import { offerFormerText } from './offerFormerText.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
@@ -105,8 +106,11 @@ async function fillMessageFor(
 }
 
 export function generateMessage(review: ReviewTarget): Promise<void> {
+  const { commitMessage, commitGen, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
+  const isTyped = ![commitGen?.text, mergeMessageTemplate].includes(commitMessage)
   return withActionPhase(review, 'generating-message', async (handle) => {
     const { provider, model } = await fillMessage(review, handle)
+    if (isTyped && commitMessage.trim()) offerFormerText(() => patchPanel(review, { commitMessage }))
     captureProductEvent('git.commit_message_generated', () => ({
       effort: analyticsEffort(writersOf(review).effort),
       has_worktree: review.isWorktree,

@@ -20,6 +20,7 @@ import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import type { Review } from '../reviewTarget.ts'
 import { getGitReviewPanelState, newPullRequestForm } from '../useGitReviewActionStore.ts'
 import { textLanguage, writersOf } from './commit.ts'
+import { offerFormerText } from './offerFormerText.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
 
@@ -119,8 +120,11 @@ function tellOfOther(number: number, typed: string): void {
 /** Fills the form. */
 export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
   if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
+  const { prTitle, prBody, prGen } = formOf(review, wanted)
   await withActionPhase(review, 'generating-pr-summary', async (handle) => {
-    await writeSummary(review, wanted, handle).catch(showFailure)
+    const written = await writeSummary(review, wanted, handle).catch(showFailure)
+    if (written && (prTitle + prBody).trim())
+      offerFormerText(() => patchPanel(newPullRequestForm(review, wanted), { prTitle, prBody, prGen }))
   })
 }
 
