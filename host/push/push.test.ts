@@ -9,6 +9,7 @@ import ece from 'http_ece'
 import { generate } from 'selfsigned'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { createEventHub } from '../events/eventHub.ts'
 import type { HostContext } from '../hostContext.ts'
 import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
@@ -85,7 +86,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   const phone = { label: 'Phone', device: 'Safari' }
   const { accessToken } = sessions.pair(sessions.issuePairingToken(), SCOPES, phone)
   const session = sessions.authenticate(accessToken)!
-  const module = createPushModule(host, { ca, mayConnect: () => true })
+  const module = createPushModule(host, { ca, mayConnect: () => true }, 50)
   const call = (path: string, body: unknown, by = { id: session.id }) =>
     module.routes!.find((route) => route.path === path)!.handle({ body, session: by } as never)
   const endpoint = `https://localhost:${(service.address() as AddressInfo).port}/phone`
@@ -110,6 +111,11 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   expect(await tell({ outcome: 'finished' })).toMatchObject({ message: { body: 'Fertig', silent: true } })
   call('/api/push/register', subscriptionAt(endpoint))
 
+  const answered = { id: 'answered', status: 'needs_reply' } as Thread
+  host.catalog.saveThread(answered)
+  host.events.publish({ ...notice, threadId: answered.id })
+  host.catalog.saveThread({ ...answered, status: 'working' })
+
   // A device says itself which one it is.
   const other = sessions.pair(sessions.issuePairingToken(), ['session:read'], phone)
   const { id: otherId } = sessions.authenticate(other.accessToken)!
@@ -133,7 +139,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
-  // Neither the three before, nor one after the service has forgotten the device.
+  // Neither the four before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(5)

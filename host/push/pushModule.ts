@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { generateVAPIDKeys } from 'web-push'
 import * as z from 'zod'
 import { ThreadNoticeSchema, type ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
@@ -26,13 +27,22 @@ const DevicesSchema = z.record(
 )
 type Devices = z.infer<typeof DevicesSchema>
 
+/** Who sits at another device answers there at once. A phone need not ring for that. */
+const PATIENCE_MS = 10_000
 const DEVICES = 'push-devices'
 const SECRETS = 'push'
 
 /** Tells paired devices that a thread has ended or asks, while none of their pages is connected to hear it. */
-export function createPushModule(host: HostContext, network?: PushNetwork): HostModule {
+export function createPushModule(
+  host: HostContext,
+  network?: PushNetwork,
+  patienceMs = PATIENCE_MS,
+): HostModule {
   const { store, settings, secrets, sessions, events, catalog, log } = host
   const connected = new Map<string, () => Promise<boolean>>()
+  const closing = new AbortController()
+  /** By thread, while there is patience. An agent that was answered may ask again at once. */
+  const latest = new Map<string, ThreadNotice>()
 
   /** Made once: every subscription is bound to them. */
   function vapidKeys(): PushKeys {
@@ -65,11 +75,20 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
         // The list of devices no longer shows one whose pairing has run out, so nobody could stop this.
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
-    if (waiting.length === 0) return
+    // What rings in a terminal shows in no row.
+    const isInRow = catalog.thread(threadId)?.status === news
+    const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
+    const away = waiting.filter((_device, index) => !areAwake[index])
+    if (away.length === 0) return
+    latest.set(threadId, notice)
+    await wait(patienceMs, undefined, { ref: false, signal: closing.signal })
+    if (latest.get(threadId) !== notice) return
+    latest.delete(threadId)
+    if (isInRow && catalog.thread(threadId)?.status !== news) return
     const vapid = vapidKeys()
     await Promise.all(
-      waiting.map(async ([id, { sessionId, subscription, basePath, wishes }]) => {
-        if (await connected.get(sessionId)?.()) return
+      away.map(async ([id, { sessionId, subscription, basePath, wishes }]) => {
+        if (!sessions.exists(sessionId)) return
         const url = `${basePath}thread/${encodeURIComponent(threadId)}`
         const message = {
           ...describe(notice, wishes),
@@ -87,14 +106,19 @@ export function createPushModule(host: HostContext, network?: PushNetwork): Host
     if (event.type !== 'remote-user-notification' || !settings.read().remotePushEnabled) return
     const { data: notice } = ThreadNoticeSchema.safeParse(event)
     if (notice)
-      tellDevices(notice).catch((error: Error) => log('push', `A device was not told: ${error.message}`))
+      tellDevices(notice).catch((error: Error) => {
+        if (!closing.signal.aborted) log('push', `A device was not told: ${error.message}`)
+      })
   })
   sessions.onRevoked((sessionId) => keepDevices((_id, device) => device.sessionId !== sessionId))
 
   return {
     sessionConnected: (id, isAwake) => void connected.set(id, isAwake),
     sessionDisconnected: (id) => void connected.delete(id),
-    close: unsubscribe,
+    close() {
+      unsubscribe()
+      closing.abort()
+    },
     routes: [
       get('/api/push/config', 'session:read', () => ({ publicKey: vapidKeys().publicKey })),
       post('/api/push/register', 'session:read', '8 KB', PushRegistrationSchema, ({ body, session }) => {
