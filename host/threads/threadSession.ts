@@ -91,6 +91,8 @@ type Options = {
   onMoved(move: SessionMove): void
   /** Another agent has done what this one gave it. */
   onDelegated(selection: AgentSelection, wish: Wish): void
+  /** Whether the user has yet to see that the last turn is over. */
+  hasUnseenEnd(): boolean
   /** The agent is gone, and this session with it. */
   onGone(): void
 }
@@ -706,14 +708,18 @@ export class ThreadSession {
   }
 
   #onExit(): void {
-    const { threadId, feed, onGone } = this.#options
+    const { threadId, feed, definition, hasUnseenEnd, onGone } = this.#options
+    const wasAtOwnWork = this.#ownWork !== undefined && !this.#isClosed
+    const isAtRest = !this.#isWorking && !wasAtOwnWork
     this.#endOwnWork('failed')
     this.#requests.cancelAll()
     // Sub-agents in the background end with their agent. A running turn closes its own.
     if (!this.#isWorking) feed.record(threadId, this.#mapper.endTurn('failed'))
     feed.record(threadId, [{ type: 'session.exited', threadId }])
-    // A running turn tells its own end.
-    if (!this.#isClosed && !this.#isWorking) feed.update(threadId, { status: 'inactive', attention: 'none' })
+    // A running turn tells its own end. What the user has not seen yet stays news.
+    if (wasAtOwnWork) this.#fail(new Error(`${definition.label} ended unexpectedly.`))
+    else if (!this.#isClosed && isAtRest && !hasUnseenEnd())
+      feed.update(threadId, { status: 'inactive', attention: 'none' })
     this.#isClosed = true
     void this.#closeTools()
     onGone()

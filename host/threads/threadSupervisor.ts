@@ -236,6 +236,7 @@ export function createThreadSupervisor(
         movedTo = followed ?? movedTo
         session.cwd = locationHostPath(movedTo ?? location)
       },
+      hasUnseenEnd: () => catalog.thread(thread.id)?.status === 'finished',
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
       },

@@ -250,6 +250,20 @@ describe('a turn', () => {
     })
   })
 
+  it.each([
+    ['in the middle of work of its own', 'It found', 'error'],
+    ['once it has finished, which nobody has seen yet', '', 'finished'],
+  ] as const)('keeps news for the user when the agent dies %s', async (_when, afterwards, status) => {
+    const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards, crash: 3 }))
+    const hasExited = () =>
+      socket.frames.some((frame) => {
+        const told = JSON.stringify(frame)
+        return told.includes(thread.threadId) && told.includes('session.exited')
+      })
+    await expect.poll(hasExited).toBe(true)
+    expect((await thread.history()).thread.status).toBe(status)
+  })
+
   it('shows what the agent does by itself as work of its own', async () => {
     const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards: 'It found nothing' }))
     await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)

@@ -32,8 +32,8 @@ export type ScriptStep =
   | { wait: number }
   /** Takes messages meanwhile, and repeats them afterwards. */
   | { listen: number }
-  /** Says this by itself, once the turn has ended. */
-  | { afterwards: string }
+  /** Says this by itself, if anything, once the turn has ended, and may then die. */
+  | { afterwards: string; crash?: number }
   /** A sub-agent takes these steps. */
   | { delegate: string; steps: ScriptStep[] }
   /** Calls a tool of the crossagents server and says what came of it. */
@@ -122,7 +122,7 @@ async function playStep(
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
-    setTimeout(() => void speakUnasked(turn, step.afterwards), 200)
+    setTimeout(() => void speakUnasked(turn, step), 200)
     return
   }
   if ('ask' in step) {
@@ -146,8 +146,12 @@ async function playStep(
   else await new Promise(() => undefined)
 }
 
-async function speakUnasked(turn: Turn, text: string): Promise<void> {
-  await turn.say(text)
+async function speakUnasked(
+  turn: Turn,
+  { afterwards, crash }: Extract<ScriptStep, { afterwards: string }>,
+): Promise<void> {
+  if (afterwards) await turn.say(afterwards)
+  if (crash !== undefined) process.exit(crash)
   await tellCost(turn, 1)
 }
 
