@@ -159,8 +159,9 @@ journey(
     await page.keyboard.press('Control+v')
     await expect.poll(screen).toContain('pasted-sour42')
 
-    world.projects.bakery.write({ 'rye.txt': 'flour\nwater\n' })
-    await run('; clear; echo rye.txt:2')
+    // Named from where the shell is.
+    world.projects.bakery.write({ 'rye.txt': 'none\nof this\n', 'part/rye.txt': 'flour\nwater\n' })
+    await run('; clear; cd part; echo rye.txt:2')
     const reference = await pointAt(/^rye\.txt:2/)
     await page.locator('.xterm-cursor-pointer').waitFor()
     await page.mouse.click(...reference)

@@ -35,8 +35,15 @@ export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boo
   return (event) => {
     const isMac = isMacPlatform()
     const isPrimary = isMac ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey
-    if (event.type !== 'keydown' || event.shiftKey || event.altKey || !isPrimary) return true
+    if (event.type !== 'keydown' || event.altKey || !isPrimary) return true
     const key = commandLetter(event)
+    if (event.shiftKey) {
+      if (isMac || key !== 'c') return true
+      // The copy of other terminals. The browser would open its developer tools.
+      event.preventDefault()
+      if (widget.hasSelection()) copySelection(widget)
+      return false
+    }
     // The browser's own paste reaches the widget, needs no permission and also works over plain HTTP.
     if (key === 'v') return false
     // Elsewhere it deletes a word in a shell, unless a shortcut has taken it before.
