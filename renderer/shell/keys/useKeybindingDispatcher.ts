@@ -11,6 +11,8 @@ import { isShortcutCaptureActive } from './shortcutCapture.ts'
 import { useKeybindingStore } from './useKeybindingStore.ts'
 
 const MOVES_ALONG = /\.(next|previous)$/
+const CHANGES_PANES = /^(pane|thread|chat)\./
+const DIALOG = '.modal__backdrop, .alert-dialog__backdrop'
 
 /** The one place where key presses become commands. It hears them before any element does. */
 export function useKeybindingDispatcher(): void {
@@ -52,6 +54,9 @@ function dispatchKey(event: KeyboardEvent): void {
     event.stopPropagation()
     // A key that is held would archive thread after thread, and open tab after tab.
     if (event.repeat && !MOVES_ALONG.test(command.id)) return
+    // A dialog may belong to what is beneath it, and would go with it, together with what was typed.
+    const isInDialog = event.target instanceof Element && event.target.closest(DIALOG)
+    if (isInDialog && (command.inPanes || CHANGES_PANES.test(command.id))) return
     return runCommand(command, binding.args)
   }
 }
