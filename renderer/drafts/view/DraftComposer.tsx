@@ -99,7 +99,9 @@ export function DraftComposer(props: ThreadDraftViewProps) {
       onOpenModelPicker: () => requestComposerControl(composerKey, 'model'),
       onStartDictation: () => voiceInput.current?.toggle() ?? false,
     }
-    if (!action || !runComposerControlAction(action, context)) return slashList.handleKey(event)
+    // A key that is held would go through one mode after the other.
+    const isTaken = action && (event.repeat || runComposerControlAction(action, context))
+    if (!isTaken) return slashList.handleKey(event)
     event.preventDefault()
     event.stopPropagation()
     return true

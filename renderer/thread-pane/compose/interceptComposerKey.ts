@@ -40,7 +40,9 @@ export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyC
   )
   // Shift+Tab is taken, so the way up to a request is the arrow.
   const isUp = event.key === 'ArrowUp' && !hasModifier(event)
-  if ((action && runComposerControlAction(action, context)) || (isUp && context.onFocusRequest())) {
+  // A key that is held would go through one mode after the other.
+  const isTaken = action && (event.repeat || runComposerControlAction(action, context))
+  if (isTaken || (isUp && context.onFocusRequest())) {
     stopKey(event)
     return true
   }
