@@ -23,7 +23,7 @@ export function BrowserBookmarkBar() {
           <button
             type="button"
             title={url}
-            className="flex h-6 min-w-0 items-center gap-1.5 rounded-md px-2 outline-focus focus-visible:outline-2"
+            className="flex h-6 min-w-0 items-center gap-1.5 rounded-md px-2 outline-focus focus-visible:outline-2 pointer-coarse:pe-6"
             onClick={() => tabId && ignoreFailure(callHost('browserNavigate', { tabId, url }))}
           >
             <BrowserTabIcon faviconUrl={faviconUrl} />
@@ -32,7 +32,7 @@ export function BrowserBookmarkBar() {
           <IconButton
             size="sm"
             label={t('Remove bookmark')}
-            className="absolute end-0 bg-surface opacity-0 group-focus-within/bookmark:opacity-100 group-hover/bookmark:opacity-100 [--button:--spacing(5)]"
+            className="absolute end-0 bg-surface opacity-0 group-focus-within/bookmark:opacity-100 group-hover/bookmark:opacity-100 pointer-coarse:opacity-100 [--button:--spacing(5)]"
             onPress={() => void callHost('browserRemoveBookmark', { url }).catch(showFailure)}
           >
             <X aria-hidden />

@@ -74,7 +74,7 @@ function FileEditorTab({ path, index }: { path: string; index: number }) {
       <span
         aria-hidden
         title={t('Close {name}', { name })}
-        className="grid size-5 shrink-0 place-items-center rounded-sm opacity-0 group-hover:opacity-100 group-aria-selected:opacity-100 hover:bg-default-soft-hover"
+        className="grid size-5 shrink-0 place-items-center rounded-sm opacity-0 group-hover:opacity-100 group-aria-selected:opacity-100 hover:bg-default-soft-hover pointer-coarse:opacity-100"
         onPointerDownCapture={(event) => event.stopPropagation()}
         onClick={(event) => {
           event.stopPropagation()
