@@ -22,6 +22,16 @@ it.each<[string, Report[], string[]]>([
   ['a plan without steps', [{ sessionUpdate: 'plan', entries: [] }], []],
   ['messages that follow each other', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
   [
+    'a file with a blank and brackets in its name',
+    [
+      {
+        sessionUpdate: 'agent_message_chunk',
+        content: { type: 'resource_link', name: 'a [1].md', uri: 'file:///my notes/a (1).md' },
+      },
+    ],
+    ['agent: [a \\[1\\].md](file:///my%20notes/a%20%281%29.md)'],
+  ],
+  [
     'messages that end with an empty chunk',
     [says('One'), says(''), says('Two')],
     ['agent: One', 'agent: Two'],

@@ -486,12 +486,18 @@ function plainText(content: ContentBlock): string {
     case 'text':
       return content.text
     case 'resource_link':
-      return `[${content.title ?? content.name}](${content.uri})`
+      return markdownLink(content.title ?? content.name, content.uri)
     case 'resource':
       return 'text' in content.resource ? content.resource.text : content.resource.uri
     default:
       return ''
   }
+}
+
+/** A blank or a bracket would end the link within. */
+function markdownLink(label: string, address: string): string {
+  const escaped = address.replace(/[ ()<>]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`)
+  return `[${label.replace(/[\\[\]]/g, '\\$&')}](${escaped})`
 }
 
 function withoutTag<T extends { sessionUpdate: string }>({ sessionUpdate: _tag, ...rest }: T) {
