@@ -57,6 +57,7 @@ function setUp(more: object = {}) {
     memories: () => [],
     takeAppContext: nothing,
     showApps: nothing,
+    hasUnseenEnd: () => false,
     onGone: nothing,
     startAgent: async (start: SessionStart) => {
       listener = start.listener
@@ -225,7 +226,7 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   await vi.waitFor(() => expect(statuses.at(-1)).toBe('needs_approval'))
   exit()
   expect(await second).toEqual({ outcome: { outcome: 'cancelled' } })
-  expect(statuses.at(-1)).toBe('inactive')
+  expect(statuses.at(-1)).toBe('error')
 })
 
 it('says that an agent works with the earlier permissions until its turn ends', async () => {
