@@ -27,7 +27,8 @@ async function startProxy() {
   onTestFinished(() => {
     for (const server of [site, proxy]) server.close().closeAllConnections()
   })
-  const address = `http://me:pass%20word@127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  // Without "http://", as many write it.
+  const address = `me:pass%20word@127.0.0.1:${(proxy.address() as AddressInfo).port}`
   for (const name of ['http_proxy', 'https_proxy', 'no_proxy']) vi.stubEnv(name, '')
   vi.stubEnv('HTTP_PROXY', address)
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -70,6 +71,8 @@ it.each([
   ['https://a.example/', {}, undefined],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1' }, 'http://p:1/'],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1', https_proxy: 'http://s:1' }, 'http://s:1/'],
+  ['https://a.example/', { HTTP_PROXY: 'p.corp:1' }, 'http://p.corp:1/'],
+  ['https://a.example/', { HTTP_PROXY: 'http://' }, undefined],
   ['http://a.example/', { https_proxy: 'http://s:1' }, undefined],
   ['http://[::1]:8080/', { HTTP_PROXY: 'http://p:1' }, undefined],
   ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'other, .corp' }, undefined],

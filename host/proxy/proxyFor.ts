@@ -6,10 +6,21 @@ export type Environment = Readonly<Record<string, string | undefined>>
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 /** The lower-case name counts first, as for most programs. */
-export const readProxy = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
+const readVariable = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
+
+/** Any other kind would end the host while it starts. */
+const KNOWN_KIND = /^(https?|socks5):\/\/[^/]/i
+
+/** Most programs also take `proxy.example:8080`, so that is what many people have there. */
+export function readProxy(env: Environment, name: 'HTTP_PROXY' | 'HTTPS_PROXY'): string | undefined {
+  const proxy = readVariable(env, name)?.trim()
+  const address =
+    proxy && (proxy.includes('://') ? proxy.replace(/^socks5h:/i, 'socks5:') : `http://${proxy}`)
+  return address && KNOWN_KIND.test(address) && URL.canParse(address) ? address : undefined
+}
 
 export const directHosts = (env: Environment) =>
-  [...LOOPBACK, ...(readProxy(env, 'NO_PROXY') ?? '').split(/[\s,]+/)].filter(Boolean)
+  [...LOOPBACK, ...(readVariable(env, 'NO_PROXY') ?? '').split(/[\s,]+/)].filter(Boolean)
 
 /** The proxy for an address; none where the way there is direct. */
 export function proxyFor(address: string | URL, env: Environment = process.env): URL | undefined {
