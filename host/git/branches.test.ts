@@ -59,6 +59,14 @@ describe('what begins with a hyphen or runs commands', () => {
 })
 
 describe('with a remote', () => {
+  it('says that there is nothing to push before the first commit', async () => {
+    const mine = testRepository()
+    mine.git('remote', 'add', 'origin', testRepository().path)
+    await expect(call('gitPush', { projectLocation: mine.location })).rejects.toThrow(
+      'Commit something first.',
+    )
+  })
+
   it('says how to get what a first push lacks, with unrelated histories only for one of its own', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const stranger = testRepository({ b: '1' })

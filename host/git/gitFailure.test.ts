@@ -55,6 +55,21 @@ gpg: signing failed: Inappropriate ioctl for device
 fatal: failed to write commit object`,
     'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
   ],
+  [
+    `xcode-select: note: No developer tools were found, requesting install.
+See \`man xcode-select\` for more details.`,
+    "Git needs Apple's command line tools. Run xcode-select --install in a terminal, then try again.",
+  ],
+  [
+    `git-lfs filter-process: 1: git-lfs: not found
+fatal: the remote end hung up unexpectedly`,
+    'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
+  ],
+  [
+    `error: unknown option \`no-write-fetch-head'
+usage: git fetch [<options>] [<repository> [<refspec>...]]`,
+    "This machine's git is too old for this. Update git, then try again.",
+  ],
 ])('tells why git, or a remote, refused: %#', (errors, sentence) => {
   const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
   expect(failure.sentence.trim()).toBe(sentence)

@@ -65,6 +65,25 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
   ],
   [
+    // The way of most companies' proxies.
+    /SSL certificate problem: .*(issuer certificate|self.signed)|server certificate verification failed/,
+    "Git doesn't trust the certificate that it was shown. Behind a company's proxy, run git config --global http.sslCAInfo FILE with the company's own certificate, then try again.",
+  ],
+  [
+    // Macs have a git that only asks for the real one.
+    /^xcode-select: |^xcrun: error: invalid active developer path/m,
+    "Git needs Apple's command line tools. Run xcode-select --install in a terminal, then try again.",
+  ],
+  [
+    // Git only says that "the remote end hung up".
+    /git-lfs: (command )?not found|'lfs' is not a git command/,
+    'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
+  ],
+  [
+    /^(error: unknown (option|switch) `.*\nusage: git |git: '(restore|switch)' is not a git command)/,
+    "This machine's git is too old for this. Update git, then try again.",
+  ],
+  [
     /\[rejected\].*\((fetch first|non-fast-forward)\)/,
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],

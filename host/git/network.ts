@@ -161,7 +161,11 @@ type PushOptions = {
 
 export async function push(folder: string, options: PushOptions): Promise<void> {
   const branch = options.branch ? checkRef(options.branch) : await requireCurrentBranch(folder)
-  const { tracking } = await readTracking(folder, branch)
+  const { tracking, commit } = await readTracking(folder, branch)
+  if (commit === undefined) {
+    const sentence = `The branch "${branch}" has no commit yet, so there is nothing to push. Commit something first.`
+    throw new HostError(409, 'no_commit', sentence)
+  }
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   // One that follows a local branch would stay ahead of that by what was pushed. An address can't be followed.
