@@ -101,6 +101,7 @@ describe('the error docks', () => {
   it.each([
     ['Error: Not Logged In.', true],
     ['API Error: 401 {}', true],
+    ['Your access token could not be refreshed. Please log out and sign in again.', true],
     ['The knot logged in the file', false],
   ])('ask for a sign-in after %j: %s', (message, asks) => {
     expect(isAuthenticationFailure(message)).toBe(asks)
