@@ -64,9 +64,10 @@ export function DiscoveredAgentCard({
 }
 
 function AgentState({ status }: { status: AgentStatus }) {
-  const { label, authState, requiredRegistryAgentId } = status
+  const { label, authState, requiredRegistryAgentId, startFailure } = status
   const way = chooseSignInWay(status, { isRemote: isRemoteHttpWebsocketTransport(), isOnThisDesktop: true })
   if (requiredRegistryAgentId) return <Dot tone="bg-warning" text={t('Needs its adapter')} />
+  if (startFailure) return <Dot tone="bg-warning" text={t("Didn't answer")} />
   if (authState !== 'missing') return <Dot tone="bg-success" text={t('Ready')} />
   if (way.kind === 'elsewhere') return <Dot tone="bg-warning" text={t('Not signed in')} />
 
