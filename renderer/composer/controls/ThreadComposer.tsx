@@ -3,6 +3,7 @@ import { isComposing } from '../../frame/util/isComposing.ts'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useKeptElement } from '../../frame/util/useKeptElement.ts'
+import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { ComposerButton, type ComposerButtonProps } from './ComposerButton.tsx'
 import { ControlBar, type ControlBarProps } from './ControlBar.tsx'
 import { FileDropOverlay, type FileDropProps } from './FileDropOverlay.tsx'
@@ -69,9 +70,10 @@ function PlainPrompt({
   onPromptChange,
   onSubmit,
 }: ThreadComposerProps) {
+  const enterSends = useEnterSends()
   function handleKeyDown(event: KeyboardEvent): void {
     // oxlint-disable-next-line typescript/no-deprecated -- the only sign of a composition that some browsers give
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
+    if (event.key !== 'Enter' || event.shiftKey || !enterSends || isComposing(event)) return
     event.preventDefault()
     onSubmit()
   }

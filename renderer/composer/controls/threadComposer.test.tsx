@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { testCapabilities } from '../../agents/testAgent.ts'
+import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { AttachmentBar } from '../attachments/AttachmentBar.tsx'
 import { COMPOSER_FILE_DRAG_TYPE } from '../composerFileDrag.ts'
@@ -90,6 +91,20 @@ it('returns the focus to the prompt when the file that had it is removed', async
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('a.txt')).not.toBeInTheDocument()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+it('sends no plain text with the Enter of a phone, where it begins a new line', async () => {
+  const onSubmit = vi.fn()
+  const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
+  const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
+  refreshViewportAttributes()
+  await open({ onSubmit })
+  ;(page.getByRole('textbox').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  media.mockRestore()
+  refreshViewportAttributes()
+  await userEvent.keyboard('{Enter}')
+  expect(onSubmit).toHaveBeenCalledOnce()
 })
 
 it('says why Send is disabled', async () => {
