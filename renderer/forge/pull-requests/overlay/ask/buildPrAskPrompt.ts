@@ -20,7 +20,8 @@ export type PrAskPromptInput = {
 
 const MAX_DESCRIPTION = 8000
 export const MAX_MATERIAL = 20_000
-const MAX_QUESTION = 4000
+/** The user's own words: no log that somebody pastes is as long. */
+const MAX_QUESTION = 200_000
 const MAX_FILES = 200
 
 const INSTRUCTION =
