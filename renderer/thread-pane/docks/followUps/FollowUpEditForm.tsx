@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import { askToDiscard } from '../../../frame/controls/askToDiscard.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -9,6 +10,7 @@ import { segmentPromptText, segmentsToPromptText, setQuotesApart } from '../../.
 
 type Props = {
   segments: PromptSegment[]
+  isEdited: boolean
   onChange: (segments: PromptSegment[]) => void
   isPending: boolean
   takesFocus: boolean
@@ -21,6 +23,7 @@ type Props = {
 }
 
 export function FollowUpEditForm({
+  isEdited,
   onChange,
   isPending,
   takesFocus,
@@ -48,9 +51,13 @@ export function FollowUpEditForm({
   const edited = setQuotesApart(segments)
   const prompt = segmentsToPromptText(edited)
 
+  async function leave() {
+    if (!isEdited || (await askToDiscard())) onCancel()
+  }
+
   function handleKeyDown(event: KeyboardEvent) {
     event.stopPropagation()
-    if (event.key === 'Escape' && !isPending && !isComposing(event)) onCancel()
+    if (event.key === 'Escape' && !isPending && !isComposing(event)) void leave()
   }
 
   return (

@@ -2,6 +2,7 @@ import { defaultPreset } from '@dnd-kit/dom'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { ListOrdered, Play } from 'lucide-react'
 import { useState } from 'react'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { msg, t } from '../../../frame/text/t.ts'
@@ -79,6 +80,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   const editForm = editedCopy && (
     <FollowUpEditForm
       segments={editedSegments}
+      isEdited={!isSameData(editedSegments, segmentsToEdit(editedCopy))}
       onChange={(segments) => changeEdit(() => ({ segments }))}
       isPending={isBusy}
       takesFocus={hasActed}
@@ -142,7 +144,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
               onEdit={() =>
                 run(async () => {
                   await callHost('pauseThreadFollowUps', { threadId, id: item.id })
-                  changeEdit(() => ({ copy: item, segments: trimAroundQuotes(followUpSegments(item)) }))
+                  changeEdit(() => ({ copy: item, segments: segmentsToEdit(item) }))
                 })
               }
               onRemove={() => run(() => callHost('removeQueuedThreadFollowUp', { threadId, id: item.id }))}
@@ -154,3 +156,5 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     </ThreadDock>
   )
 }
+
+const segmentsToEdit = (item: FollowUp) => trimAroundQuotes(followUpSegments(item))
