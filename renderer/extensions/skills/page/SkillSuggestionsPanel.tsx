@@ -1,7 +1,9 @@
 import { type KeyboardEvent, useState } from 'react'
 import * as z from 'zod'
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { lazy, text } from '../../../contracts/kit.ts'
 import type { SkillSuggestion } from '../../../contracts/records/extensions/memory.ts'
+import { askToDiscard } from '../../../frame/controls/askToDiscard.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
@@ -56,10 +58,16 @@ export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
     setBusy((ids) => new Set([...ids].filter((id) => id !== suggestion.id)))
   }
 
+  async function leaveEdit(): Promise<void> {
+    const proposed = suggestions.find(({ id }) => id === edit?.id)
+    const isEdited = !isSameData({ ...proposed, ...edit }, proposed)
+    if (!isEdited || (await askToDiscard())) setEdit(undefined)
+  }
+
   function handleKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || isComposing(event)) return
     event.stopPropagation()
-    setEdit(undefined)
+    void leaveEdit()
   }
 
   if (suggestions.length === 0 && !error) return null
