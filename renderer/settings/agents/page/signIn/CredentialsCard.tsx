@@ -41,10 +41,10 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
         event.preventDefault()
         if (canSave) send(typed)
       }}
-      // Only when the card is left: the way to a second field must not cost the first.
+      // The masks come back when the card is left with nothing typed. Putting away a phone's keyboard leaves it, too.
       onBlur={({ currentTarget, relatedTarget }) => {
-        if (isSaved && !isDisabled && document.hasFocus() && !currentTarget.contains(relatedTarget))
-          setEntries({})
+        const isLeft = document.hasFocus() && !currentTarget.contains(relatedTarget)
+        if (isLeft && typed.length === 0) setEntries({})
       }}
     >
       <div>
