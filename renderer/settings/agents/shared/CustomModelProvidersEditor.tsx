@@ -16,6 +16,7 @@ import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
+import { leavePage } from '../../../frame/controls/leavePage.ts'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import { TextField } from '../../../frame/controls/TextField.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -84,7 +85,8 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   }, [host.isOnline])
 
   function refresh() {
-    closeForm()
+    // A new one can be added to the list as it is then, which is what a conflict asks for.
+    if (edited !== NEW) closeForm()
     void run({ action: 'list' })
   }
 
@@ -101,7 +103,11 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
     <div className="space-y-3">
       <FormError text={error} />
       <div className="flex flex-wrap justify-end gap-2">
-        <IconButton label={t('Refresh')} isDisabled={isBusy} onPress={refresh}>
+        <IconButton
+          label={t('Refresh')}
+          isDisabled={isBusy}
+          onPress={() => (edited === NEW ? refresh() : leavePage(refresh))}
+        >
           <RefreshCw />
         </IconButton>
         <Button variant="secondary" isDisabled={isLocked || !list} onPress={() => setEditedId(NEW)}>
