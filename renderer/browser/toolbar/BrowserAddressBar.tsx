@@ -224,7 +224,8 @@ function SuggestionPopup(props: {
           className={`flex h-7 items-center gap-2 rounded-md px-2 text-start ${index === highlight ? 'bg-default' : ''}`}
           // The field keeps the focus.
           onMouseDown={(event) => event.preventDefault()}
-          onPointerEnter={() => onHighlight(index)}
+          // Not on entering: rows that open under a resting pointer would take the place of what is typed.
+          onMouseMove={() => index !== highlight && onHighlight(index)}
           onClick={() => onChoose(value)}
         >
           <RowIcon kind={kind} value={value} />
