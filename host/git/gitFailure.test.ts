@@ -56,6 +56,15 @@ fatal: failed to write commit object`,
     'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
   ],
   [
+    `fatal: could not read Username for 'https://github.com': terminal prompts disabled`,
+    'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
+  ],
+  [
+    `git@github.com: Permission denied (publickey).
+fatal: Could not read from remote repository.`,
+    "The remote accepts none of this machine's SSH keys. Add one to your account there, or unlock yours with ssh-add in a terminal, then try again.",
+  ],
+  [
     `xcode-select: note: No developer tools were found, requesting install.
 See \`man xcode-select\` for more details.`,
     "Git needs Apple's command line tools. Run xcode-select --install in a terminal, then try again.",

@@ -60,6 +60,16 @@ export function withDetails(sentence: string, details: string): string {
 /** Where git's own words don't say what to do. */
 const KNOWN_REFUSALS: [RegExp, string][] = [
   [
+    // It takes no passwords, and without a helper git forgets what is typed in a terminal.
+    /(could not read (Username|Password)|Authentication failed) for '?https:\/\/([^\s/@']+@)?github\.com\b/,
+    'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
+  ],
+  [
+    // A terminal would get the same answer.
+    /Permission denied \(publickey/,
+    "The remote accepts none of this machine's SSH keys. Add one to your account there, or unlock yours with ssh-add in a terminal, then try again.",
+  ],
+  [
     // Nobody can be asked for a password here, which git says in many ways.
     /could not read (Username|Password)|Authentication failed|Permission denied \(|Host key verification failed/,
     'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
