@@ -1,5 +1,6 @@
 import { HostError } from '../../http/hostError.ts'
 import { endGroup, endWithHost, OWN_GROUP } from '../../processGroup.ts'
+import { isUntrusted } from '../../proxy/isUntrusted.ts'
 import { spawnProgram } from '../../spawnProgram.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import { findExecutable } from '../findExecutable.ts'
@@ -63,6 +64,11 @@ async function npm(args: string[], { folder, signal }: Place, limitMs: number): 
     if (code === null) throw new HostError(502, 'npm_failed', 'npm did not finish in time.')
     if (UNREACHABLE.test(complaint)) {
       const sentence = "npm can't reach its registry. Check this machine's connection to the internet."
+      throw new HostError(502, 'npm_failed', sentence)
+    }
+    if (isUntrusted(complaint)) {
+      const sentence =
+        "npm doesn't trust the certificate of its registry. Behind a company's proxy, run npm config set cafile FILE with the company's own certificate, then try again."
       throw new HostError(502, 'npm_failed', sentence)
     }
     throw new HostError(502, 'npm_failed', `npm failed.\n${complaint.trim()}`)
