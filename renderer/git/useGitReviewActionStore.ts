@@ -17,7 +17,13 @@ export type ActionPhase =
   | 'creating-pr'
 
 /** A text, and the agent that wrote it. */
-const GeneratedTextSchema = z.object({ text: z.string(), provider: z.string(), model: z.string() })
+const GeneratedTextSchema = z.object({
+  text: z.string(),
+  /** Of a pull request, whose title is the text. */
+  body: z.string().optional(),
+  provider: z.string(),
+  model: z.string(),
+})
 export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
 export type GitReviewPanelState = {

@@ -143,6 +143,18 @@ it("gives back the user's own message when an agent has written over it", async 
   expect(panel().commitMessage).toBe('Mend it')
 })
 
+it('no longer offers a former message once the new one is committed', async () => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  hostAnswers((name) => (name === WRITE ? { message: 'Bake' } : {}))
+  const close = vi.spyOn(toast, 'close')
+  await generateMessage(review)
+  const offer = vi.mocked(toast.info).mock.results.at(-1)!.value
+  patchPanel(review, { commitMessage: 'Bake bread' })
+  expect(close).not.toHaveBeenCalledWith(offer)
+  await shipAll()
+  expect(close).toHaveBeenCalledWith(offer)
+})
+
 it('stops an agent that takes too long over a message, and commits nothing', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
   patchPanel(review, { commitMessage: '' })

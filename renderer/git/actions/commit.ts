@@ -110,7 +110,7 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
   const isTyped = ![commitGen?.text, mergeMessageTemplate].includes(commitMessage)
   return withActionPhase(review, 'generating-message', async (handle) => {
     const { provider, model } = await fillMessage(review, handle)
-    if (isTyped && commitMessage.trim()) offerFormerText(() => patchPanel(review, { commitMessage }))
+    if (isTyped && commitMessage.trim()) offerFormerText(review, 'commitGen', { commitMessage })
     captureProductEvent('git.commit_message_generated', () => ({
       effort: analyticsEffort(writersOf(review).effort),
       has_worktree: review.isWorktree,

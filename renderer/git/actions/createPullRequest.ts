@@ -121,10 +121,11 @@ function tellOfOther(number: number, typed: string): void {
 export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
   if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
   const { prTitle, prBody, prGen } = formOf(review, wanted)
+  const isTyped = prTitle !== (prGen?.text.trim() ?? '') || prBody !== (prGen?.body ?? '')
   await withActionPhase(review, 'generating-pr-summary', async (handle) => {
     const written = await writeSummary(review, wanted, handle).catch(showFailure)
-    if (written && (prTitle + prBody).trim())
-      offerFormerText(() => patchPanel(newPullRequestForm(review, wanted), { prTitle, prBody, prGen }))
+    if (written && isTyped && (prTitle + prBody).trim())
+      offerFormerText(newPullRequestForm(review, wanted), 'prGen', { prTitle, prBody, prGen })
   })
 }
 
@@ -153,7 +154,7 @@ function writeSummary(
     patchPanel(newPullRequestForm(review, wanted), {
       prTitle: title.trim(),
       prBody: keptBody || description.trim(),
-      prGen: { text: title, provider, model },
+      prGen: { text: title, body: description.trim(), provider, model },
     })
     captureProductEvent('git.pr_summary_generated', () => ({
       effort: analyticsEffort(writersOf(review).effort),

@@ -1,10 +1,26 @@
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import type { ReviewTarget } from '../reviewTarget.ts'
+import {
+  type GitReviewPanelState,
+  getGitReviewPanelState,
+  useGitReviewActionStore,
+} from '../useGitReviewActionStore.ts'
+import { patchPanel } from './runPanelAction.ts'
 
 /** For what the user wrote and an agent has written over. Fields don't undo what they were given by code. */
-export function offerFormerText(restore: () => void): void {
-  toast.info(t('What you had written was replaced.'), {
+export function offerFormerText(
+  panel: Pick<ReviewTarget, 'storeKey'>,
+  generated: 'commitGen' | 'prGen',
+  former: Partial<GitReviewPanelState>,
+): void {
+  const key = toast.info(t('What you had written was replaced.'), {
     timeout: 0,
-    actionProps: { children: t('Undo'), onPress: restore },
+    actionProps: { children: t('Undo'), onPress: () => patchPanel(panel, former) },
+    onClose: () => stop(),
+  })
+  // Once the new text is committed or sent, the field is for the next one.
+  const stop = useGitReviewActionStore.subscribe(() => {
+    if (getGitReviewPanelState(panel.storeKey)[generated] === null) toast.close(key)
   })
 }
