@@ -135,7 +135,7 @@ export async function addWorktree(
   const start = startPoint === undefined ? 'HEAD' : await startCommit(folder, startPoint)
   if (options.createBranch && !(await hasCommit(folder, start)) && !(await hasCommit(folder, 'HEAD'))) {
     const sentence =
-      'This repository has no commit yet, and a worktree begins with one. Commit something first.'
+      "This repository has no commit yet, and a worktree begins with one. Start a thread in the project's folder, or commit something first."
     throw new HostError(409, 'no_commit', sentence)
   }
   const known = options.place && rootOf(options.place, repository)

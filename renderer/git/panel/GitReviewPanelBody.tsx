@@ -115,6 +115,8 @@ export function GitReviewPanelBody({
           <NoChanges
             review={review}
             hasRemote={status.hasRemote}
+            // Right after the first one, only its number is known.
+            hasCommit={status.headSha !== undefined || status.ahead > 0}
             isShown={facts.emptyState === 'no-changes' && !isOutdated}
           />
         </div>

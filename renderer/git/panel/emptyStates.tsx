@@ -42,10 +42,10 @@ export function FolderGone({ review: { project, projectLocation, isWorktree } }:
   )
 }
 
-type NoChangesProps = { review: Review; hasRemote: boolean; isShown: boolean }
+type NoChangesProps = { review: Review; hasRemote: boolean; hasCommit: boolean; isShown: boolean }
 
 /** Always mounted: a file that changes meanwhile must not close the dialog under the user's hands. */
-export function NoChanges({ review, hasRemote, isShown }: NoChangesProps) {
+export function NoChanges({ review, hasRemote, hasCommit, isShown }: NoChangesProps) {
   const [isAdding, setAdding] = useState(false)
   return (
     <>
@@ -53,7 +53,11 @@ export function NoChanges({ review, hasRemote, isShown }: NoChangesProps) {
         <EmptyState
           icon={CircleCheck}
           title={t('No changes')}
-          description={hasRemote ? t('Everything is committed.') : t('Add a remote to push and pull.')}
+          description={
+            hasRemote
+              ? t(hasCommit ? 'Everything is committed.' : 'Nothing is committed yet.')
+              : t('Add a remote to push and pull.')
+          }
         >
           {!hasRemote && !review.watchingReason && (
             <Button variant="secondary" onPress={() => setAdding(true)}>
