@@ -209,7 +209,12 @@ function explainStart(error: NodeJS.ErrnoException, folder: string): Error {
   if (error.name === 'AbortError') return new HostError(499, 'cancelled', 'The request was cancelled.')
   if (error.code !== 'ENOENT') return error
   if (!existsSync(folder)) return notFound(`The folder ${folder} doesn't exist.`)
-  return new HostError(501, 'git_not_installed', 'Git is not installed on this machine, or not on its PATH.')
+  const sentence =
+    process.platform === 'win32'
+      ? // There a program doesn't see what was installed since it was started.
+        'Git was not installed on this machine when Quorvane started. Install it, then start Quorvane again.'
+      : 'Git is not installed on this machine, or not on its PATH.'
+  return new HostError(501, 'git_not_installed', sentence)
 }
 
 /** Variables by which a git that started this host would lead ours to another repository. */
