@@ -128,7 +128,7 @@ export function withStatusError(
 }
 
 const AUTHENTICATION_FAILURE =
-  /failed to authenticate|invalid authentication credentials|api error: 401|please run \/login|session expired|authentication_failed|oauth_org_not_allowed|log out and sign in again|\b401 unauthorized\b|\bnot logged in\b/i
+  /failed to authenticate|invalid authentication credentials|api error: 401|please run \/login|session expired|authentication_failed|oauth_org_not_allowed|log out and sign in again|unexpected status 401|\bnot logged in\b/i
 
 export function isAuthenticationFailure(text: string): boolean {
   return AUTHENTICATION_FAILURE.test(text)

@@ -103,6 +103,7 @@ describe('the error docks', () => {
     ['API Error: 401 {}', true],
     ['Your access token could not be refreshed. Please log out and sign in again.', true],
     ['The knot logged in the file', false],
+    ['The MCP server "tickets" answered 401 Unauthorized.', false],
   ])('ask for a sign-in after %j: %s', (message, asks) => {
     expect(isAuthenticationFailure(message)).toBe(asks)
   })
