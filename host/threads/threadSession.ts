@@ -91,7 +91,7 @@ type Options = {
   onMoved(move: SessionMove): void
   /** Another agent has done what this one gave it. */
   onDelegated(selection: AgentSelection, wish: Wish): void
-  /** Whether the user has yet to see that the last turn is over. */
+  /** Whether the user has yet to see that the last turn is over, or why it failed. */
   hasUnseenEnd(): boolean
   /** The agent is gone, and this session with it. */
   onGone(): void

@@ -236,7 +236,7 @@ export function createThreadSupervisor(
         movedTo = followed ?? movedTo
         session.cwd = locationHostPath(movedTo ?? location)
       },
-      hasUnseenEnd: () => catalog.thread(thread.id)?.status === 'finished',
+      hasUnseenEnd: () => ['finished', 'error'].includes(catalog.thread(thread.id)?.status ?? ''),
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
       },

@@ -251,10 +251,11 @@ describe('a turn', () => {
   })
 
   it.each([
-    ['in the middle of work of its own', 'It found', 'error'],
-    ['once it has finished, which nobody has seen yet', '', 'finished'],
-  ] as const)('keeps news for the user when the agent dies %s', async (_when, afterwards, status) => {
-    const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards, crash: 3 }))
+    ['in the middle of work of its own', 'It found', { say: 'Sent a helper' }, 'error'],
+    ['once it has finished, which nobody has seen yet', '', { say: 'Sent a helper' }, 'finished'],
+    ['once it has failed', '', { fail: 'The account is empty.' }, 'error'],
+  ] as const)('keeps news for the user when the agent dies %s', async (_when, afterwards, step, status) => {
+    const thread = await startThread(script({ afterwards, crash: 3 }, step))
     const hasExited = () =>
       socket.frames.some((frame) => {
         const told = JSON.stringify(frame)

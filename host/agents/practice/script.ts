@@ -122,7 +122,8 @@ async function playStep(
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
-    setTimeout(() => void speakUnasked(turn, step), 200)
+    // By then the host no longer takes its death for the cause of a failed turn.
+    setTimeout(() => void speakUnasked(turn, step), 800)
     return
   }
   if ('ask' in step) {
