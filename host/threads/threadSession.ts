@@ -707,8 +707,10 @@ export class ThreadSession {
     onFailed()
   }
 
-  #onExit(): void {
-    const { threadId, feed, definition, hasUnseenEnd, onGone } = this.#options
+  async #onExit(): Promise<void> {
+    const { threadId, feed, hasUnseenEnd, onGone } = this.#options
+    // That takes a moment. When the computer shuts down, the host hears meanwhile that it is to end, too.
+    const reason = this.#ownWork && (await this.#session!.explain(undefined))
     const wasAtOwnWork = this.#ownWork !== undefined && !this.#isClosed
     const isAtRest = !this.#isWorking && !wasAtOwnWork
     this.#endOwnWork('failed')
@@ -717,7 +719,7 @@ export class ThreadSession {
     if (!this.#isWorking) feed.record(threadId, this.#mapper.endTurn('failed'))
     feed.record(threadId, [{ type: 'session.exited', threadId }])
     // A running turn tells its own end. What the user has not seen yet stays news.
-    if (wasAtOwnWork) this.#fail(new Error(`${definition.label} ended unexpectedly.`))
+    if (wasAtOwnWork) this.#fail(reason)
     else if (!this.#isClosed && isAtRest && !hasUnseenEnd())
       feed.update(threadId, { status: 'inactive', attention: 'none' })
     this.#isClosed = true

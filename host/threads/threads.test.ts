@@ -251,10 +251,10 @@ describe('a turn', () => {
   })
 
   it.each([
-    ['in the middle of work of its own', 'It found', { say: 'Sent a helper' }, 'error'],
+    ['in the middle of work of its own', 'It found', { say: 'Sent a helper' }, 'error: exit code 3'],
     ['once it has finished, which nobody has seen yet', '', { say: 'Sent a helper' }, 'finished'],
-    ['once it has failed', '', { fail: 'The account is empty.' }, 'error'],
-  ] as const)('keeps news for the user when the agent dies %s', async (_when, afterwards, step, status) => {
+    ['once it has failed', '', { fail: 'The account is empty.' }, 'error: account is empty'],
+  ] as const)('keeps news for the user when the agent dies %s', async (_when, afterwards, step, news) => {
     const thread = await startThread(script({ afterwards, crash: 3 }, step))
     const hasExited = () =>
       socket.frames.some((frame) => {
@@ -262,7 +262,10 @@ describe('a turn', () => {
         return told.includes(thread.threadId) && told.includes('session.exited')
       })
     await expect.poll(hasExited).toBe(true)
-    expect((await thread.history()).thread.status).toBe(status)
+    const [status, reason = ''] = news.split(': ')
+    const { thread: row } = await thread.history()
+    expect(row.status).toBe(status)
+    expect(row.errorMessage ?? '').toContain(reason)
   })
 
   it('shows what the agent does by itself as work of its own', async () => {
