@@ -6,7 +6,7 @@ import type { BrowserTabGroup, BrowserTabGroupColor } from '../../contracts/reco
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { setCollapsed } from './BrowserTabGroupChip.tsx'
-import { BROWSER_GROUP_COLORS } from './groupColors.ts'
+import { BROWSER_GROUP_COLOR_NAMES, BROWSER_GROUP_COLORS } from './groupColors.ts'
 
 const WIDTH = 208
 const HEIGHT = 260
@@ -69,14 +69,14 @@ export function BrowserTabGroupMenu({ group, x, y, onClose }: Props) {
           onClose()
         }}
       />
-      <div className="flex justify-between px-1 py-1">
+      <div role="group" aria-label={t('Group colour')} className="flex justify-between px-1 py-1">
         {Object.entries(BROWSER_GROUP_COLORS).map(([name, value]) => (
           <button
             key={name}
             type="button"
             role="menuitemradio"
             aria-checked={name === group.color}
-            aria-label={t('Group colour')}
+            aria-label={t(BROWSER_GROUP_COLOR_NAMES[name as BrowserTabGroupColor])}
             className={`size-4 rounded-full outline-offset-2 outline-focus focus-visible:outline-2 ${
               name === group.color ? 'ring-2 ring-foreground ring-offset-2 ring-offset-overlay' : ''
             }`}

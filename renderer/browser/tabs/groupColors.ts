@@ -1,4 +1,5 @@
 import type { BrowserTabGroupColor } from '../../contracts/records/hosts/browser.ts'
+import { msg } from '../../frame/text/t.ts'
 
 /** In the order in which they are offered. */
 export const BROWSER_GROUP_COLORS = {
@@ -11,6 +12,17 @@ export const BROWSER_GROUP_COLORS = {
   purple: '#7d6cf6',
   orange: '#f97316',
 } satisfies Record<BrowserTabGroupColor, string>
+
+export const BROWSER_GROUP_COLOR_NAMES = {
+  gray: msg('Grey'),
+  blue: msg('Blue'),
+  red: msg('Red'),
+  yellow: msg('Yellow'),
+  green: msg('Green'),
+  cyan: msg('Cyan'),
+  purple: msg('Purple'),
+  orange: msg('Orange'),
+} satisfies Record<BrowserTabGroupColor, unknown>
 
 export const browserGroupColor = (name: string): string =>
   BROWSER_GROUP_COLORS[name as BrowserTabGroupColor] ?? BROWSER_GROUP_COLORS.gray
