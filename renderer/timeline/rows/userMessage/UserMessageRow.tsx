@@ -4,7 +4,7 @@ import { Moment } from '../../../frame/controls/Moment.tsx'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
 import { t } from '../../../frame/text/t.ts'
 import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
-import { useCompactLayout } from '../../../runtime/values/viewport.ts'
+import { useCoarseInput, useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import { useMessageActionStore } from '../../../shell/phone/useMessageActionStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -39,7 +39,9 @@ export function UserMessageItemRow(props: Props) {
 }
 
 function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
-  const isCompact = useCompactLayout()
+  // A narrow window with a pointer has no fingers to hold a message, and its keys couldn't reach the sheet.
+  const [isCompact, isTouch] = [useCompactLayout(), useCoarseInput()]
+  const isPhone = isCompact && isTouch
   const { text, segments, beginning, attachments } = useMemo(() => readMessage(item), [item])
   function openActions(): void {
     const requestRevert =
@@ -47,12 +49,12 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
     if (text || requestRevert) useMessageActionStore.getState().open({ text, requestRevert })
   }
   const isFound = useChatFindStore(({ found }) => found?.itemId === item.id)
-  const longPress = useLongPress(isCompact ? openActions : undefined)
+  const longPress = useLongPress(isPhone ? openActions : undefined)
   if (!text && attachments.length === 0) return null
   return (
     <div
       data-user-message="true"
-      className={`${USER_CARD} flex flex-col gap-2 ${isCompact ? 'select-none' : ROOM_FOR_ACTIONS}`}
+      className={`${USER_CARD} flex flex-col gap-2 ${isPhone ? 'select-none' : ROOM_FOR_ACTIONS}`}
       {...longPress}
     >
       {attachments.length > 0 && <MessageAttachments threadId={threadId} attachments={attachments} />}
@@ -65,7 +67,7 @@ function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
         </ClampedText>
       )}
       <UnsentNote threadId={threadId} item={item} />
-      {!isCompact && (
+      {!isPhone && (
         <div className="quorvane-message-action-strip absolute end-1.5 top-1.5 flex items-center rounded-md bg-content-fill ps-1.5 select-none pointer-coarse:top-0.5">
           <SendTime threadId={threadId} itemId={item.id} />
           {checkpointRevert && <CheckpointRevertButton {...checkpointRevert} />}
