@@ -27,6 +27,8 @@ export type ItemStore = {
   newest(threadId: string): string | undefined
   /** The newest of this type. */
   latestOf(threadId: string, type: string): PlacedItem | undefined
+  /** The user's first message. What an agent tells its helpers counts for none. */
+  firstRequest(threadId: string): HostRuntimeItem | undefined
   /** Every item of this type, oldest first. */
   allOf(threadId: string, type: string): PlacedItem[]
   /** Ids of items that are not complete. */
@@ -60,6 +62,9 @@ export function createItemStore(store: Store): ItemStore {
   const ofType = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position`,
   )
+  const request = store.prepare(`
+    SELECT ${columns} FROM items WHERE thread_id = ? AND type = 'user_message' AND parent_item_id IS NULL
+    ORDER BY position LIMIT 1`)
   const newest = store.prepare('SELECT id FROM items WHERE thread_id = ? ORDER BY position DESC LIMIT 1')
   const open = store.prepare("SELECT id FROM items WHERE thread_id = ? AND state <> 'completed'")
   const insert = store.prepare(`
@@ -170,6 +175,10 @@ export function createItemStore(store: Store): ItemStore {
     newest: (threadId) => newest.get<{ id: string }>(threadId)?.id,
     allOf: (threadId, type) => ofType.all<Row>(threadId, type).map(placed),
     unfinished: (threadId) => open.all<{ id: string }>(threadId).map(({ id }) => id),
+    firstRequest(threadId) {
+      const row = request.get<Row>(threadId)
+      return row && placed(row).item
+    },
     latestOf(threadId, type) {
       const row = latest.get<Row>(threadId, type)
       return row && placed(row)

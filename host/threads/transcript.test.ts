@@ -4,19 +4,33 @@ import { createHistories } from '../history/histories.ts'
 import { openStore } from '../store/openStore.ts'
 import { transcriptOf } from './transcript.ts'
 
-it('tells of a review and of what else was said before a long log was pasted', () => {
+function conversation() {
   const histories = createHistories(openStore(':memory:'))
   const say = (itemId: string, ...content: MessageContentPart[]) =>
     histories.apply('t', [
       { type: 'item.started', threadId: 't', itemId, itemType: 'user_message', payload: { content } },
       { type: 'item.completed', threadId: 't', itemId },
     ])
+  return { histories, say }
+}
+
+it('tells of a review and of what else was said before a long log was pasted', () => {
+  const { histories, say } = conversation()
   const comment = { path: 'sum.ts', lineNumber: 3, side: 'new', staged: false, body: 'Rename this' } as const
   say('1', { kind: 'diff_comment', ...comment }, { kind: 'thread', threadId: 'x', title: 'Names' })
   say('2', { kind: 'text', text: `Why?${'x'.repeat(200_000)}Killed` })
   const said = transcriptOf(histories, 't')
   expect(said.replace(/x+/g, 'x')).toBe('User: sum.ts:3 Rename this\n@Names\n\nUser: Why?x\n[...]\nxKilled')
   expect(said.length).toBeLessThan(60_000)
+})
+
+it('keeps the first message of a long conversation, and says where something is missing', () => {
+  const { histories, say } = conversation()
+  const texts = ['Never push', 'a', 'b', 'c', 'd', 'e'].map((text, at) => (at ? text.repeat(15_000) : text))
+  for (const [at, text] of texts.entries()) say(String(at), { kind: 'text', text })
+  expect(transcriptOf(histories, 't', '5').replace(/(.)\1{9,}/g, '$1')).toBe(
+    'User: Never push\n\n[earlier messages left out]\n\nUser: b\n\nUser: c\n\nUser: d',
+  )
 })
 
 it('tells the whole of what user and agent said to each other, and nothing of what helpers said', () => {

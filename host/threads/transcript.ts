@@ -9,23 +9,28 @@ const MAX_LENGTH = 60_000
 const MAX_MESSAGE_LENGTH = 20_000
 
 /**
- * What was said in a thread, newest part first to be kept, for an agent that was not there. The message that it is about
- * to get may stand there already.
+ * What was said in a thread, for an agent that was not there: the first message, which mostly holds the task and its rules,
+ * and the newest ones. The message that the agent is about to get may stand there already.
  */
 export function transcriptOf({ items }: Histories, threadId: string, exceptItemId?: string): string {
+  const first = items.firstRequest(threadId)
+  const request = first && first.id !== exceptItemId ? withoutMiddle(itemText(first) ?? '') : ''
   const said: string[] = []
-  let length = 0
+  let length = request.length
   for (const { item } of items.backwards(threadId)) {
     // What an agent and its helpers tell each other was not said to the user.
     if (item.id === exceptItemId || item.parentItemId) continue
     const text = itemText(item)
     if (!text) continue
     const kept = withoutMiddle(text)
-    length += kept.length
-    if (length > MAX_LENGTH) break
+    if (item.id !== first?.id) length += kept.length
+    if (length > MAX_LENGTH) {
+      said.push('[earlier messages left out]', request)
+      break
+    }
     said.push(kept)
   }
-  return said.reverse().join('\n\n')
+  return said.filter(Boolean).reverse().join('\n\n')
 }
 
 function itemText({ type, payload, streams }: HostRuntimeItem): string | undefined {
