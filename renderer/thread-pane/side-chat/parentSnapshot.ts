@@ -9,6 +9,7 @@ import { sideChatSnapshotBudget, transcriptEntryForItem } from '../../threads/su
 import { t } from '../../frame/text/t.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
+import { readFirstRequest } from '../../threads/history/readFirstRequest.ts'
 import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { readableValue, toolResultText } from '../../timeline/rows/tools/readableValue.ts'
@@ -27,7 +28,9 @@ export async function captureParentConversationContext(source: Thread): Promise<
   const thread = getThread(source.id) ?? source
   const budget = Math.min(sideChatSnapshotBudget(thread.config.contextSize), CONVERSATION_SNAPSHOT_MAX_CHARS)
   try {
-    const text = await buildParentConversationSnapshot(itemsNewestFirst(thread), budget)
+    const text = await buildParentConversationSnapshot(itemsNewestFirst(thread), budget, () =>
+      readFirstRequest(thread),
+    )
     return text ? { conversationSnapshot: { text } } : undefined
   } catch (cause) {
     throw new Error(t("The side chat isn't available. Check the connection to the host and try again."), {
@@ -36,26 +39,27 @@ export async function captureParentConversationContext(source: Thread): Promise<
   }
 }
 
-/** The first request, and as many of the newest items as fit. */
+/** The first request, and as many of the newest items as fit. Nothing older is read. */
 export async function buildParentConversationSnapshot(
   newestFirst: AsyncIterable<HostRuntimeItem> | Iterable<HostRuntimeItem>,
   budget: number,
+  readFirst: () => Promise<HostRuntimeItem | undefined>,
 ): Promise<string | undefined> {
   let left = budget - PREAMBLE.length - ITEM_MAX_CHARS - OMITTED.length - GAP.length
-  const recent: { text: string }[] = []
-  let request: { text: string } | undefined
+  const newest: { item: HostRuntimeItem; text: string }[] = []
   for await (const item of newestFirst) {
-    const isRequest = item.type === 'user_message'
-    const text = (left >= 0 || isRequest) && parentSnapshotItemText(item)
+    const text = parentSnapshotItemText(item)
     if (!text) continue
-    const entry = { text }
-    if (isRequest) request = entry
     left -= text.length + GAP.length
-    if (left >= 0) recent.push(entry)
+    if (left < 0) break
+    newest.push({ item, text })
   }
-  const others = recent.toReversed().filter((entry) => entry !== request)
+  const isCut = left < 0
+  const first = isCut ? await readFirst() : newest.findLast(({ item }) => item.type === 'user_message')?.item
+  const request = first && parentSnapshotItemText(first)
+  const others = newest.filter(({ item }) => item.id !== first?.id).reverse()
   if (!request && others.length === 0) return undefined
-  const parts = [request?.text, left < 0 && OMITTED, ...others.map(({ text }) => text)]
+  const parts = [request, isCut && OMITTED, ...others.map(({ text }) => text)]
   return PREAMBLE + parts.filter(Boolean).join(GAP)
 }
 

@@ -56,7 +56,7 @@ it('keeps what is being written when the shell tells of it again', () => {
 })
 
 const item = (type: string, payload: HostRuntimeItem['payload'], streams = {}): HostRuntimeItem => ({
-  id: type,
+  id: crypto.randomUUID(),
   type,
   state: 'completed',
   payload,
@@ -81,10 +81,11 @@ it.each([
   ['nothing older than what does not fit', 7000, ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast']],
   ['the first request in any case', 100, ['User:\nFirst', '[earlier turns omitted]']],
 ])('a snapshot holds %s', async (_name, budget, parts) => {
-  const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget)
+  const readFirst = async () => history[1]
+  const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget, readFirst)
   expect(snapshot?.split('\n\n').slice(1)).toEqual(parts)
 })
 
 it('makes no snapshot of a conversation without text', async () => {
-  expect(await buildParentConversationSnapshot([asked('')], 100)).toBeUndefined()
+  expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
 })

@@ -1,14 +1,17 @@
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 import { buildThreadTranscriptContext } from '../../../threads/submissions/heldTranscript.ts'
 import {
   sideChatSnapshotBudget,
   transcriptContextFromItems,
+  transcriptEntryForItem,
 } from '../../../threads/submissions/transcripts.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { itemsNewestFirst } from '../../../threads/history/itemsNewestFirst.ts'
 import { olderHistoryCursor } from '../../../threads/history/paging.ts'
+import { readFirstRequest } from '../../../threads/history/readFirstRequest.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 type Source = { thread: Thread; projectLocation: ProjectLocation; label: string }
@@ -24,7 +27,7 @@ export async function readHandoffContext(
   const transcript =
     olderHistoryCursor(threadId) === null
       ? buildThreadTranscriptContext(thread, label, budget)
-      : transcriptContextFromItems(thread, label, await wholeHistory(thread), budget)
+      : transcriptContextFromItems(thread, label, await readHistory(thread, budget), budget)
   if (transcript || !sessionRef) return transcript ?? null
   const selection = { model: config.model, effort: config.effort }
   return callHost('extractContext', {
@@ -37,9 +40,18 @@ export async function readHandoffContext(
   })
 }
 
-/** The pages that a window holds of a long conversation lack what it set out to do. */
-async function wholeHistory(thread: Thread): Promise<RuntimeItem[]> {
-  const items: RuntimeItem[] = []
-  for await (const item of itemsNewestFirst(thread, { compactDetails: true })) items.push(item as RuntimeItem)
-  return items.reverse()
+/** The first request and all that may fit: the pages that a window holds of a long conversation can lack both. */
+async function readHistory(thread: Thread, budget: number): Promise<RuntimeItem[]> {
+  const newestFirst: HostRuntimeItem[] = []
+  let left = budget
+  for await (const item of itemsNewestFirst(thread, { compactDetails: true })) {
+    newestFirst.push(item)
+    const entry = item.parentItemId ? undefined : transcriptEntryForItem(item as RuntimeItem)
+    if (entry?.tier === 'conversation') left -= entry.text.length
+    if (left >= 0) continue
+    const request = await readFirstRequest(thread)
+    if (request && !newestFirst.some(({ id }) => id === request.id)) newestFirst.push(request)
+    break
+  }
+  return newestFirst.reverse() as RuntimeItem[]
 }
