@@ -33,8 +33,9 @@ export async function indexMessages(store: Store, patienceMs: number): Promise<b
 }
 
 async function indexAll(store: Store): Promise<void> {
+  // By itself, the database would go through all messages for each slice.
   const waiting = store.prepare(
-    `SELECT key, type, payload, streams FROM items
+    `SELECT key, type, payload, streams FROM items INDEXED BY items_to_index
      WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message')
      ORDER BY key DESC LIMIT ${SLICE_ROWS}`,
   )

@@ -208,4 +208,5 @@ export const migrations: readonly string[] = [
   END;
   `,
   `ALTER TABLE completed_turns ADD COLUMN waited_ms INTEGER NOT NULL DEFAULT 0`,
+  `CREATE INDEX items_by_type ON items (type, thread_id, position)`,
 ]

@@ -17,7 +17,11 @@ const UNUSED = 'unusedAttachments'
 const KEPT_UNUSED_MS = 30 * 24 * 60 * 60_000
 
 /** Deletes the files that went along with messages. Each composer uploads them to a folder of its own. */
-export function createAttachmentRelease({ dataDir, store, log }: HostContext): AttachmentRelease {
+export function createAttachmentRelease({
+  dataDir,
+  store,
+  log,
+}: Pick<HostContext, 'dataDir' | 'store' | 'log'>): AttachmentRelease {
   const root = attachmentsFolder(dataDir)
   const mark = attachmentsMark(dataDir)
   // Messages that still wait for the agent stand in the thread's state.
