@@ -1,6 +1,7 @@
 import type { ProjectTreeEntry } from '../../contracts/records/projects/projectFile.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { callHost } from '../../runtime/bridge.ts'
@@ -84,8 +85,16 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   async function moveEntry(path: string, nextParentPath: string) {
     // Dropped where it was picked up.
     if (nextParentPath === path || nextParentPath === parentPathOf(path)) return
-    await callHost('moveProjectEntry', { projectLocation, path, nextParentPath })
-    followMove(path, childPathOf(nextParentPath, pathBasename(path)))
+    const moved = childPathOf(nextParentPath, pathBasename(path))
+    await moveTo(path, moved)
+    offerUndo(t('Moved to {folder}.', { folder: nextParentPath || root.rootLabel }), () =>
+      moveTo(moved, path),
+    )
+  }
+
+  async function moveTo(from: string, to: string) {
+    await callHost('moveProjectEntry', { projectLocation, path: from, nextParentPath: parentPathOf(to) })
+    followMove(from, to)
   }
 
   function followMove(from: string, to: string) {

@@ -19,6 +19,10 @@ export function dragSourceProps({ path, type }: TreeTarget) {
       if (type !== 'directory') dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, payload)
       dataTransfer.effectAllowed = type === 'directory' ? 'move' : 'copyMove'
     },
+    /** A press that slips by a few pixels ends on its own row, which must not count as the folder around it. */
+    onDragOver(event: DragEvent) {
+      if (dragged?.path === path) event.stopPropagation()
+    },
     onDragEnd() {
       dragged = undefined
       useProjectTreeStore.getState().setDropTargetPath(null)

@@ -1,0 +1,26 @@
+import { expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { dragSourceProps, dropTargetProps } from './treeDrag.ts'
+
+it('leaves a file where it is that is let go on its own row, and moves it from any other to the root', async () => {
+  const move = vi.fn(async () => undefined)
+  const screen = await render(
+    <div {...dropTargetProps('', move)}>
+      <p {...dragSourceProps({ path: 'src/a.ts', type: 'file' })}>a.ts</p>
+      <p {...dragSourceProps({ path: 'src/b.ts', type: 'file' })}>b.ts</p>
+    </div>,
+  )
+  const dataTransfer = new DataTransfer()
+  const send = (name: string, type: string) =>
+    screen
+      .getByText(name)
+      .element()
+      .dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }))
+  // As browsers do: only who takes the drag gets the drop.
+  const dropOn = (name: string) => send(name, 'dragover') || send(name, 'drop')
+  send('a.ts', 'dragstart')
+  dropOn('a.ts')
+  expect(move).not.toHaveBeenCalled()
+  dropOn('b.ts')
+  expect(move).toHaveBeenCalledExactlyOnceWith('src/a.ts', '')
+})
