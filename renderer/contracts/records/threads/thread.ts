@@ -111,11 +111,12 @@ export function isTurnActiveStatus(status: ThreadStatus): boolean {
 }
 
 /**
- * Whether its agent only starts again, to be there when the user writes: nobody has asked it anything. After a revert there
- * is no session to tell it by, but a first message that waits for its worktree is work to the host.
+ * Whether its agent only starts again, to be there when the user writes: nobody has asked it anything. A message that waits
+ * for its worktree is work to the host. After a revert there is no session to tell an earlier conversation by.
  */
 function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
-  return status === 'launching' && (sessionRef !== undefined || (canResumeWithConfig && attention === 'none'))
+  const hasWorked = sessionRef !== undefined || canResumeWithConfig
+  return status === 'launching' && attention === 'none' && hasWorked
 }
 
 type Standing = Pick<Thread, 'status' | 'attention' | 'sessionRef' | 'canResumeWithConfig'>

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ThreadStatus } from './thread.ts'
+import { isThreadAtWork, type ThreadStatus } from './thread.ts'
 import { isActiveThreadStatus, isThreadAtRest, isThreadForkEligible } from './threadStatus.ts'
 
 it.each<[ThreadStatus, active: boolean, atRest: boolean]>([
@@ -14,4 +14,13 @@ it.each<[ThreadStatus, active: boolean, atRest: boolean]>([
   expect(isThreadAtRest({ status })).toBe(atRest)
   expect(isThreadForkEligible({ status, presentationMode: 'gui' })).toBe(atRest)
   expect(isThreadForkEligible({ status, presentationMode: 'terminal' })).toBe(false)
+})
+
+it.each([
+  ['a message that waits for its lost worktree is work', 'working', true],
+  ['an agent that only starts again has none', 'none', false],
+] as const)('%s', (_name, attention, isAtWork) => {
+  const sessionRef = { providerSessionId: 'session', discoveredAt: '' }
+  const thread = { status: 'launching', attention, sessionRef, canResumeWithConfig: true } as const
+  expect(isThreadAtWork(thread)).toBe(isAtWork)
 })
