@@ -1,5 +1,7 @@
+import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
 import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { permissionsOf } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type {
   PutAwayTerms,
   ThreadCommand,
@@ -127,6 +129,18 @@ export function refuseAgentsAtWork(
   if (!unlessAtWork || !threads.some(isThreadAtWork)) return
   const message = 'An agent has begun to work there in the meantime, so the thread was left as it is.'
   throw new HostError(409, 'agent_at_work', message)
+}
+
+/** A phone may reach the host long after its user chose, who has forbidden it at another device since. */
+export function refuseOvertakenPermissions(
+  host: HostContext,
+  { threadId, permissions, unlessOtherThan }: ThreadCommandOf<'set-permissions'>,
+): void {
+  const held = permissionsOf(requireThread(host, threadId).config)
+  // Those very permissions hold already where only the answer was lost.
+  if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
+  const message = 'What the agent may do was changed in the meantime, so your earlier choice was left out.'
+  throw new HostError(409, 'permissions_overtaken', message)
 }
 
 export function archiveThreads(host: HostContext, threadIds: readonly string[]): void {

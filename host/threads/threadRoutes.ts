@@ -21,7 +21,13 @@ import { forkThread } from './forkThread.ts'
 import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
 import { revertCheckpoint, truncateConversation } from './revertCheckpoint.ts'
 import { startThread } from './startThread.ts'
-import { applyThreadCommand, createThread, refuseAgentsAtWork, requireThread } from './threadCommands.ts'
+import {
+  applyThreadCommand,
+  createThread,
+  refuseAgentsAtWork,
+  refuseOvertakenPermissions,
+  requireThread,
+} from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /** Other windows have more to do about these than to read the list again. */
@@ -71,7 +77,10 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
           await importSession(parts, command, (write) => apart(commit)(write))
           break
         case 'set-permissions':
-          apart(commit)(() => threads.permit(command.threadId, command.permissions))
+          apart(commit)(() => {
+            refuseOvertakenPermissions(host, command)
+            threads.permit(command.threadId, command.permissions)
+          })
           // The thread's state tells other windows. They needn't read the whole list again.
           return {}
         case 'delete-worktree-group':

@@ -88,6 +88,20 @@ describe('what the user forbids', () => {
     await thread.post('command', forbid)
     await thread.until('needs_approval')
   })
+
+  it('is not allowed again by an earlier choice that arrives later', async () => {
+    const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
+    await thread.until('finished')
+    await thread.post('command', forbid)
+    const allow = { ...forbid, permissions: { approvalPolicy: 'bypass' } }
+    const late = (...unlessOtherThan: object[]) => thread.post('command', { ...allow, unlessOtherThan })
+    await expect(late({ approvalPolicy: 'plan' })).rejects.toMatchObject({ code: 'permissions_overtaken' })
+    expect((await thread.history()).thread.config).toMatchObject({ approvalPolicy: 'ask' })
+    await late({ approvalPolicy: 'plan' }, forbid.permissions)
+    // Its answer was lost.
+    await late()
+    expect((await thread.history()).thread.config).toMatchObject({ approvalPolicy: 'bypass' })
+  })
 })
 
 it('gives a running turn what it takes, and shows it where the agent read it', async () => {

@@ -120,8 +120,21 @@ export function withoutTakenPermissions(
     permissionKeys.includes(key) &&
     agreeOn(key, entry.config, taken) &&
     (key !== 'mode' || taken.mode === 'plan' || !isWorking)
-  const keys = entry.keys.filter((key) => !isTaken(key))
-  return keys.length === 0 && entry.submissions.length === 0 ? undefined : { ...entry, keys }
+  return withKeys(
+    entry,
+    entry.keys.filter((key) => !isTaken(key)),
+  )
+}
+
+export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadConfig | undefined =>
+  withKeys(
+    entry,
+    entry.keys.filter((key) => !permissionKeys.includes(key)),
+  )
+
+function withKeys(entry: PendingThreadConfig, keys: ConfigKey[]): PendingThreadConfig | undefined {
+  if (keys.length === 0 && entry.submissions.length === 0) return undefined
+  return keys.length === entry.keys.length ? entry : { ...entry, keys }
 }
 
 /** Lays the pending keys over what the host reports. */
@@ -157,8 +170,7 @@ export function normalizePendingEffort(
   const keys = isEffortRefused(thread, entry.config)
     ? entry.keys.filter((key) => key !== 'effort')
     : entry.keys
-  if (keys.length === 0 && entry.submissions.length === 0) return undefined
-  return keys.length === entry.keys.length ? entry : { ...entry, keys }
+  return withKeys(entry, keys)
 }
 
 function isEffortRefused(thread: Thread, { model, effort }: ThreadConfig): boolean {

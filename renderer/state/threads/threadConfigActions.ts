@@ -8,6 +8,7 @@ import {
   submitPendingThreadConfig,
   trackPendingThreadConfig,
   type ThreadConfigSubmission,
+  withoutPermissions,
   withoutTakenPermissions,
 } from './pendingConfig.ts'
 import { withPending } from './pendingThread.ts'
@@ -25,6 +26,8 @@ export type ThreadConfigActions = {
   ) => void
   /** The host has taken the permissions of this configuration. */
   noteThreadPermissionsTaken: (threadId: string, config: ThreadConfig) => void
+  /** The host keeps to what was chosen elsewhere. */
+  dropPendingPermissions: (threadId: string) => void
 }
 
 export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) => ({
@@ -78,6 +81,14 @@ export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) 
       const isWorking = isTurnActiveStatus(thread.status)
       const left = withoutTakenPermissions(held, config, { isWorking })
       return { pendingByThreadId: withPending(pending, threadId, { config: left }) }
+    })
+  },
+
+  dropPendingPermissions: (threadId) => {
+    set(({ pendingByThreadId: pending }) => {
+      const held = pending[threadId]?.config
+      if (!held) return unchanged
+      return { pendingByThreadId: withPending(pending, threadId, { config: withoutPermissions(held) }) }
     })
   },
 })

@@ -91,7 +91,13 @@ export const ThreadCommandSchema = lazy(() => {
     }),
     z.object({ kind: z.literal('rename'), ...thread, title: text }),
     /** Only for hosts that declare `threadPermissions`. */
-    z.object({ kind: z.literal('set-permissions'), ...thread, permissions: ThreadPermissionsSchema }),
+    z.object({
+      kind: z.literal('set-permissions'),
+      ...thread,
+      permissions: ThreadPermissionsSchema,
+      /** With a choice that arrives late: all that its window knows of. The host refuses where something else holds by now. */
+      unlessOtherThan: z.array(ThreadPermissionsSchema).optional(),
+    }),
     z.object({ kind: z.literal('set-starred'), ...thread, starred: flag }),
     z.object({ kind: z.literal('set-done'), ...putAway, done: flag }),
     z.object({ kind: z.literal('archive'), ...putAway }),

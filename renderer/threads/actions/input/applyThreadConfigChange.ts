@@ -11,6 +11,6 @@ export function applyThreadConfigChange(threadId: string, config: ThreadConfig):
   if (!thread) return
   updateThreadConfig(threadId, config)
   const changesPermissions = !isSameData(permissionsOf(thread.config), permissionsOf(config))
-  if (changesPermissions && thread.presentationMode === 'gui') sendThreadPermissions(threadId)
+  if (changesPermissions && thread.presentationMode === 'gui') sendThreadPermissions(threadId, thread.config)
   if (thread.status === 'error') showThreadStatus(threadId, { status: 'idle', attention: 'none' })
 }

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
+import { commitManagedThreadRows } from '../../../remote/rows/commitManagedRows.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { remoteThreadId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
@@ -60,6 +62,36 @@ it('tells the host at once what the agent may do, and nothing else of the config
   await expect.poll(() => commands).toEqual([told('bypass'), told('ask')])
   // From then on the host tells what holds, such as what another window chose.
   await expect.poll(() => useAppStore.getState().pendingByThreadId.t1?.config?.keys).toEqual(['effort'])
+})
+
+it('lets a choice that reaches the host late give way to what was forbidden elsewhere since', async () => {
+  vi.useFakeTimers()
+  const elsewhere = { ...threadOf('t1')!, config: { model: 'm1', approvalPolicy: 'ask' } }
+  const commands: object[] = []
+  const client = {
+    environment: async () => ({ capabilities: { threadPermissions: { versions: [1] } } }),
+    boundedThreadHistory: async () => ({ page: { thread: elsewhere } }),
+  }
+  startOwningHost(client, {
+    sessionKey: 'with permissions',
+    adoptThreadRow: (row) => {
+      commitManagedThreadRows([row], new Set())
+      return row
+    },
+    async sendThreadCommand(command) {
+      commands.push(command)
+      if (!('unlessOtherThan' in command)) hostGone()
+      throw new RemoteRequestError('Changed in the meantime.', 409, 'permissions_overtaken')
+    },
+  })
+  applyThreadConfigChange('t1', { ...threadOf('t1')!.config, approvalPolicy: 'bypass' })
+  await vi.advanceTimersByTimeAsync(20_000)
+  vi.useRealTimers()
+  expect(commands.at(-1)).toMatchObject({
+    permissions: { approvalPolicy: 'bypass' },
+    unlessOtherThan: [{}, {}],
+  })
+  expect(threadOf('t1')?.config.approvalPolicy).toBe('ask')
 })
 
 describe('a message to an agent', () => {

@@ -1,25 +1,52 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { permissionsOf } from '../../../contracts/records/threads/threadConfig.ts'
+import { permissionsOf, type ThreadPermissions } from '../../../contracts/records/threads/threadConfig.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getThread } from '../../../state/selectors/records.ts'
 import { ports } from '../../ports.ts'
+import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
+/** By the time that a choice comes later than this, its user may have chosen anew at another device. */
+const PROMPT_MS = 10_000
+
+/** While choices are on their way: all that their threads' hosts may have by now, as far as this window knows. */
+const knownPermissions = new Map<string, ThreadPermissions[]>()
+
 /**
  * Tells the host what the thread's agent may do from now on. A new message brings that along, but the running turn and the
- * messages that wait at the host would go on with what was allowed before.
+ * messages that wait at the host would go on with what was allowed before, which is `earlier`.
  */
-export function sendThreadPermissions(threadId: string): void {
+export function sendThreadPermissions(threadId: string, earlier: ThreadPermissions): void {
+  const reported = useAppStore.getState().lastRuntimeConfigByThreadId[threadId] ?? earlier
+  const known = [...(knownPermissions.get(threadId) ?? []), permissionsOf(earlier), permissionsOf(reported)]
+  knownPermissions.set(threadId, known)
+  const isLatest = () => knownPermissions.get(threadId) === known
+  const chosenAt = Date.now()
   const send = async () => {
-    // Looked up for each attempt: only the latest choice counts.
-    const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
+    // Only the latest choice counts, which sees to itself.
+    const thread = isLatest() ? getThread(threadId) : undefined
     const host = thread && ports.owningHostAdapter(thread)
     if (!host || !(await hostTakesPermissions(host))) return
     const permissions = permissionsOf(thread.config)
-    await host.sendThreadCommand({ kind: 'set-permissions', threadId: host.hostId, permissions })
+    const terms = Date.now() - chosenAt > PROMPT_MS && { unlessOtherThan: known }
+    await host.sendThreadCommand({ kind: 'set-permissions', threadId: host.hostId, permissions, ...terms })
     useAppStore.getState().noteThreadPermissionsTaken(threadId, thread.config)
   }
-  ignoreFailure(sendUntilReached(() => inSendOrder(threadId, send)).catch(reportCommandFailure))
+  const sent = sendUntilReached(() => inSendOrder(threadId, send)).catch((error: unknown) => {
+    reportCommandFailure(error)
+    if (error instanceof RemoteRequestError && error.code === 'permissions_overtaken')
+      return showWhatHolds(threadId)
+  })
+  ignoreFailure(sent.finally(() => isLatest() && knownPermissions.delete(threadId)))
+}
+
+/** The next message would bring the choice along all the same. */
+async function showWhatHolds(threadId: string): Promise<void> {
+  useAppStore.getState().dropPendingPermissions(threadId)
+  const thread = getThread(threadId)
+  if (thread) await reconcileUncertainThreadCommand(thread)
 }
