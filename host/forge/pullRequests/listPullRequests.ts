@@ -39,7 +39,7 @@ type List = z.infer<typeof ListSchema>
 export async function listPullRequests(
   forge: ForgeReach,
   { states, branch, isPoll = false }: Wanted,
-): Promise<PrListSummary[]> {
+): Promise<{ listed: PrListSummary[]; hasMore: boolean }> {
   const { owner, name } = forge
   const listed: PrListSummary[] = []
   const isOpenOnly = states?.length === 1 && states[0] === 'OPEN'
@@ -51,14 +51,14 @@ export async function listPullRequests(
     const source = sourceOf(forge, repository)
     listed.push(...repository.pullRequests.nodes.map((one) => toListed(one, source, forge)))
     const { hasNextPage, endCursor } = repository.pullRequests.pageInfo
-    if (!hasNextPage) break
+    if (!hasNextPage) return { listed, hasMore: false }
     after = endCursor
   }
-  return listed
+  return { listed, hasMore: true }
 }
 
 export async function findForBranch(forge: ForgeReach, branch: string): Promise<PrSummary | undefined> {
-  const found = byBranch(await listPullRequests(forge, { branch }))
+  const found = byBranch((await listPullRequests(forge, { branch })).listed)
   return Object.hasOwn(found, branch) ? found[branch] : undefined
 }
 

@@ -25,7 +25,11 @@ export function createPollPullRequests(host: HostContext) {
       const forge = await reachForge(host, { projectLocation, branch }, true)
       // Without a branch this is for the branches of all worktrees, and one that is merged still shows there.
       const states = state === 'open' ? (['OPEN'] as const) : undefined
-      const listed = await listPullRequests(forge, { states: states && [...states], branch, isPoll: true })
+      const { listed } = await listPullRequests(forge, {
+        states: states && [...states],
+        branch,
+        isPoll: true,
+      })
       paused.delete(folder)
       return { status: 'ready', prs: byBranch(listed), pullRequests: listed }
     } catch (error) {

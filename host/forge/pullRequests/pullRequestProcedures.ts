@@ -43,7 +43,8 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
       throw error
     })
     if (!forge) return { pullRequests: [] }
-    return { pullRequests: await listPullRequests(forge, { states }), viewerLogin: forge.account.login }
+    const { listed, hasMore } = await listPullRequests(forge, { states })
+    return { pullRequests: listed, hasMore, viewerLogin: forge.account.login }
   }
 
   return [
@@ -58,7 +59,7 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
       return (await findForBranch(forge, branch)) ?? null
     }),
     ...on(['ghListPrs', 'forgeListPrs'], async (forge) => ({
-      prs: byBranch(await listPullRequests(forge, {})),
+      prs: byBranch((await listPullRequests(forge, {})).listed),
     })),
     procedure('ghListPullRequests', (request) => list(request, ['OPEN'])),
     procedure('forgeListPullRequests', (request) => list(request, ['OPEN'])),

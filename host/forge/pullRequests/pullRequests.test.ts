@@ -44,11 +44,17 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghGetPrDiff', pr)).diff).toContain('+42')
   })
 
-  it('reads a list to its end', async () => {
+  it('reads a list to its end, or says that there is more', async () => {
     const first = openOne()
     for (let number = 2; number <= 60; number += 1)
       world.shop.pullRequests.push({ ...first, id: `PR_${number}`, number })
-    expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(60)
+    const open = await world.call('ghListPullRequests', {})
+    expect([open.pullRequests.length, open.hasMore]).toEqual([60, false])
+
+    for (let number = 61; number <= 161; number += 1)
+      world.shop.pullRequests.push({ ...first, id: `PR_${number}`, number, state: 'MERGED' })
+    const merged = await world.call('forgeListPullRequestsInState', { state: 'merged' })
+    expect([merged.pullRequests.length, merged.hasMore]).toEqual([100, true])
 
     const jobs = Array.from({ length: 130 }, (_, index) => [`job ${index}`, 'success'] as const)
     world.shop.run('fix', 'Matrix', Object.fromEntries(jobs))

@@ -47,7 +47,13 @@ export const prPayloads = {
 export const prResults = {
   summaryOrNone: () => PrSummarySchema.nullable(),
   byBranch: () => z.object({ prs: z.record(text, PrSummarySchema) }),
-  list: () => z.object({ pullRequests: z.array(PrListSummarySchema), viewerLogin: text.optional() }),
+  list: () =>
+    z.object({
+      pullRequests: z.array(PrListSummarySchema),
+      /** The forge has older ones, which were not read. */
+      hasMore: flag.optional(),
+      viewerLogin: text.optional(),
+    }),
   comment: () => PrCommentSchema,
   checks: () => z.object({ checks: z.array(PrCheckSchema) }),
   files: () => z.object({ files: z.array(PrFileSchema) }),

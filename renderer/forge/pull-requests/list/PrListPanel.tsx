@@ -41,6 +41,8 @@ export const PR_GROUP_TITLES: Record<keyof PrListGroups, Message> = {
 }
 export const PR_GROUPS = Object.keys(PR_GROUP_TITLES) as (keyof PrListGroups)[]
 
+const ONLY_NEWEST = msg('Only the most recently updated pull requests of each project are listed.')
+
 /** All pull requests of the workspace's projects: search, filters, and three groups. */
 export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props) {
   const isCompact = useCompactLayout()
@@ -108,7 +110,10 @@ export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props)
           />
         ))}
         {visible.length > 0 ? (
-          <PrGroups visible={visible} all={entries} selectedKey={selectedKey} onOpen={onOpen} />
+          <>
+            <PrGroups visible={visible} all={entries} selectedKey={selectedKey} onOpen={onOpen} />
+            {data.hasMore && <p className="p-2 text-xs text-muted">{t(ONLY_NEWEST)}</p>}
+          </>
         ) : (
           <NothingListed controller={controller} />
         )}
@@ -169,7 +174,11 @@ function NothingListed({
   }
   if (data.entries.length > 0) {
     return (
-      <EmptyState icon={GitPullRequest} title={t('No pull request matches.')}>
+      <EmptyState
+        icon={GitPullRequest}
+        title={t('No pull request matches.')}
+        description={data.hasMore && t(ONLY_NEWEST)}
+      >
         {filterCount > 0 && (
           <Button size="sm" variant="secondary" onPress={clearFilters}>
             {t('Clear filters')}

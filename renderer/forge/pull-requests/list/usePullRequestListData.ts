@@ -26,13 +26,19 @@ export type PrListData = {
   /** Those that were asked, in order. */
   projects: readonly Project[]
   entries: readonly PrListEntry[]
+  /** A project has older ones, which were not read. */
+  hasMore: boolean
   failures: readonly PrListFailure[]
   loading: boolean
   refresh: () => void
   accountKey: (entry: PrListEntry) => string | undefined
 }
 
-type Listed = { pullRequests: readonly PrListSummary[]; viewerLogin?: string | undefined }
+type Listed = {
+  pullRequests: readonly PrListSummary[]
+  hasMore?: boolean | undefined
+  viewerLogin?: string | undefined
+}
 type Answers = {
   /** Of what the answers are. */
   scope: string
@@ -96,6 +102,7 @@ export function usePullRequestListData(remoteDesktopId: string | undefined, stat
   return {
     projects,
     entries: useUpdated(entries, state),
+    hasMore: projects.some(({ id }) => answers.listed[id]?.hasMore),
     failures: isThisLoad
       ? held.failures.flatMap(({ projectId, message }) => {
           const project = projects.find(({ id }) => id === projectId)
