@@ -228,6 +228,30 @@ it('sees a change of the same length that was made right after a commit', async 
   }
 })
 
+it('reads the lists of ignored files of no earlier messages when a turn ends or a thread opens', async () => {
+  const folder = testRepository({ '.gitignore': '*.log', 'one.log': '' })
+  const store = openStore(':memory:')
+  let read: unknown[] = []
+  const noted = <T>(rows: T) => (read.push(rows), rows)
+  const checkpoints = new FileCheckpoints({
+    ...store,
+    prepare(sql) {
+      const statement = store.prepare(sql)
+      return {
+        run: (...values) => statement.run(...values),
+        get: (...values) => noted(statement.get(...values)),
+        all: (...values) => noted(statement.all(...values)),
+      }
+    },
+  })
+  for (const message of ['m1', 'm2', 'm3']) await checkpoints.create(folder.path, 't10', message)
+  read = []
+  await checkpoints.endTurn(folder.path, 't10')
+  expect(checkpoints.list('t10').checkpoints).toHaveLength(3)
+  // That of the end itself.
+  expect(JSON.stringify(read).split('one.log')).toHaveLength(2)
+})
+
 it('offers none outside a repository', async () => {
   const projectLocation = testFolder().location
   const asked = call('createFileCheckpoint', { threadId: 't3', projectLocation, checkpointItemId: 'm' })

@@ -28,7 +28,7 @@ const ending = new Map<string, Promise<unknown>>()
 
 const JUST_MADE_MS = 30_000
 
-type Row = {
+type BriefRow = {
   key: number
   thread_id: string
   moment: Moment
@@ -36,9 +36,12 @@ type Row = {
   base_item_id: string | null
   repository: string
   tree: string
-  left_out: string
   created_at: string
 }
+type Row = BriefRow & { left_out: string }
+
+/** All but the list of ignored files, which can be long and would be read for every message of a thread. */
+const BRIEF = 'key, thread_id, moment, item_id, base_item_id, repository, tree, created_at'
 
 /**
  * The files of a project as they were at a thread's messages and at the ends of its turns. Git keeps them as trees
@@ -82,7 +85,7 @@ export class FileCheckpoints {
    * of two folders don't tell what it has changed.
    */
   async moveTurn(folder: string, threadId: string): Promise<void> {
-    const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
+    const message = this.#lastMessage(threadId)
     if (!message) return
     const { item_id: itemId, repository } = message
     const move = snapshotMovedTo(folder).then((snapshot) => {
@@ -96,7 +99,7 @@ export class FileCheckpoints {
   async endTurn(folder: string, threadId: string): Promise<void> {
     const endedAt = Date.now()
     await ending.get(threadId)
-    const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
+    const message = this.#lastMessage(threadId)
     if (!message) return
     const { item_id: itemId, repository, tree } = message
     // Git takes its time to look, and the user may write a new file meanwhile.
@@ -113,7 +116,7 @@ export class FileCheckpoints {
 
   /** The last turn was cut off, and whoever did that may have left no time to look. */
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
-    const message = this.#all(threadId).findLast(({ moment }) => moment === 'before')
+    const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
     // An older one is that of the turn during which the message was sent.
     if (!end || end.created_at < endedAt) await this.endTurn(folder, threadId)
@@ -249,11 +252,11 @@ export class FileCheckpoints {
 
   /** What was there before the next message is nearer to a turn's end than what is there now. */
   #endOf(threadId: string, messageItemId: string): Row | undefined {
+    const end = this.#find(threadId, 'end', messageItemId)
     const message = this.#find(threadId, 'before', messageItemId)
-    return (
-      this.#find(threadId, 'end', messageItemId) ??
-      (message && this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > message.key))
-    )
+    if (end || !message) return end
+    const next = this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > message.key)
+    return next && this.#find(threadId, 'before', next.item_id)
   }
 
   #require(threadId: string, itemId: string): Row {
@@ -274,10 +277,19 @@ export class FileCheckpoints {
       .get<Row>(threadId, moment, itemId)
   }
 
-  #all(threadId: string): Row[] {
+  #lastMessage(threadId: string): BriefRow | undefined {
     return this.#store
-      .prepare('SELECT * FROM file_checkpoints WHERE thread_id = ? ORDER BY key')
-      .all<Row>(threadId)
+      .prepare(
+        `SELECT ${BRIEF} FROM file_checkpoints WHERE key =
+           (SELECT max(key) FROM file_checkpoints WHERE thread_id = ? AND moment = 'before')`,
+      )
+      .get<BriefRow>(threadId)
+  }
+
+  #all(threadId: string): BriefRow[] {
+    return this.#store
+      .prepare(`SELECT ${BRIEF} FROM file_checkpoints WHERE thread_id = ? ORDER BY key`)
+      .all<BriefRow>(threadId)
   }
 }
 
@@ -298,11 +310,11 @@ function asCheckpoint({
   item_id: checkpointItemId,
   tree: commit,
   created_at: createdAt,
-}: Row): FileCheckpoint {
+}: BriefRow): FileCheckpoint {
   return { checkpointItemId, commit, createdAt }
 }
 
-function asTurn(row: Row): FileCheckpointTurn {
+function asTurn(row: BriefRow): FileCheckpointTurn {
   return { ...asCheckpoint(row), ...(row.base_item_id && { baseCheckpointItemId: row.base_item_id }) }
 }
 
