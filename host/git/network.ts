@@ -125,13 +125,18 @@ async function pullBranch(
   const { tracking, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
   const fetched = fetchedFor === branch ? tracked : undefined
   if (fetched?.behind === 0) return
-  // Git would ask the remote a second time, and some users confirm each use of their key. Only to join commits of both sides, it
-  // has to know where theirs come from.
-  const place = fetched?.ahead === 0 ? ['.', fetched.ref] : from
   const before = await listStashes(folder)
   try {
-    const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
-    await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...place])
+    // Git would ask the remote a second time, and some users confirm each use of their key. Only to join commits of both sides,
+    // it has to know where theirs come from; and only a pull takes submodules along.
+    if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
+      const stash = rebase && (await isSet(folder, 'rebase.autoStash')) ? ['--autostash'] : []
+      // A pull from the folder itself would be refused where it belongs to another user, whatever the user allows there.
+      await git(folder, ['merge', '--progress', '--ff-only', ...stash, fetched.ref])
+    } else {
+      const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
+      await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
+    }
   } catch (error) {
     throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
   }
@@ -140,6 +145,10 @@ async function pullBranch(
     throw new HostError(409, 'stash_preserved', STASH_CONFLICTS)
   }
 }
+
+const isSet = async (folder: string, setting: string) =>
+  (await runGit(folder, ['config', '--type=bool', '--get', setting])).output.toString('utf8').trim() ===
+  'true'
 
 /** Says whether there was something to undo: git refuses where nothing was begun. */
 const undoPull = (folder: string, { rebase }: PullOptions) =>
