@@ -21,6 +21,16 @@ it.each([
   git('commit', '--quiet', '--allow-empty', '--message=Theirs')
   git('update-ref', `refs/remotes/${remotes.at(-1)}/main`, 'HEAD')
   git('commit', '--quiet', '--allow-empty', '--message=Mine')
+  // Where the user has tried out the change.
+  for (const [remote, url] of Object.entries({
+    app: 'https://apps.example/team/shop.git',
+    fork: '/nowhere',
+  })) {
+    git('remote', 'add', remote, url)
+    git('update-ref', `refs/remotes/${remote}/main`, 'HEAD')
+  }
+  git('commit', '--quiet', '--allow-empty', '--message=Mine too')
+  git('update-ref', 'refs/remotes/fork/main', 'HEAD')
   const host = {
     settings: { read: () => ({ hostResourceAdmission: { maxActiveGenerationHelpers: 0 } }) },
     catalog: { projects: () => [] },
@@ -34,5 +44,5 @@ it.each([
       { projectLocation, branch: 'fix', baseBranch: 'main', agentKind: 'any', selection: { model: 'm' } },
       { session, signal: new AbortController().signal },
     )
-  expect(ask.mock.calls[0]![0].prompt).toMatch(/\n\nMine\s+$/)
+  expect(ask.mock.calls[0]![0].prompt).toMatch(/\n\nMine too\s+Mine\s+$/)
 })

@@ -3,7 +3,7 @@ import type { ProcedurePayload } from '../../renderer/contracts/procedures/catal
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { requireKnownFolder } from '../files/knownFolders.ts'
 import { addedFileDiff } from '../git/addedFileDiff.ts'
-import { findRemoteBranches } from '../git/branches.ts'
+import { findPullRequestBases } from '../git/branches.ts'
 import { git } from '../git/git.ts'
 import { listUntracked } from '../git/readUntracked.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -76,7 +76,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       }
       // The user's own copy may be weeks old, or missing, and so may that of their fork: what others have merged since would
       // seem to be part of the change.
-      const remoteBases = await findRemoteBranches(folder, baseBranch)
+      const remoteBases = await findPullRequestBases(folder, baseBranch, branch)
       const bases = remoteBases.length > 0 ? remoteBases : [baseBranch]
       const commits = await git(folder, ['log', '--format=%s%n%b', branch, '--not', ...bases, '--'])
       const start = (await git(folder, ['merge-base', branch, ...bases])).trim()

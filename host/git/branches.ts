@@ -6,7 +6,7 @@ import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { isKeptElsewhere, isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch, readTracking } from './readHead.ts'
-import { readRemotes } from './remotes.ts'
+import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import { takeBranch } from './takeBranch.ts'
 import { unfinishedCommand } from './unfinished.ts'
@@ -49,19 +49,40 @@ export const hasBranch = (folder: string, branch: string) =>
   gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
 
 /** What a remote last showed of a branch that is nowhere else, as in the clone of a single other branch: `origin/main`. */
-export const findRemoteBranch = async (folder: string, branch: string): Promise<string | undefined> =>
-  (await findRemoteBranches(folder, branch))[0]
-
-/** What each remote last showed of a branch, the one of `origin` first. */
-export async function findRemoteBranches(folder: string, branch: string): Promise<string[]> {
+export async function findRemoteBranch(folder: string, branch: string): Promise<string | undefined> {
   const places = ['refs/remotes/origin/', 'refs/remotes/*/'].map((place) => `${place}${branch}`)
   const found = (await git(folder, ['for-each-ref', '--format=%(refname)', ...places]))
     .split('\n')
     .filter((name) => name.endsWith(`/${branch}`))
-  const first = found.filter((name) => name === places[0])
-  return [...first, ...found.filter((name) => name !== places[0])].map((ref) =>
-    ref.slice('refs/remotes/'.length),
-  )
+  const ref = found.find((name) => name === places[0]) ?? found[0]
+  return ref?.slice('refs/remotes/'.length)
+}
+
+/**
+ * What the forge last showed of the branch that a pull request is to go to, in all its repositories. A remote elsewhere may run
+ * whatever is pushed there as its main branch, and so may a fork: one that has all of the change tells nothing of its start.
+ */
+export async function findPullRequestBases(
+  folder: string,
+  target: string,
+  branch: string,
+): Promise<string[]> {
+  const remotes = await readRemotes(await requireRepository(folder))
+  const forgeOf = (remote = mainRemote(remotes)) => {
+    const repository = remote && describeRemote(remote)
+    return repository && new URL(repository.url).host
+  }
+  const places = remotes
+    .filter((remote) => forgeOf(remote) === forgeOf())
+    .map(({ name }) => `refs/remotes/${name}/${target}`)
+  if (places.length === 0) return []
+  const found = await git(folder, [
+    'for-each-ref',
+    '--format=%(refname)',
+    `--no-contains=${branch}`,
+    ...places,
+  ])
+  return found.split('\n').filter((ref) => places.includes(ref))
 }
 
 export async function switchBranch(
