@@ -25,6 +25,18 @@ export const readPlanLimits = (store: Store, provider: string, now = Date.now())
 export const planLimitsToldAt = (store: Store, provider: string): number | undefined =>
   readTimes(store)[provider]
 
+const WHOLE_PLAN = ['session-5h', 'weekly', 'monthly']
+/** Not all agents tell of their windows, and some do so only after the turn that was refused. */
+const REFUSAL = /\b(usage|session|weekly|plan|rate)[ -]limit|\bhit your (\w+ )?limit/i
+
+/** Whether an agent failed with this because its account may do no more for now, which passes by itself. */
+export const isPlanUsedUp = (store: Store, provider: string, error: string): boolean =>
+  REFUSAL.test(error) ||
+  readPlanLimits(store, provider).some(
+    ({ id, usedPercent, resetsAt }) =>
+      WHOLE_PLAN.includes(id) && usedPercent >= 100 && resetsAt !== undefined,
+  )
+
 export function savePlanLimits(store: Store, provider: string, windows: readonly UsageWindow[]): void {
   writeHostValue(store, TIMES, { ...readTimes(store), [provider]: Date.now() })
   if (!isSameData(readAll(store)[provider], windows))

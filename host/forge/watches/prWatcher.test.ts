@@ -80,6 +80,7 @@ function setUp(order: Partial<PrWatch> = {}) {
             request.signal.addEventListener('abort', () => end({ status: 'cancelled' }))
             runs.push({ ...request, end })
           }),
+        isPlanUsedUp: (_kind, error) => error === LIMIT,
         isAgentThere: () => hasAgent,
       },
       { now: () => now, after: (_delay, act) => ((wake = act), () => (wake = undefined)) },
@@ -129,6 +130,7 @@ function setUp(order: Partial<PrWatch> = {}) {
 type Scene = ReturnType<typeof setUp>
 
 const STOPPED = 'The agent was stopped before it had finished.'
+const LIMIT = 'You have hit your limit.'
 const ASKS: RunEnd = { status: 'interrupted', stopReason: 'approval-required' }
 
 it('has failed checks mended once for each head, when all have ended', async () => {
@@ -171,6 +173,30 @@ it('sends no agent after agent for checks that none can mend, until somebody els
   forge.sha = 'by the user'
   await pass()
   expect(runs).toHaveLength(6)
+})
+
+it.each<[string, RunEnd]>([
+  ['cannot begin', { status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' }],
+  ['has used its plan up', { status: 'failed', error: LIMIT }],
+])('sends the next agent for the same after a growing rest when one %s', async (_name, end) => {
+  const { forge, runs, watch, pass, restart } = setUp()
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  for (const [index, minutes] of [1, 4, 16, 64, 240, 240].entries()) {
+    if (end.error === LIMIT) runs[index]!.onPrompted()
+    runs[index]!.end(end)
+    await pass(minutes)
+    await restart()
+    await pass(minutes)
+    expect(runs).toHaveLength(index + 1)
+    expect(watch()?.lastError).toBe(`${end.error}\nAnother agent is sent later.`)
+    await pass()
+    expect(runs).toHaveLength(index + 2)
+  }
+  runs.at(-1)!.onPrompted()
+  runs.at(-1)!.end({ status: 'succeeded' })
+  await pass(500)
+  expect(runs).toHaveLength(7)
 })
 
 it('starts again after a restart what no agent had heard of', async () => {

@@ -21,6 +21,8 @@ import {
 import type { StoredWatch, WatchStore } from './watchStore.ts'
 
 export const POLL_MS = 30_000
+const MINUTE_MS = 60_000
+const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
 
 type Checkout = NonNullable<RunRequest['place']> & {
   /** It was made just now, and the project's own script could not set it up. */
@@ -29,8 +31,16 @@ type Checkout = NonNullable<RunRequest['place']> & {
 
 const SETUP_FAILED = 'The setup script failed in the new worktree.'
 const STOPPED = 'The agent was stopped before it had finished.'
+const TRIED_AGAIN = 'Another agent is sent later.'
 const GIVEN_UP =
   'Agents have tried again and again to mend the checks. Look at them yourself, or switch the automation off and on to let agents go on.'
+
+type FixEnd = {
+  fixError?: string | undefined
+  failure?: string | undefined
+  /** No fault of the task: the agent is signed out, for instance, or its plan is used up. */
+  couldNotWork?: boolean
+}
 
 /** What watching needs of the world. */
 export type WatchWorld = {
@@ -41,6 +51,8 @@ export type WatchWorld = {
   /** Where an agent works on the branch. */
   checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<Checkout>
   work(request: RunRequest): Promise<RunEnd>
+  /** Whether the agent failed with this for the limits of its account's plan. */
+  isPlanUsedUp(kind: string, error: string): boolean
   isAgentThere(kind: string): boolean
 }
 
@@ -140,7 +152,12 @@ export function createPrWatcher(
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
     // Whoever opened the pull request is often still at it. Two agents would undo each other's work.
-    if (plan.kind === 'fix') return isInUse || isClosed ? undefined : startFix(project, stored, headSha, plan)
+    if (plan.kind === 'fix') {
+      const restMs = (stored.rest?.until ?? 0) - clock.now()
+      // A longer one was planned by a clock that was ahead.
+      const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
+      return isInUse || isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
+    }
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod
@@ -181,7 +198,7 @@ export function createPrWatcher(
       watch: { ...stored.watch, activeThreadId: threadId },
     }))
 
-    async function fix(): Promise<{ fixError?: string | undefined; failure?: string | undefined }> {
+    async function fix(): Promise<FixEnd> {
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
       // An agent that begins now would keep the host from ending. The next one sends another.
       if (stop.signal.aborted) return {}
@@ -213,20 +230,32 @@ export function createPrWatcher(
       return {
         fixError: end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined,
         failure: failureOf(end),
+        couldNotWork:
+          end.status === 'failed' &&
+          (end.stopReason === 'agent-unavailable' || world.isPlanUsedUp(agentKind, end.error ?? '')),
+      }
+    }
+    /** What is still to be done stays open for an agent that can work, which nobody is there to send. */
+    const leaveOpen = ({ head, checkFixes = 0, rest }: StoredWatch): Partial<StoredWatch> => {
+      const tries = (rest?.tries ?? 0) + 1
+      return {
+        head: head && { ...head, handled: head.handled.filter((cause) => !plan.causes.includes(cause)) },
+        checkFixes: Math.max(0, checkFixes - (plan.causes.includes(CHECKS) ? 1 : 0)),
+        rest: { tries, until: clock.now() + Math.min(MINUTE_MS * 4 ** (tries - 1), LONGEST_REST_MS) },
       }
     }
     const ended = fix()
-      .catch((error: unknown) => {
-        // Without an agent that has heard of it, the next look would start the same again, every half minute.
-        noteCause()
-        return { fixError: textOf(error), failure: textOf(error) }
-      })
-      .then(({ fixError, failure }) => {
+      .catch((error: unknown): FixEnd =>
+        stop.signal.aborted ? {} : { fixError: textOf(error), failure: textOf(error), couldNotWork: true },
+      )
+      .then(({ fixError: error, failure, couldNotWork }) => {
         fixes.delete(key)
-        note(({ watch: now, failures }) => ({
+        const fixError = error && couldNotWork ? `${error}\n${TRIED_AGAIN}` : error
+        note((now) => ({
+          ...(couldNotWork ? leaveOpen(now) : { rest: undefined }),
           fixError,
-          failures: withFailure(failures, failure),
-          watch: { ...now, lastError: fixError, activeThreadId: activeThreadOf(now) },
+          failures: withFailure(now.failures, failure),
+          watch: { ...now.watch, lastError: fixError, activeThreadId: activeThreadOf(now.watch) },
         }))
       })
     fixes.set(key, { threadId, stop, ended })
@@ -269,7 +298,8 @@ export function createPrWatcher(
       // Switched off and on again, it must not send a second agent into the checkout of the first.
       const activeThreadId = fixes.get(keyOf(order))?.threadId ?? before?.watch.activeThreadId
       const watch = { ...order, ...(lastError && { lastError }), ...(activeThreadId && { activeThreadId }) }
-      records.save({ ...before, watch })
+      // Who sets it anew may have signed in, or chosen another agent.
+      records.save({ ...before, rest: undefined, watch })
       return watch
     },
     /** The thread of a fix goes on: it is the user's. */
@@ -277,7 +307,7 @@ export function createPrWatcher(
     changeAgent(projectId: string, agent: Pick<PrWatch, 'agentKind' | 'config'>): void {
       for (const stored of records.all())
         if (stored.watch.projectId === projectId)
-          records.save({ ...stored, watch: { ...stored.watch, ...agent } })
+          records.save({ ...stored, rest: undefined, watch: { ...stored.watch, ...agent } })
     },
     lookAt,
     wake: () => wakeIn(0),

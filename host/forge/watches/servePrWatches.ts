@@ -5,6 +5,7 @@ import { PrReviewScopeSchema } from '../../../renderer/contracts/records/git/pul
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import { isTurnActiveStatus } from '../../../renderer/contracts/records/threads/thread.ts'
 import { ModelSelectionSchema } from '../../../renderer/contracts/records/threads/threadConfig.ts'
+import { isPlanUsedUp } from '../../agents/usage/planLimits.ts'
 import { isSamePath } from '../../files/hostPath.ts'
 import { notFound } from '../../http/hostError.ts'
 import { get, post, remove, type Route } from '../../http/route.ts'
@@ -101,6 +102,7 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
       return checkoutOfBranch(host, project, { remote: fork?.remote ?? remote, headBranch, signal })
     },
     work: createThreadWork(parts),
+    isPlanUsedUp: (kind, error) => isPlanUsedUp(host.store, kind, error),
     isAgentThere: (kind) => agents.find(kind) !== undefined,
   }
 }

@@ -24,6 +24,8 @@ export type StoredWatch = {
   fixError?: string | undefined
   /** How often in a row agents were sent to mend checks that have not all passed since. */
   checkFixes?: number
+  /** No agent is sent before that time: so many in a row could not work. */
+  rest?: { until: number; tries: number } | undefined
   /** By cause, why the agent that was sent for it did not end its work. The forge may not know that it is still open. */
   failures?: Readonly<Record<string, string>>
 }
