@@ -100,7 +100,8 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
 
   const threads = () => app.world.client.get('/api/snapshot').then(JSON.stringify)
   expect(await threads()).toContain('Side chat: Rye')
-  await closing(window, 'End the side chat')
+  await button(window, 'End the side chat').click()
+  await closing(window, 'Delete')
   await expect.poll(threads).not.toContain('Side chat: Rye')
 
   // Beside a side chat there are two composers.
@@ -120,6 +121,7 @@ journey('asks on the side, in the panel and in a window', { on: ['desktop'], see
   await sideChat(page).getByText('At once.', { exact: true }).waitFor()
 
   await button(page, 'End the side chat').click()
+  await button(page, 'Delete').click()
   await sideChat(page).waitFor({ state: 'detached' })
   await ask('')
   window = await popOut()

@@ -21,6 +21,7 @@ import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
 import { ThreadPaneContainer } from '../pane/ThreadPaneContainer.tsx'
 import { ConversationPending } from '../windows/ConversationPending.tsx'
 import { useThreadPresence } from '../windows/useThreadPresence.ts'
+import { endSideChat } from './endSideChat.ts'
 import { captureParentConversationContext } from './parentSnapshot.ts'
 import { SideChatAgentSummary } from './SideChatAgentSummary.tsx'
 import {
@@ -106,7 +107,7 @@ function TitleBar({
       <IconButton
         size="sm"
         label={t('End the side chat')}
-        onPress={() => void callHost('closeSideChatPanel', entry.source.id).catch(showFailure)}
+        onPress={() => void endSideChat(entry.source.id, threadId).catch(showFailure)}
       >
         <X />
       </IconButton>

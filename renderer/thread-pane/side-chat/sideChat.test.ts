@@ -1,8 +1,11 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
+import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { testThread } from '../../state/app/testStore.ts'
+import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import { endSideChat } from './endSideChat.ts'
 import { buildParentConversationSnapshot } from './parentSnapshot.ts'
 import {
   draftContentFromSideChatEntry,
@@ -88,4 +91,18 @@ it.each([
 
 it('makes no snapshot of a conversation without text', async () => {
   expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
+})
+
+it('asks before it ends what holds a conversation', async () => {
+  onTestFinished(stopFakeHosts)
+  const { calls } = startFakeHost({ closeSideChatPanel: () => undefined })
+  const end = async (threadId: string | undefined, isConfirmed: boolean) => {
+    const ended = endSideChat('source', threadId)
+    useAskedQuestion.getState().asked?.answer(isConfirmed)
+    await ended
+    return calls.length
+  }
+  expect(await end('chat', false)).toBe(0)
+  expect(await end('chat', true)).toBe(1)
+  expect(await end(undefined, false)).toBe(2)
 })
