@@ -31,6 +31,7 @@ journey(
     await app.reload()
     await press(button(app, 'More ways to finish'))
     await press(page.getByRole('menuitem', { name: /^Merge/ }))
+    await page.locator('button:focus', { hasText: 'Cancel' }).waitFor() // Enter must not lose the others' work.
     await press(button(app, 'Merge'))
     await page.getByText('This experiment is done.').waitFor()
     expect(readFileSync(join(tides.path, 'tides.txt'), 'utf8')).toBe('1\n2\n')

@@ -124,7 +124,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
         isOpen={isAskingToMerge}
         title={t('Merge the winner?')}
         status="warning"
-        confirmVariant="primary"
+        confirmVariant={candidates.length > 1 ? 'danger' : 'primary'}
         confirmLabel={t('Merge')}
         body={
           <div className="flex flex-col gap-2">
