@@ -1,12 +1,14 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { resolveWorktreeRoot } from '../../../contracts/settings/resolveWorktreeRoot.ts'
+import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { testProject } from '../../../state/app/testStore.ts'
+import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { startFakeHost, startOwningHost, stopFakeHosts } from '../testActions.ts'
+import { deleteMergedWorktree } from './deleteMergedWorktree.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
@@ -103,6 +105,17 @@ it('removes a worktree without threads, of which its host knows no group', async
   deleteWorktreeGroup('p1', '/wt', [])
   await vi.waitFor(() => expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt' }]))
   stopFakeHosts()
+})
+
+it('keeps the threads of a merged worktree whose deletion is refused', async () => {
+  const threads = [testThread('a', { worktreePath: '/wt' })]
+  useAppStore.setState({ projects: [testProject('p1')], threads })
+  const beforeDeletion = vi.fn()
+  const deleted = deleteMergedWorktree('p1', '/wt', beforeDeletion)
+  useAskedQuestion.getState().asked?.answer(false)
+  await deleted
+  expect(beforeDeletion).not.toHaveBeenCalled()
+  expect(useAppStore.getState().threads).toEqual(threads)
 })
 
 describe('the setup of a worktree', () => {
