@@ -100,6 +100,7 @@ export function PlanLines({ plan, notes, selection, isDisabled, onRemove }: Prop
             onChange={selection.setText}
             onSave={selection.save}
             onCancel={selection.close}
+            onLeave={selection.leave}
           />
         )}
         {notes

@@ -70,7 +70,10 @@ export function PlanReview({
                 notes={notes}
                 selection={selection}
                 isDisabled={isDisabled}
-                onRemove={(removed) => onNotesChange(notes.filter(({ id }) => id !== removed))}
+                onRemove={(removed) => {
+                  onNotesChange(notes.filter(({ id }) => id !== removed))
+                  if (kept.written?.editedId === removed) kept.onWrittenChange(undefined)
+                }}
               />
             </div>
           </div>

@@ -24,8 +24,10 @@ export function PlanCommentComposer(props: {
   onChange: (text: string) => void
   onSave: () => void
   onCancel: () => void
+  /** By Escape. */
+  onLeave: () => void
 }) {
-  const { label, value, isEditing, onChange, onSave, onCancel } = props
+  const { label, value, isEditing, onChange, onSave, onCancel, onLeave } = props
   const group = useRef<HTMLDivElement>(null)
   useEffect(() => {
     group.current?.querySelector('textarea')?.focus({ preventScroll: true })
@@ -37,7 +39,7 @@ export function PlanCommentComposer(props: {
     if (isComposing(event) || (!saves && event.key !== 'Escape')) return
     stopKey(event)
     if (saves) onSave()
-    else onCancel()
+    else onLeave()
   }
   return (
     <div ref={group} role="group" aria-label={label} className={CARD} onKeyDownCapture={handleKeyDown}>

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerInputInboxStore.ts'
@@ -43,7 +43,7 @@ it('selects the line whose number is pressed, though a comment was open above it
   await expect.element(comment(6)).toBeVisible()
 })
 
-it('keeps a comment that was still being written when the review went away', async () => {
+it('keeps a comment that was still being written when the review went away, or Escape was pressed', async () => {
   const plan = 'Step 1\nStep 2'
   function Review() {
     const { notes, written, overall, ...review } = usePlanReviewNotes('t1', 'r1', plan)
@@ -67,6 +67,10 @@ it('keeps a comment that was still being written when the review went away', asy
   expect(readTypedAnswer('t1', 'r1')).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
 
   await render(<Review />)
+  await expect.element(field).toHaveValue('After lunch')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
+  await page.getByText('Step 2').click()
   await expect.element(field).toHaveValue('After lunch')
   await page.getByRole('button', { name: 'Add comment' }).click()
   await expect.element(page.getByText('1 comment')).toBeVisible()

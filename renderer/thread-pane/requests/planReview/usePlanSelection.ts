@@ -54,6 +54,8 @@ export function usePlanSelection(
     ? drag.composer
     : selection && range && { line: range.endLine, editedId: selection.editedId }
   const pendingText = selection?.text.trim() ?? ''
+  /** What Escape has left, for when its lines are chosen again. */
+  const left = selection ? undefined : written
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 
   function setSelection(next: PlanLineSelection | undefined): void {
@@ -68,13 +70,28 @@ export function usePlanSelection(
   }
 
   function select(line: number, extendsRange: boolean): boolean {
-    if (!extendsRange || !selection) return replaceSelection({ anchor: line, focus: line, text: '' })
+    if (!extendsRange || !selection) {
+      const isLeftHere = left && !left.editedId && rangeOf(left).endLine === line
+      return replaceSelection(isLeftHere ? left : { anchor: line, focus: line, text: '' })
+    }
     setSelection({ ...selection, focus: line })
     return true
   }
 
   function close() {
     setSelection(undefined)
+    focusLine()
+  }
+
+  /** The key may have been meant for something else, so what was written is kept. */
+  function leave() {
+    const isWritten = pendingText && pendingText !== notes.find(({ id }) => id === selection?.editedId)?.text
+    if (!isWritten) return close()
+    showSelection(undefined)
+    focusLine()
+  }
+
+  function focusLine() {
     if (range)
       requestAnimationFrame(() => find(`[data-plan-line="${range.endLine}"]`)?.focus({ preventScroll: true }))
   }
@@ -95,6 +112,7 @@ export function usePlanSelection(
     composer,
     select,
     close,
+    leave,
     save,
     setText: (text: string) => setSelection(selection && { ...selection, text }),
     startDrag: (line: number, extendsRange: boolean) => {
@@ -102,6 +120,8 @@ export function usePlanSelection(
     },
     dragOver: (line: number) => isDragging && select(line, true),
     edit: ({ id, startLine, endLine, text }: PlanLineComment) =>
-      replaceSelection({ anchor: startLine, focus: endLine, text, editedId: id }),
+      replaceSelection(
+        left?.editedId === id ? left : { anchor: startLine, focus: endLine, text, editedId: id },
+      ),
   }
 }
