@@ -1,8 +1,10 @@
 import type { FollowUp } from '../../contracts/records/threads/runtimeEvent.ts'
+import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadFollowUpQueue } from '../../state/threads/followUpQueue.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { clearThreadPendingSteer } from '../../threads/actions/input/stageForRunningAgent.ts'
+import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import type { DockSurroundings } from '../compose/dockSurroundings.ts'
 import { MessageReplies } from '../requests/MessageReplyForm.tsx'
@@ -11,6 +13,7 @@ import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
 import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
 import { useUnsentAnswers } from '../requests/unsentAnswers.ts'
 import { FollowUpQueueDock } from './followUps/FollowUpQueueDock.tsx'
+import { offerToDraft } from './followUps/offerToDraft.ts'
 import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
 
 /** The docks that stay with the composer in every layout: what waits for the agent, and what the agent waits for. */
@@ -32,7 +35,11 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
         <PendingSteerDock
           pending={pendingSteer}
           isAsking={request !== undefined}
-          onCancel={() => clearThreadPendingSteer(threadId, pendingSteer.id)}
+          onCancel={() =>
+            void clearThreadPendingSteer(threadId, pendingSteer.id)
+              .then(() => offerToDraft(threadId, pendingSteer, t('The message was not sent.')))
+              .catch(reportCommandFailure)
+          }
         />
       )}
       {isChat && (

@@ -20,6 +20,7 @@ import { addToDraft } from './addToDraft.ts'
 import { followUpSegments, queuePlaceAt } from './followUpContent.ts'
 import { FollowUpEditForm } from './FollowUpEditForm.tsx'
 import { FollowUpQueueRow } from './FollowUpQueueRow.tsx'
+import { offerToDraft } from './offerToDraft.ts'
 
 type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRestoreFocus: () => void }
 
@@ -147,7 +148,12 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
                   changeEdit(() => ({ copy: item, segments: segmentsToEdit(item) }))
                 })
               }
-              onRemove={() => run(() => callHost('removeQueuedThreadFollowUp', { threadId, id: item.id }))}
+              onRemove={() =>
+                run(async () => {
+                  await callHost('removeQueuedThreadFollowUp', { threadId, id: item.id })
+                  offerToDraft(threadId, item, t('Removed from the queue.'))
+                })
+              }
               onRestoreFocus={onRestoreFocus}
             />
           ))}

@@ -1,11 +1,9 @@
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ClientContext, SteerInput } from '../../../contracts/records/threads/threadInput.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
-import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
 /*
@@ -37,9 +35,8 @@ export async function queueThreadFollowUp(
   await inSendOrder(thread.id, () => callHost('queueThreadFollowUp', input))
 }
 
-export function clearThreadPendingSteer(threadId: string, id: string): void {
-  const cleared = callHost('clearPendingSteer', { threadId, id })
-  ignoreFailure(cleared.catch(reportCommandFailure))
+export async function clearThreadPendingSteer(threadId: string, id: string): Promise<void> {
+  await callHost('clearPendingSteer', { threadId, id })
 }
 
 function stagedInput(
