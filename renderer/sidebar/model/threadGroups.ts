@@ -2,6 +2,7 @@ import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { setThreadGroupsOnHost } from '../../remote/catalog/intents.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { archiveThreadsCommand } from '../../threads/actions/removal/removeThreadsCommand.ts'
 
 type Group = { groupId: string; groupName: string }
 
@@ -26,6 +27,10 @@ export function dissolveThreadGroup(groupId: string): void {
   assign(membersOf(groupId))
   leaveGroupView(groupId)
 }
+
+/** The group stays where the user doesn't want an agent of it stopped. */
+export const archiveThreadGroup = ({ groupId, threads }: { groupId: string; threads: readonly Thread[] }) =>
+  archiveThreadsCommand(threads, () => dissolveThreadGroup(groupId))
 
 /** One thread alone is no group. */
 export function ungroupThread(thread: Thread): void {

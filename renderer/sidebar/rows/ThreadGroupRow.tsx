@@ -10,13 +10,10 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import {
-  archiveThreadsCommand,
-  deleteThreadsCommand,
-} from '../../threads/actions/removal/removeThreadsCommand.ts'
+import { deleteThreadsCommand } from '../../threads/actions/removal/removeThreadsCommand.ts'
 import { SidebarSyncButton } from '../gitControls/SidebarSyncButton.tsx'
 import { lastUpdateOf, type SidebarThreadGroup, threadGroupKey } from '../model/listEntries.ts'
-import { dissolveThreadGroup, renameThreadGroup } from '../model/threadGroups.ts'
+import { archiveThreadGroup, dissolveThreadGroup, renameThreadGroup } from '../model/threadGroups.ts'
 import { RowControl } from '../RowControl.tsx'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
@@ -52,9 +49,9 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
   async function remove(isDeletion: boolean) {
     if (experiment) return askToDiscardExperiment(groupId)
     if (isDeletion && !(await confirmDeletion(groupName, t('All threads of the group are deleted.')))) return
+    if (!isDeletion) return archiveThreadGroup(group)
     dissolveThreadGroup(groupId)
-    const command = isDeletion ? deleteThreadsCommand : archiveThreadsCommand
-    command(threads)
+    deleteThreadsCommand(threads)
   }
   function rename(name: string) {
     if (experiment) renameExperiment(groupId, name).catch(showFailure)

@@ -1,0 +1,22 @@
+import { afterEach, expect, it } from 'vitest'
+import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { settled, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import { archiveThreadGroup } from './threadGroups.ts'
+
+afterEach(stopFakeHosts)
+
+it.each([
+  ['keeps a group whose agent may not be stopped', false, ['g', 'g']],
+  ['dissolves a group that is archived', true, [undefined, undefined]],
+])('%s', async (_name, isConfirmed, groups) => {
+  startFakeHost()
+  const group = { groupId: 'g', groupName: 'Bread' }
+  const threads = [testThread('a', { ...group, status: 'working' }), testThread('b', group)]
+  useAppStore.setState({ threads })
+  archiveThreadGroup({ ...group, threads })
+  useAskedQuestion.getState().asked?.answer(isConfirmed)
+  await settled()
+  expect(useAppStore.getState().threads.map(({ groupId }) => groupId)).toEqual(groups)
+})
