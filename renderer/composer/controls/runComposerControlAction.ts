@@ -1,4 +1,7 @@
+import type { RefObject } from 'react'
 import { getModelControlOptions } from '../../agents/modelOptions.ts'
+import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import type { ComposerControl, MenuControl, ToggleControl } from '../types.ts'
 import {
   isFastToggleControl,
@@ -18,6 +21,8 @@ export type ComposerAction =
 
 export type ComposerActionContext = {
   controls: readonly ComposerControl[]
+  /** As they are by then: what a control changes is the configuration that it was made for. */
+  latestControls: RefObject<readonly ComposerControl[]>
   onOpenModelPicker: () => void
   onStartDictation?: () => boolean
 }
@@ -42,8 +47,15 @@ export function runComposerControlAction(action: ComposerAction, context: Compos
       return toggleFast(controls)
     case 'cycle-permission': {
       const control = controls.find(isPermissionControl)
-      if (control?.kind === 'toggle') return toggle(control)
-      return control !== undefined && isMenuControl(control) && cycle(control)
+      if (control?.kind === 'toggle') {
+        const isTaken = toggle(control)
+        if (isTaken && !control.isSelected) offerToAskAgain(context, control)
+        return isTaken
+      }
+      if (!control || !isMenuControl(control)) return false
+      const isTaken = cycle(control)
+      if (isTaken && nextOption(control) === control.unaskedOption) offerToAskAgain(context, control)
+      return isTaken
     }
     case 'open-model-picker': {
       const canOpen = controls.some((control) => control.kind === 'provider-model' && !control.isDisabled)
@@ -61,17 +73,34 @@ function toggle(control: ToggleControl | undefined): boolean {
   return true
 }
 
+type Options = Pick<MenuControl, 'options' | 'value'>
+
 function cycle({
-  options,
-  value,
   isDisabled,
   onChange,
-}: Pick<MenuControl, 'options' | 'value' | 'isDisabled' | 'onChange'>): boolean {
-  const ids = optionIds(options)
-  const next = ids[(ids.indexOf(value) + 1) % ids.length]
+  ...options
+}: Options & Pick<MenuControl, 'isDisabled' | 'onChange'>): boolean {
+  const next = nextOption(options)
   if (isDisabled || next === undefined) return false
   onChange?.(next)
   return true
+}
+
+function nextOption({ options, value }: Options): string | undefined {
+  const ids = optionIds(options)
+  return ids[(ids.indexOf(value) + 1) % ids.length]
+}
+
+/** The key is that for printing, and an agent at work goes on at once with what it would have asked about. */
+function offerToAskAgain(
+  { latestControls }: ComposerActionContext,
+  before: ToggleControl | MenuControl,
+): void {
+  offerUndo(t("The agent won't ask before it acts."), () => {
+    const control = latestControls.current.find(isPermissionControl)
+    if (control?.kind === 'toggle') control.onChange?.(false)
+    else if (control && isMenuControl(control) && before.kind !== 'toggle') control.onChange?.(before.value)
+  })
 }
 
 /** With a crew, the switch is its lead's. */

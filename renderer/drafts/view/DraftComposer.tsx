@@ -5,6 +5,7 @@ import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { attachPastedFiles } from '../../composer/attachments/attachPastedFiles.ts'
 import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
+import { useLatestControls } from '../../composer/controls/useLatestControls.ts'
 import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
@@ -66,6 +67,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const worktree = useDraftWorktree(props, choice, candidates !== undefined)
   const { commands, areSkillsKnown } = useDraftSlashCommands(project, choice)
   const controls = useDraftControls(props, composerKey, choice)
+  const latestControls = useLatestControls(controls)
   const worktreePath = worktree.existing?.worktreePath
   const tools = useDraftTools(project, choice)
   const content = useDraftContent(props, composerKey, worktreePath, {
@@ -96,6 +98,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     const action = composerShortcutAction(event, keybindings, readBridge()?.platform ?? 'linux')
     const context = {
       controls,
+      latestControls,
       onOpenModelPicker: () => requestComposerControl(composerKey, 'model'),
       onStartDictation: () => voiceInput.current?.toggle() ?? false,
     }

@@ -3,6 +3,7 @@ import { testAgent, testCapabilities, testFamily } from '../../../agents/testAge
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { CrewBinding, ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { registerProviderComposerControls } from '../../registries.ts'
 import type { ComposerControl, CrewRosterModel } from '../../types.ts'
 import { buildDefaultComposerControls } from '../builders.ts'
@@ -54,8 +55,12 @@ function build(
   }
 }
 
-const press = (action: ComposerAction, controls: ComposerControl[]) =>
-  runComposerControlAction(action, { controls, onOpenModelPicker: () => undefined })
+const press = (action: ComposerAction, controls: ComposerControl[], latest = controls) =>
+  runComposerControlAction(action, {
+    controls,
+    latestControls: { current: latest },
+    onOpenModelPicker: () => undefined,
+  })
 const kinds = (controls: ComposerControl[]) =>
   controls.map((control) => (control.kind === 'toggle' ? control.label : control.kind)).join(' ')
 
@@ -79,6 +84,18 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
   expect(press(action, build(config, { thread: { canResumeWithConfig: false } as Thread }).controls)).toBe(
     false,
   )
+})
+
+it('offers to ask again after a key that lets the agent do everything', () => {
+  const told = vi.spyOn(toast, 'info')
+  const unrestricted = { ...offered, bypassPermissions: { approvalPolicy: 'all' } }
+  const ofPolicy = (approvalPolicy: string) => build({ model: 'big', approvalPolicy }, {}, unrestricted)
+  press('cycle-permission', ofPolicy('ask').controls)
+  expect(told).not.toHaveBeenCalled()
+  const after = ofPolicy('all')
+  press('cycle-permission', ofPolicy('edits').controls, after.controls)
+  told.mock.calls[0]?.[1]?.actionProps?.onPress?.()
+  expect(after.changes()).toMatchObject([{ approvalPolicy: 'edits' }])
 })
 
 it('gives a picked model what was last used with it, and leaves the crew', () => {

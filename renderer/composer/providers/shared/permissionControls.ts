@@ -38,6 +38,7 @@ export function offeredPolicyControls({
     buildPermissionMenu({
       policies,
       currentPolicy,
+      unaskedOption: capabilities.bypassPermissions?.approvalPolicy,
       isDisabled,
       onChange: (approvalPolicy) => onConfigChange({ approvalPolicy }),
     }),
