@@ -252,6 +252,29 @@ it('reads the lists of ignored files of no earlier messages when a turn ends or 
   expect(JSON.stringify(read).split('one.log')).toHaveLength(2)
 })
 
+it('lets go of what it kept for removed threads, and of what git refused to at another time', async () => {
+  const folder = testRepository({ a: '1' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  const threads = ['t11', 't12']
+  for (const threadId of threads) {
+    for (const message of ['m1', 'm2']) await checkpoints.create(folder.path, threadId, message)
+  }
+  const kept = () => folder.git('for-each-ref', '--format=%(refname)', 'refs/quorvane').split('\n').length - 1
+  expect(kept()).toBe(4)
+  const forget = () => Promise.all(threads.map((threadId) => checkpoints.forget(threadId)))
+
+  const head = folder.read('.git/HEAD')!
+  folder.write({ '.git/HEAD': 'broken' })
+  await expect(forget()).rejects.toThrow('Not a git repository')
+  folder.write({ '.git/HEAD': head })
+  expect(checkpoints.removedBefore('2000')).toEqual([])
+  expect(checkpoints.removedBefore('9999')).toEqual(threads)
+
+  await forget()
+  expect(kept()).toBe(0)
+  expect(checkpoints.removedBefore('9999')).toEqual([])
+})
+
 it('offers none outside a repository', async () => {
   const projectLocation = testFolder().location
   const asked = call('createFileCheckpoint', { threadId: 't3', projectLocation, checkpointItemId: 'm' })

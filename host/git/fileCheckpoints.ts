@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
@@ -6,8 +7,9 @@ import type {
   FileCheckpointTurn,
 } from '../../renderer/contracts/records/threads/fileCheckpoint.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { createKeyedQueue } from '../keyedQueue.ts'
 import type { Store } from '../store/openStore.ts'
-import { git, runGit } from './git.ts'
+import { git } from './git.ts'
 import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
 import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.ts'
@@ -25,6 +27,9 @@ export type FilesReverted = { files: string[]; copyItemId: string }
 
 /** By thread. Turns end in one place and are asked about in others. */
 const ending = new Map<string, Promise<unknown>>()
+
+/** By repository. Git writes its whole list of references anew for each removal, and refuses two at once. */
+const inForgettingQueue = createKeyedQueue()
 
 const JUST_MADE_MS = 30_000
 
@@ -186,15 +191,43 @@ export class FileCheckpoints {
     )
   }
 
-  /** Lets go of all that was kept for a thread; git then cleans up in its own time. */
+  /**
+   * Lets go of all that was kept for a thread; git then cleans up in its own time. What git refuses stays known, for
+   * another try.
+   */
   async forget(threadId: string): Promise<void> {
+    await ending.get(threadId)
     const rows = this.#all(threadId)
-    this.#store.prepare('DELETE FROM file_checkpoints WHERE thread_id = ?').run(threadId)
-    for (const { repository, moment, item_id: itemId } of rows) {
-      const args = ['--git-dir=.', 'update-ref', '-d', reference(threadId, moment, itemId)]
-      // The repository may be gone by now, and all of this with it.
-      await runGit(repository, args).catch(() => undefined)
+    const repositories = [...new Set(rows.map(({ repository }) => repository))]
+    const results = await Promise.allSettled(
+      repositories.map((repository) => {
+        const kept = rows.filter((row) => row.repository === repository)
+        return inForgettingQueue(repository, () => this.#forgetRows(repository, kept))
+      }),
+    )
+    for (const result of results) if (result.status === 'rejected') throw result.reason
+  }
+
+  async #forgetRows(repository: string, rows: readonly BriefRow[]): Promise<void> {
+    // It may be gone by now, and all of this with it.
+    if (existsSync(join(repository, 'HEAD'))) {
+      const references = rows.map((row) => reference(row.thread_id, row.moment, row.item_id))
+      const input = references.map((name) => `delete ${name}\n`).join('')
+      await git(repository, ['--git-dir=.', 'update-ref', '--stdin'], { input })
     }
+    this.#store.transaction(() => {
+      for (const row of rows) this.#drop(row.thread_id, row.moment, row.item_id)
+    })
+  }
+
+  /** Threads that are gone and for which nothing was kept since then, but something still is. */
+  removedBefore(time: string): string[] {
+    return this.#store
+      .prepare(
+        'SELECT DISTINCT thread_id AS id FROM file_checkpoints WHERE thread_id NOT IN (SELECT id FROM threads)',
+      )
+      .all<{ id: string }>()
+      .flatMap(({ id }) => (this.#all(id).every((row) => row.created_at < time) ? id : []))
   }
 
   async #keep(

@@ -14,6 +14,7 @@ import { createWaitingStashes } from './waitingStashes.ts'
 
 /** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
 const KEEP_WATCHES_MS = 2 * 60_000
+const DAY_MS = 24 * 60 * 60_000
 
 /** Git for every client, and news of what changes in the projects they look at. */
 export function createGitModule(host: HostContext): HostModule {
@@ -38,16 +39,20 @@ export function createGitModule(host: HostContext): HostModule {
   void finish(recoverInterruptedPulls(host, firstWindow))
   void finish(endCutTurns())
   void finish(removeLeftMerges(host))
+  // Git refused, or the host was killed meanwhile. A message's files are kept a little before its thread is there.
+  const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
+  for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {
-      void finish(checkpoints.endTurn(locationHostPath(location), threadId))
+      // One that was removed in the middle of its turn keeps nothing.
+      if (catalog.thread(threadId)) void finish(checkpoints.endTurn(locationHostPath(location), threadId))
     }),
     signals.onTurnMoved(({ threadId, location }) => {
       void finish(checkpoints.moveTurn(locationHostPath(location), threadId))
     }),
     signals.onThreadRemoved((threadId) => {
-      void finish(checkpoints.forget(threadId))
+      store.afterCommit(() => void finish(checkpoints.forget(threadId)))
     }),
   ]
 
