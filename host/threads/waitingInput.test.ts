@@ -105,7 +105,7 @@ describe('what the user forbids', () => {
 })
 
 it('gives a running turn what it takes, and shows it where the agent read it', async () => {
-  const thread = await driveThread(host().client, script({ listen: 500 }))
+  const thread = await driveThread(host().client, script({ listen: 3000 }))
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
   const { approvalPolicy } = (await thread.history()).thread.config
   const earlierMode = { ...config, approvalPolicy: 'plan' }
