@@ -10,6 +10,7 @@ import {
   type ScheduleRun,
   type ScheduleTask,
 } from '../../renderer/contracts/records/automation/schedule.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
@@ -117,6 +118,26 @@ it('leaves a question open until the next run, and then says why it is gone', as
   await schedule.run()
   expect(await statusOf(threadId)).toBe('inactive')
   await expect.poll(() => lastWordIn(threadId)).toMatch(/^error: The schedule ran again/)
+})
+
+it('puts the thread of a run away with its result, and leaves one alone that the user went on with', async () => {
+  const schedule = await create({})
+  const archive = (id: string, archived: boolean) =>
+    host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload: { id, archived } })
+  const { id, threadId } = await schedule.run()
+  const threadNow = async () =>
+    (await host.client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)).thread
+  await archive(id, true)
+  expect((await threadNow()).done).toBe(true)
+  await archive(id, false)
+  expect(await threadNow()).toMatchObject({ done: false, status: 'finished' })
+
+  const prompt = script({ say: 'More.' })
+  await host.client.post(`/api/threads/${threadId}/send`, { prompt, config: { model: 'quick' } })
+  await expect.poll(() => lastWordIn(threadId)).toBe('agent: More.')
+  await expect.poll(() => statusOf(threadId)).toBe('finished')
+  await archive(id, true)
+  expect((await threadNow()).done).toBe(false)
 })
 
 it('ends an agent that answers nothing any more at the time limit, or with its schedule, and says so there', async () => {

@@ -14,6 +14,7 @@ import { parseRequest } from '../http/readJsonBody.ts'
 import { get, post, type Route } from '../http/route.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { judgeCompletion } from './judgeCompletion.ts'
+import { putRunThreadAway } from './putRunThreadAway.ts'
 import { createScheduler, systemClock } from './scheduler.ts'
 import { createScheduleStore, type StoredRun } from './scheduleStore.ts'
 import { createThreadWork } from './workInThread.ts'
@@ -59,7 +60,11 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     const run = records.run(change.id)
     if (!run?.result) return null
     if ('unread' in change) run.result.unread = change.unread
-    else run.result.archivedAt = change.archived ? new Date().toISOString() : null
+    else {
+      const archivedAt = change.archived ? (run.result.archivedAt ?? new Date().toISOString()) : null
+      putRunThreadAway(parts, run, archivedAt)
+      run.result.archivedAt = archivedAt
+    }
     records.saveRun(run)
     return toldRun(run)
   }
@@ -92,7 +97,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     post('/api/schedules/runs/command', 'session:operate', '64 KB', RunCommandSchema, async ({ body }) =>
       body.kind === 'cancel'
         ? { cancelled: await scheduler.cancelRun(body.id) }
-        : { run: changeState(body.payload) },
+        : { run: host.store.transaction(() => changeState(body.payload)) },
     ),
   ]
   return { routes, close: () => scheduler.close() }

@@ -1,0 +1,32 @@
+import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadParts } from '../threads/threadParts.ts'
+import { runMessageId } from './runMessage.ts'
+import type { StoredRun } from './scheduleStore.ts'
+
+/**
+ * Every run may leave a thread behind, and nobody puts away thousands by hand. One that holds nothing but its run is done
+ * when the result is archived, and open again when that was a mistake.
+ */
+export function putRunThreadAway(
+  { host: { catalog, store, events }, histories }: ThreadParts,
+  { id, threadId, result }: StoredRun,
+  archivedAt: string | null,
+): void {
+  const thread = threadId === undefined ? undefined : catalog.thread(threadId)
+  if (!thread || thread.archived) return
+
+  function save(next: Thread): void {
+    catalog.saveThread(next)
+    store.afterCommit(() => events.publish({ type: 'remote-threads-changed' }))
+  }
+  if (archivedAt === null) {
+    const { doneAt, ...open } = thread
+    if (thread.done && doneAt === result?.archivedAt) save({ ...open, done: false })
+    return
+  }
+  const isGoneOnWith = histories.items
+    .allOf(thread.id, 'user_message')
+    .some(({ item }) => !item.parentItemId && item.id !== runMessageId(id))
+  if (isGoneOnWith || thread.done || thread.starred || isThreadAtWork(thread)) return
+  save({ ...thread, done: true, doneAt: archivedAt })
+}
