@@ -29,7 +29,7 @@ import { BuiltInMcpServers, type BuiltInMcpServersProps, matchingBuiltIns } from
 import { importDiscoveredServers, importServersFile } from './importServers.ts'
 import { describeMcpTransport, McpServerRow } from './McpServerRow.tsx'
 import { McpToolsDialog, type McpToolsDialogProps } from './McpToolsDialog.tsx'
-import { changeMcpServer, type McpRemoteActions, removeMcpServer, saveMcpServer } from './serverActions.ts'
+import { changeMcpServer, deleteMcpServer, type McpRemoteActions, saveMcpServer } from './serverActions.ts'
 import { type ListedServer, useListedServers } from './useListedServers.ts'
 
 type Props = {
@@ -186,7 +186,7 @@ export function McpServersSettings({
                 }
                 onEdit={() => void edit(entry)}
                 onDelete={() =>
-                  void removeMcpServer(entry.source, entry.server.id, remoteActions).catch(showFailure)
+                  void deleteMcpServer(entry.source, entry.server, remoteActions).catch(showFailure)
                 }
               />
             ))}

@@ -1,7 +1,15 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
-import { changeMcpServer, type McpRemoteActions, removeMcpServer, saveMcpServer } from './serverActions.ts'
+import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
+import { toast } from '../../../frame/toast/toast.ts'
+import {
+  changeMcpServer,
+  deleteMcpServer,
+  type McpRemoteActions,
+  removeMcpServer,
+  saveMcpServer,
+} from './serverActions.ts'
 
 const server = (name: string): McpServerConfig => ({
   id: name,
@@ -74,4 +82,29 @@ it('gives another command the secrets that the editor has shown', async () => {
   const edited = { server: withCommand('npx', 'abc'), origin: source }
   await saveMcpServer({ server: withCommand('bunx', 'abc'), destination: source, edited })
   expect(servers).toEqual([withCommand('bunx', 'abc')])
+})
+
+it('brings a deleted server back with its secrets, and asks first where it has none of them', async () => {
+  const withKey = (key: string): McpServerConfig => ({
+    ...server('notes'),
+    transport: { type: 'stdio', command: 'npx', args: [], env: { API_KEY: key } },
+  })
+  let servers = [withKey(MCP_SECRET_MASK)]
+  const source = {
+    servers,
+    loadServers: async () => servers,
+    saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
+  }
+  const refused = deleteMcpServer(source, servers[0]!, undefined)
+  await vi.waitFor(() => expect(useAskedQuestion.getState().asked).not.toBeNull())
+  useAskedQuestion.getState().asked?.answer(false)
+  await refused
+  expect(servers).toHaveLength(1)
+
+  const told = vi.spyOn(toast, 'info')
+  const loadWithSecrets = async () => [withKey('abc')]
+  await deleteMcpServer({ ...source, loadWithSecrets }, servers[0]!, undefined)
+  expect(servers).toEqual([])
+  told.mock.calls[0]?.[1]?.actionProps?.onPress?.()
+  await vi.waitFor(() => expect(servers).toEqual([withKey('abc')]))
 })

@@ -2,16 +2,23 @@ import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
 import type { McpProbeResult } from '../../../contracts/records/extensions/mcpProbe.ts'
-import { recipientOf, unmaskMcpSecrets } from '../../../contracts/records/extensions/mcpSecrets.ts'
+import {
+  hasMaskedSecrets,
+  recipientOf,
+  unmaskMcpSecrets,
+} from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig, McpServerTransport } from '../../../contracts/records/extensions/mcpServer.ts'
 import { rebaseChange } from '../../../contracts/settings/rebaseChange.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
+import { offerUndo } from '../../../frame/toast/offerUndo.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import {
   inTurnOnList,
   loadMcpServers,
   removeMcpServerFromSource,
+  revealMcpServers,
   updateMcpServerInSource,
   type McpServerSource,
 } from '../mcpServerSource.ts'
@@ -130,6 +137,28 @@ export function removeMcpServer(
       ? remoteActions.remove(source.project?.id, serverId)
       : removeMcpServerFromSource(source, serverId),
   )
+}
+
+/** For a press that may have been a slip. Without its secrets, a server couldn't come back as it was. */
+export async function deleteMcpServer(
+  source: McpServerSource,
+  server: McpServerConfig,
+  remoteActions: McpRemoteActions | undefined,
+): Promise<void> {
+  const { id, name } = server
+  const [revealed = server] = await revealMcpServers(source, [server]).catch(() => [])
+  const comesBack = !hasMaskedSecrets(revealed)
+  const question = {
+    title: t('Delete {name}', { name }),
+    body: t('“{label}” is deleted for good.', { label: name }),
+    confirmLabel: t('Delete'),
+  }
+  if (!comesBack && !(await askToConfirm(question))) return
+  await removeMcpServer(source, id, remoteActions)
+  if (comesBack)
+    offerUndo(t('Removed {name}.', { name }), () =>
+      saveMcpServer({ server: revealed, destination: source, remoteActions }),
+    )
 }
 
 /** Paired hosts take single servers. One that doesn't answer must not hold up the lists of others. */
