@@ -3,6 +3,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
 import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -58,12 +59,13 @@ function OpenSubmission(props: Props) {
 function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSubmission }) {
   const [isBusy, setBusy] = useState(false)
   const [isRestored, setRestored] = useState(false)
+  const [isDiscarded, setDiscarded] = useState(false)
   const draft = useAppStore(
     (state) => (kind === 'project' ? state.draftContents : state.threadDraftContents)[ownerId],
   )
   const isUncertain = mayHaveReachedHost(record)
   const held = draft ?? getComposerDraftStore()?.currentDraft(kind, ownerId)
-  if (!isUncertain && submissionMatchesDraftContent(record, held)) return null
+  if (isDiscarded || (!isUncertain && submissionMatchesDraftContent(record, held))) return null
 
   async function remove(force: boolean) {
     if (await deleteClientSubmission(record.id, force, record)) reclaimClientDraftAssets(record.assets)
@@ -85,6 +87,13 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
       .catch((error: unknown) => showFailure(clientDraftPersistenceError(error)))
       .finally(() => setBusy(false))
   }
+  /** It stands beside “Restore”, and the text is nowhere else. */
+  function discard() {
+    setDiscarded(true)
+    offerUndo(t('The message was discarded.'), () => setDiscarded(false), {
+      onDeclined: () => run(remove(true)),
+    })
+  }
   return (
     <div role="status" className="flex flex-wrap items-center gap-x-1 px-3 py-1 text-xs text-muted">
       <span className="min-w-0 flex-1">
@@ -93,7 +102,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
       <Button size="sm" variant="ghost" isDisabled={isBusy || isRestored} onPress={() => run(restore())}>
         {t(isUncertain ? 'Restore a copy' : 'Restore')}
       </Button>
-      <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={() => run(remove(true))}>
+      <Button size="sm" variant="ghost" isDisabled={isBusy} onPress={discard}>
         {t('Discard')}
       </Button>
     </div>

@@ -7,4 +7,6 @@ import { followUpSegments } from './followUpContent.ts'
 
 /** For a message that no longer waits for the agent: it stands nowhere else. */
 export const offerToDraft = (threadId: string, message: FollowUp, done: string): void =>
-  offerUndo(done, () => addToDraft(threadId, trimAroundQuotes(followUpSegments(message))), t('Add to prompt'))
+  offerUndo(done, () => addToDraft(threadId, trimAroundQuotes(followUpSegments(message))), {
+    label: t('Add to prompt'),
+  })
