@@ -7,6 +7,7 @@ import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { ResponsiveContextMenuTrigger } from '../../frame/controls/menu/ResponsiveContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { seedComposerFromNote } from './seedComposerFromNote.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
@@ -21,11 +22,14 @@ export function TodoRow({ todo, index, projectId }: { todo: ProjectTodo; index: 
     group: `todos:${projectId}`,
     disabled: isRenaming,
   })
-  const { toggleTodo, updateTodoText, removeTodo } = useProjectNotesStore.getState()
+  const { toggleTodo, updateTodoText, removeTodo, restoreTodo } = useProjectNotesStore.getState()
   const actions: Record<string, () => void> = {
     rename: () => setRenaming(true),
     thread: () => seedComposerFromNote(projectId, text),
-    delete: () => removeTodo(projectId, id),
+    delete() {
+      removeTodo(projectId, id)
+      offerUndo(t('Removed {name}.', { name: text }), () => restoreTodo(projectId, todo, index))
+    },
   }
   const menu: ContextMenuItem[] = [
     { id: 'rename', label: t('Rename'), icon: <Pencil /> },

@@ -93,6 +93,18 @@ it('joins what two devices wrote, and goes on from there', async () => {
   expect(notes().byProject[id]).toMatchObject({ doc: 'Theirs', todos: host.todos })
 })
 
+it('puts a removed todo back in its place, also once its host knows of the removal', async () => {
+  await open()
+  notes().addTodo(id, 'last')
+  const [first] = notes().byProject[id]!.todos
+  notes().removeTodo(id, first!.id)
+  await vi.runAllTimersAsync()
+  expect(texts(host.todos)).toBe('last')
+  notes().restoreTodo(id, first!, 0)
+  await vi.runAllTimersAsync()
+  expect(texts(host.todos)).toBe('theirs last')
+})
+
 it('takes over what another window has saved, while an edit waits here', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })

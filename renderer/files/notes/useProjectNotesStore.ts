@@ -31,6 +31,8 @@ type NotesState = {
   toggleTodo: (projectId: string, todoId: string) => void
   updateTodoText: (projectId: string, todoId: string, text: string) => void
   removeTodo: (projectId: string, todoId: string) => void
+  /** Puts a removed one back in its place. */
+  restoreTodo: (projectId: string, todo: ProjectTodo, index: number) => void
   moveTodo: (projectId: string, from: number, to: number) => void
   flush: (projectId: string) => void
   flushAll: () => void
@@ -56,6 +58,10 @@ export const useProjectNotesStore = create<NotesState>()((_set, get) => ({
   toggleTodo: (projectId, todoId) => editTodo(projectId, todoId, ({ done }) => ({ done: !done })),
   updateTodoText: (projectId, todoId, text) => editTodo(projectId, todoId, () => ({ text })),
   removeTodo: (projectId, todoId) => editTodos(projectId, (todos) => todos.filter(({ id }) => id !== todoId)),
+  restoreTodo: (projectId, todo, index) =>
+    editTodos(projectId, (todos) =>
+      todos.some(({ id }) => id === todo.id) ? todos : todos.toSpliced(index, 0, todo),
+    ),
   moveTodo: (projectId, from, to) =>
     editTodos(projectId, (todos) =>
       todos[from] && todos[to] ? todos.toSpliced(from, 1).toSpliced(to, 0, todos[from]) : todos,

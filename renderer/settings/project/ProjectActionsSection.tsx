@@ -10,6 +10,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { useAskedBeforeLeaving } from '../../frame/controls/leavePage.ts'
 import { TextArea, type TextAreaProps } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { ACTION_ICONS, renderActionIcon } from '../../frame/util/actionIcons.tsx'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileCircleButton, MobilePageBottomActions } from '../../shell/phone/pageSlots.tsx'
@@ -17,7 +18,7 @@ import { SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { isComposing } from '../../frame/util/isComposing.ts'
 import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 import { useEditedText } from '../widgets/useEditedText.ts'
-import { changeGroupProjectAction, setGroupProjectActions } from './groupWriters.ts'
+import { changeGroupProjectAction, removeGroupProjectAction, setGroupProjectActions } from './groupWriters.ts'
 import { SettingDifferenceNotice } from './SettingDifferenceNotice.tsx'
 import { SettingScopeNote } from './SettingScopeNote.tsx'
 
@@ -76,7 +77,10 @@ function ActionCard({ projectId, action }: { projectId: string; action: ProjectA
               ? ''
               : 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100'
           }
-          onPress={() => changeGroupProjectAction(projectId, { kind: 'remove', actionId })}
+          onPress={() => {
+            const restore = removeGroupProjectAction(projectId, actionId)
+            offerUndo(t('Removed {name}.', { name: action.name ?? '' }), restore)
+          }}
         >
           <Trash2 className="text-danger" />
         </IconButton>

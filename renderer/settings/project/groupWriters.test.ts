@@ -8,6 +8,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import {
   changeGroupProjectAction,
+  removeGroupProjectAction,
   setGroupProjectIcon,
   setGroupProjectName,
   setGroupWorktreeCopyPatterns,
@@ -46,6 +47,15 @@ it("leaves each machine its own commands, and doesn't invent an action that it l
     { actions: [{ ...action, name: 'Check' }], setupScript: 'make', worktreeCopyPatterns: ['.env'] },
     { actions: [], setupScript: 'npm ci', worktreeCopyPatterns: ['.env'] },
   ])
+})
+
+it('brings a removed action back only where it was', () => {
+  const before = ofEach('scripts')
+  const restore = removeGroupProjectAction('here', 'test')
+  expect(ofEach('scripts')[0]).toMatchObject({ actions: [] })
+  restore()
+  expect(ofEach('scripts')[0]).toEqual(before[0])
+  expect(ofEach('scripts')[1]).toMatchObject({ actions: [] })
 })
 
 it('shares a glyph, but not an image', () => {

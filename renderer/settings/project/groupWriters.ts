@@ -73,6 +73,24 @@ export function changeGroupProjectAction(projectId: string, change: ProjectActio
   }))
 }
 
+/** Answers the way back, for the machines that had it. */
+export function removeGroupProjectAction(projectId: string, actionId: string): () => void {
+  const removed = syncedProjectMembers(projectId).flatMap(({ id, scripts }) => {
+    const at = scripts?.actions?.findIndex((action) => action.id === actionId) ?? -1
+    const action = scripts?.actions?.[at]
+    return action ? [{ id, at, action }] : []
+  })
+  changeGroupProjectAction(projectId, { kind: 'remove', actionId })
+  return () => {
+    for (const { id, at, action } of removed) {
+      const { scripts } = getProject(id) ?? {}
+      const actions = scripts?.actions ?? []
+      if (scripts && !actions.some((other) => other.id === actionId))
+        setProjectScripts(id, { ...scripts, actions: actions.toSpliced(at, 0, action) })
+    }
+  }
+}
+
 function applyActionChange(actions: ProjectAction[], change: ProjectActionChange): ProjectAction[] {
   if (change.kind === 'remove') return actions.filter(({ id }) => id !== change.actionId)
   if (change.kind === 'update')

@@ -5,6 +5,7 @@ import { Button } from '../../../../frame/controls/Button.tsx'
 import { RelativeTime } from '../../../../frame/controls/RelativeTime.tsx'
 import { memo } from '../../../../frame/text/memo.ts'
 import { t } from '../../../../frame/text/t.ts'
+import { offerUndo } from '../../../../frame/toast/offerUndo.ts'
 import { LineCommentForm } from '../../../../git/diff/LineCommentForm.tsx'
 import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
 import { PrAuthorAvatar } from '../../parts/PrAuthorAvatar.tsx'
@@ -99,7 +100,7 @@ export function DraftCommentCard({
   const { id, path, line, side, body, headSha } = draft
   const isEditing = useOpenCommentStore((state) => state.texts[id] !== undefined)
   const { begin, type, end } = useOpenCommentStore.getState()
-  const { update, remove } = usePrDraftCommentStore.getState()
+  const { add, update, remove } = usePrDraftCommentStore.getState()
   if (isEditing) {
     const close = () => end(draftKey, id)
     return (
@@ -140,7 +141,14 @@ export function DraftCommentCard({
               <Pencil /> {t('Edit')}
             </Button>
           )}
-          <Button size="sm" variant="ghost" onPress={() => remove(draftKey, id)}>
+          <Button
+            size="sm"
+            variant="ghost"
+            onPress={() => {
+              remove(draftKey, id)
+              offerUndo(t('The comment was deleted.'), () => add(draftKey, draft))
+            }}
+          >
             <Trash2 /> {t('Delete')}
           </Button>
         </>
