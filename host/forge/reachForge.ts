@@ -2,6 +2,7 @@ import * as z from 'zod'
 import type { PrAccount } from '../../renderer/contracts/records/git/pullRequest.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { isSamePath } from '../files/hostPath.ts'
+import { git } from '../git/git.ts'
 import { readTracking } from '../git/readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from '../git/remotes.ts'
 import { requireRepository } from '../git/repository.ts'
@@ -30,6 +31,8 @@ export type ForgeReach = ForgeCall & {
   name: string
   /** Where the user's branches are pushed, when that is a fork. */
   fork?: RemoteRepository | undefined
+  /** Where each of the user's branches is, if in a repository that was added to the clone. */
+  branches: ReadonlyMap<string, RemoteRepository>
   /** `<owner>/<name>`. */
   repository: string
   account: PrAccount
@@ -66,6 +69,7 @@ export async function reachForge(
     owner,
     name,
     fork,
+    branches: fork ? new Map() : await findBranchesElsewhere(folder, remotes, remote),
     repository: `${owner}/${name}`,
     account: { forge: 'github', ...account },
     query: (...args) => call.query(...args).catch(noteSignOut),
@@ -100,12 +104,16 @@ type Remotes = {
 async function findRemotes(folder: string, branch?: string): Promise<Remotes> {
   const remotes = await readRemotes(await requireRepository(folder))
   const { tracking } = branch ? await readTracking(folder, branch) : { tracking: '' }
-  const [main, usual] = [tracking, ''].map((followed) => {
-    const remote = mainRemote(remotes, followed)
+  const [followed, usual] = [tracking, ''].map((start) => {
+    const remote = mainRemote(remotes, start)
     return remote && repositoryBehind(remote)
   })
+  const place =
+    branch && remotes.length > 1 ? (await remotesOfBranches(folder, branch)).get(branch) : undefined
+  const pushed = remotes.filter(({ name }) => name === place).map(repositoryBehind)[0]
   const reached =
-    main ??
+    (pushed?.hostname === usual?.hostname ? pushed : undefined) ??
+    followed ??
     refuse('forge_no_remote', 'This repository has no remote on a code forge. Add one, then try again.')
   const isOther = (one: Found | undefined) =>
     one?.hostname === reached.hostname && !isSameRepository(one, reached)
@@ -115,6 +123,41 @@ async function findRemotes(folder: string, branch?: string): Promise<Remotes> {
     usual: isOther(usual) ? usual : undefined,
     all: remotes.map(repositoryBehind),
   }
+}
+
+/** The remote that has each branch, or that one alone. */
+async function remotesOfBranches(folder: string, only?: string): Promise<Map<string, string>> {
+  const fields = ['refname', 'upstream:remotename', 'upstream:remoteref', 'push:remotename']
+  const format = `--format=${fields.map((field) => `%(${field})`).join('%00')}`
+  const places = only ? [`refs/heads/${only}`, `refs/remotes/*/${only}`] : ['refs/heads', 'refs/remotes']
+  const refs = (await git(folder, ['for-each-ref', format, ...places]))
+    .split('\n')
+    .map((line) => line.split('\0'))
+  const names = new Set(refs.map(([ref]) => ref))
+  return new Map(
+    refs.flatMap(([ref = '', followed = '', theirs, to = '']) => {
+      const branch = /^refs\/heads\/(.+)/.exec(ref)?.[1]
+      if (branch === undefined) return []
+      // One that was begun at another branch may go on following that, wherever it is pushed.
+      const isPushed = theirs !== ref && names.has(`refs/remotes/${to}/${branch}`)
+      return [[branch, isPushed ? to : followed] as const]
+    }),
+  )
+}
+
+async function findBranchesElsewhere(
+  folder: string,
+  { reached, all }: Remotes,
+  usual: string,
+): Promise<ReadonlyMap<string, RemoteRepository>> {
+  const others = all.filter((one) => one?.hostname === reached.hostname && one.remote !== usual)
+  if (others.length === 0) return new Map()
+  const found = new Map<string, RemoteRepository>()
+  for (const [branch, remote] of await remotesOfBranches(folder)) {
+    const repository = others.find((one) => one?.remote === remote)
+    if (repository) found.set(branch, repository)
+  }
+  return found
 }
 
 async function chooseRepository(

@@ -38,17 +38,28 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     expect(await call('ghGetPrDetails', { prNumber: 2 })).toMatchObject({ pr: { isCrossRepository: false } })
   })
 
-  it('goes from a fork that was added to the clone to the repository that was cloned', async () => {
-    const { project, forge, shop, call } = world
-    forge.serve('shop', shop.folder, 'Robin')
-    project.git('remote', 'add', 'mine', 'https://github.com/Robin/shop.git')
-    project.git('branch', 'fix')
-    project.git('update-ref', 'refs/remotes/mine/fix', 'fix')
-    project.git('branch', '--quiet', '--set-upstream-to', 'mine/fix', 'fix')
-    expect(await call('ghCreatePr', request)).toMatchObject({ source: { repository: 'team/shop' } })
-    expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
-    expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
-  })
+  it.each([
+    ['follows it', 'mine/fix'],
+    ['goes on following where it was begun', 'origin/main'],
+  ])(
+    'goes to the cloned repository from a fork that was added, where the branch %s',
+    async (_name, followed) => {
+      const { project, forge, shop, call } = world
+      forge.serve('shop', shop.folder, 'Robin')
+      project.git('remote', 'add', 'mine', 'https://github.com/Robin/shop.git')
+      project.git('config', 'remote.pushDefault', 'mine')
+      project.git('branch', 'fix')
+      for (const ref of ['origin/main', 'mine/fix']) project.git('update-ref', `refs/remotes/${ref}`, 'fix')
+      project.git('branch', '--quiet', '--set-upstream-to', followed, 'fix')
+      expect(await call('ghCreatePr', request)).toMatchObject({ source: { repository: 'team/shop' } })
+      expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
+      expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
+      // Also for those who don't ask for its branch, it is the user's own.
+      const pr = { isCrossRepository: false, source: { remote: 'mine' } }
+      expect(await call('ghGetPrDetails', { prNumber: 1 })).toMatchObject({ pr })
+      expect((await call('ghListPullRequests', {})).pullRequests).toMatchObject([{ pr }])
+    },
+  )
 
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],

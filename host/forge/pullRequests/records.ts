@@ -7,7 +7,7 @@ import type {
   PrSource,
   PrSummary,
 } from '../../../renderer/contracts/records/git/pullRequest.ts'
-import type { ForgeReach } from '../reachForge.ts'
+import type { ForgeReach, RemoteRepository } from '../reachForge.ts'
 
 /*
  * What is asked of a pull request wherever it appears. Each part is a piece of a query, the form of its answer, and what
@@ -135,34 +135,41 @@ export type Summary = z.infer<typeof SummarySchema>
 
 const CHECKS: Record<string, string> = { ERROR: 'FAILURE', EXPECTED: 'PENDING' }
 
+type HeadOf = Pick<Summary, 'isCrossRepository' | 'headRepository' | 'headRefName'>
+
 /** Whether the branch is out of the user's reach. From the user's own fork it isn't, though the forge says so. */
-export function isFromElsewhere(
-  { isCrossRepository, headRepository }: Pick<Summary, 'isCrossRepository' | 'headRepository'>,
-  { fork }: Pick<ForgeReach, 'fork'>,
-): boolean {
-  if (!fork) return isCrossRepository
-  return headRepository?.nameWithOwner.toLowerCase() !== `${fork.owner}/${fork.name}`.toLowerCase()
+export function isFromElsewhere(head: HeadOf, forge: Pick<ForgeReach, 'fork' | 'branches'>): boolean {
+  return forge.fork ? !isIn(forge.fork, head) : head.isCrossRepository && !ownFork(head, forge)
+}
+
+const isIn = ({ owner, name }: RemoteRepository, { headRepository }: HeadOf) =>
+  headRepository?.nameWithOwner.toLowerCase() === `${owner}/${name}`.toLowerCase()
+
+function ownFork(head: HeadOf, { branches }: Pick<ForgeReach, 'branches'>): RemoteRepository | undefined {
+  const place = branches.get(head.headRefName)
+  return place && isIn(place, head) ? place : undefined
 }
 
 export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach): PrSummary {
   const {
     headRefOid,
     headRefName: _,
-    headRepository,
+    headRepository: __,
     baseRefName,
     reviewDecision,
     head,
     state,
     ...same
   } = answer
+  const fork = ownFork(answer, forge)
   const checks = head.nodes[0]?.commit.statusCheckRollup?.state
   return {
     ...same,
-    isCrossRepository: isFromElsewhere({ ...same, headRepository }, forge),
+    isCrossRepository: isFromElsewhere(answer, forge),
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,
     baseBranch: baseRefName,
-    source,
+    source: fork ? { ...source, remote: fork.remote } : source,
     ...(reviewDecision && { reviewDecision }),
     ...(checks && { checksStatus: CHECKS[checks] ?? checks }),
   }
