@@ -14,6 +14,7 @@ const review = { project, projectLocation: project.location, storeKey: 'p1', isW
 
 it.each([
   ['everything', { headSha: 'a' }, true],
+  ['everything, though it follows where it was begun', { headSha: 'a', ahead: 2 }, true],
   ['all but the last commit', { headSha: 'b', ahead: 1 }, false],
   ['something else, without a branch to follow', { headSha: 'b', tracking: '' }, false],
   ['less than the forge has', { headSha: 'old', behind: 1 }, true],

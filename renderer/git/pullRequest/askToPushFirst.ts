@@ -10,8 +10,10 @@ import { getTargetStatus, type Review } from '../reviewTarget.ts'
  */
 export async function isAllPushed(review: Review, pullRequest: Pick<PrSummary, 'headSha'>): Promise<boolean> {
   const { ahead = 0, tracking, headSha } = getTargetStatus(review) ?? {}
-  const isUnknown = tracking === '' && pullRequest.headSha !== '' && headSha !== pullRequest.headSha
-  if (ahead === 0 && !isUnknown) return true
+  // A branch may go on following the one that it was begun at, and stays ahead of that however often it is pushed.
+  const isSameHead = headSha !== undefined && headSha === pullRequest.headSha
+  const isUnknown = tracking === '' && pullRequest.headSha !== ''
+  if (isSameHead || (ahead === 0 && !isUnknown)) return true
   const isPushWanted = await askToConfirm({
     title: t('Push first?'),
     body: t("This branch has commits that weren't pushed. The merge would leave them out."),

@@ -206,7 +206,7 @@ export function usePrActions(options: Options) {
   async function hasUnpushedCommits(): Promise<boolean> {
     const pr = current()
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))
-    return checkout !== undefined && checkout.ahead > 0
+    return checkout !== undefined && checkout.ahead > 0 && checkout.headSha !== pr?.headSha
   }
 
   async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
