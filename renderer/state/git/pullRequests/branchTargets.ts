@@ -28,8 +28,10 @@ export function worktreeBranches(projectId: string): Map<string, string> {
     if (branch && !isMain) branches.set(path, branch)
   }
   for (const path of branches.keys()) {
-    const present = worktreeStatuses[worktreeKey(projectId, path)]?.branch
-    if (present) branches.set(path, present)
+    const status = worktreeStatuses[worktreeKey(projectId, path)]
+    if (status?.branch) branches.set(path, status.branch)
+    // During a rebase it has none. What a thread remembers may be another than that which is being rebased.
+    else if (status?.isRepo) branches.delete(path)
   }
   return branches
 }

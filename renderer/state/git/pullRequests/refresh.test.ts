@@ -167,6 +167,8 @@ it("takes a branch's pull request away once its worktree is on another, and look
   expect(git().prData[prKey!]?.number).toBe(6)
   await vi.waitFor(() => expect(held()?.number).toBe(7))
 
+  // As during a rebase, whatever the worktree began with.
+  useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'before' })] })
   on('')
   followSwitchedBranches(project, after)
   expect(held()?.number).toBe(7)
