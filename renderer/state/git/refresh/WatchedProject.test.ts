@@ -73,13 +73,20 @@ it('fetches again only when the last fetch is old enough', async () => {
   ])
 })
 
-it('fetches from the remotes that branches on screen follow', async () => {
-  const status = testStatus({ branch: 'fix', tracking: 'upstream/fix' })
+it.each([
+  ['upstream', 'origin', ['origin', 'upstream']],
+  ['work', 'work', ['work']],
+])('fetches once from each remote that matters: %s beside %s', async (followedRemote, remote, asked) => {
+  const status = testStatus({ branch: 'fix', tracking: `${followedRemote}/fix` })
+  const branches = [{ name: 'main', current: false, commit: 'a', isRemote: true, remote }]
   useGitStatusStore.getState().setStatus(project.id, status)
+  useGitStatusStore.setState({
+    branches: { [project.id]: { current: 'fix', defaultBranch: 'main', branches } },
+  })
   followed.fetchIfOlderThan(0)
   await vi.advanceTimersByTimeAsync(1000)
   const fetches = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitFetch')
-  expect(fetches.map(([, payload]) => payload)).toMatchObject([{ remote: 'origin' }, { remote: 'upstream' }])
+  expect(fetches.map(([, payload]) => payload)).toMatchObject(asked.map((name) => ({ remote: name })))
 })
 
 it('drops what is on its way when it stops', async () => {

@@ -78,7 +78,12 @@ export function forgetGitPollingState(projectId: string): void {
 
 /** Never rejects: offline, what is known of the remotes stays. */
 export async function fetchRemotes({ id, location: projectLocation }: GitRead['project']): Promise<void> {
-  for (const remote of new Set(['origin', ...trackedRemotes(id)])) {
+  const tracked = trackedRemotes(id)
+  const { branches } = useGitStatusStore.getState().branches[id] ?? {}
+  // The host takes "origin" for the usual remote, whatever that is called, and would ask it twice.
+  const hasOrigin = branches?.some(({ remote }) => remote === 'origin') ?? true
+  const usual = hasOrigin || tracked.length === 0 ? ['origin'] : []
+  for (const remote of new Set([...usual, ...tracked])) {
     await callHost('gitFetch', { projectLocation, remote, prune: true }).catch(() => undefined)
   }
 }
