@@ -68,6 +68,18 @@ export function listUtilityTaskProviders(
   return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : offered)
 }
 
+/**
+ * Whom `auto` may show what these agents have read. What was meant for a model of the user's own alone must not end up with
+ * a company.
+ */
+export function agentsAllowedToRead(
+  statuses: readonly AgentStatus[],
+  readers: readonly string[],
+): readonly AgentStatus[] {
+  const known = statuses.filter(({ kind }) => readers.includes(kind))
+  return known.length > 0 && known.every(({ hasLocalModel }) => hasLocalModel) ? known : statuses
+}
+
 export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {
   return statuses.toSorted((a, b) => getProviderUtilityOrder(a.kind) - getProviderUtilityOrder(b.kind))
 }

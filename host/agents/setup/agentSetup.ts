@@ -29,6 +29,7 @@ export type AgentSetup = Pick<
   /** What threads are offered, from what the agent tells. */
   offer?: (told: ProviderCapabilities) => ProviderCapabilities
   unusedSettings?: string[]
+  hasLocalModel?: boolean
 }
 
 const OWN_SIZE = { id: 'auto', label: 'Auto' }

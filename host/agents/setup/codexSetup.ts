@@ -36,6 +36,7 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   })
   return {
     home,
+    hasLocalModel: local !== undefined,
     env: { ...(home && { CODEX_HOME: home.path }), ...(config !== '{}' && { CODEX_CONFIG: config }) },
     offer: (told) =>
       local

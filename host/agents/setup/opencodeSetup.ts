@@ -19,6 +19,7 @@ export function opencodeSetup({ profile }: Chosen, { withoutTools }: AgentDefini
   const config = { model: id, small_model: id, enabled_providers: ['local'], provider: { local } }
   const forErrands = JSON.parse(withoutTools?.env?.OPENCODE_CONFIG_CONTENT ?? '{}') as object
   return {
+    hasLocalModel: true,
     env: { OPENCODE_CONFIG_CONTENT: JSON.stringify(config) },
     withoutTools: {
       ...withoutTools,

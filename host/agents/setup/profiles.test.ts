@@ -195,6 +195,13 @@ describe('profiles', () => {
     expect(await readdir((await variablesOf('codex:close', ['CODEX_HOME'])).CODEX_HOME!)).toEqual([
       'config.toml',
     ])
+    // Clients must know whose prompts are for nobody else.
+    const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
+      wslDistros: [],
+      scope: { agentKinds: ['claude:near', 'codex:close'] },
+    })
+    const kinds = windows.filter(({ hasLocalModel }) => hasLocalModel).map(({ kind }) => kind)
+    expect(kinds).toEqual(['claude:near', 'codex:close'])
   })
 })
 

@@ -109,12 +109,13 @@ export function setUpAgent(
 
 /** The status as clients get it. What is stored stays as the agent told it, so a changed setting needs no new look. */
 export function offerAgent(host: Host, definition: AgentDefinition, status: AgentStatus): AgentStatus {
-  const { offer, unusedSettings } = readSetup(host, definition) ?? {}
+  const { offer, unusedSettings, hasLocalModel } = readSetup(host, definition) ?? {}
   return {
     ...status,
     label: definition.label,
     ...(offer && status.installed && { capabilities: offer(status.capabilities) }),
     ...(unusedSettings && { unusedSettings }),
+    ...(hasLocalModel && { hasLocalModel }),
   }
 }
 

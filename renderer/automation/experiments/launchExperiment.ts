@@ -214,8 +214,13 @@ async function register(experiment: Experiment, project: Project, specs: readonl
   }
 }
 
-async function generateTitle({ id, title, prompt }: Experiment, project: Project): Promise<void> {
-  const generated = (await generateThreadTitle(project.location, projectAgents(project), prompt))?.trim()
+async function generateTitle(
+  { id, title, prompt, candidates }: Experiment,
+  project: Project,
+): Promise<void> {
+  const readers = candidates.map(({ agentKind }) => agentKind)
+  const text = await generateThreadTitle(project.location, projectAgents(project), prompt, readers)
+  const generated = text?.trim()
   if (generated && generated !== title) await storeExperimentTitle(id, generated, title)
 }
 

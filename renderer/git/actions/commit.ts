@@ -2,6 +2,7 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
+import { agentsAllowedToRead } from '../../agents/utilityTask.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -16,6 +17,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import {
@@ -23,6 +25,7 @@ import {
   OUTDATED_GIT_ERROR,
   withdrawMergeFailure,
 } from '../../threads/actions/git/gitErrors.ts'
+import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
 import {
   commitGenCandidates,
   generateCommitMessageWithFallback,
@@ -207,11 +210,17 @@ export function textLanguage(): string | undefined {
 }
 
 /** Who writes texts about this checkout, and how. */
-export function writersOf({ project, projectLocation }: ReviewTarget) {
+export function writersOf({ project, projectLocation, worktreePath }: ReviewTarget) {
   const hostId = projectLocation.remoteServerId ?? project.remoteServerId
+  const settings = getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId))
+  const agents = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
+  const threads = worktreePath
+    ? threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
+    : []
+  const readers = threads.map(({ agentKind }) => agentKind)
   return {
-    ...getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId)),
-    agentStatuses: selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation),
+    ...settings,
+    agentStatuses: settings.provider === 'auto' ? agentsAllowedToRead(agents, readers) : agents,
   }
 }
 

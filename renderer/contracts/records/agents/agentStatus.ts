@@ -119,6 +119,8 @@ export const AgentStatusSchema = lazy(() =>
     requiredRegistryAgentId: nonEmpty.optional(),
     /** Agent settings that this host stores but has no way to hand to the agent. */
     unusedSettings: z.array(nonEmpty).optional(),
+    /** What it is told goes to a model server of the user's own. */
+    hasLocalModel: flag.optional(),
     authState: AuthStateSchema,
     acpSessionEstablished: flag.optional(),
     /** Why it gave no answer when the host last asked it, in the agent's own words. */

@@ -11,6 +11,7 @@ export function generateThreadTitle(
   projectLocation: ProjectLocation,
   agentStatuses: readonly AgentStatus[],
   prompt: string,
+  readers: readonly string[],
 ): Promise<string> | undefined {
   const settings = settingsOfHost(projectLocation.remoteServerId)
   const { provider, ...choice } =
@@ -35,6 +36,7 @@ export function generateThreadTitle(
     agentStatuses,
     provider,
     prompt,
+    readers,
     ...choice,
     disabledAgents: settings.disabledAgents,
     language: generatedTextLanguageName('match-app', readSharedSettings().locale, readSystemLanguages()),

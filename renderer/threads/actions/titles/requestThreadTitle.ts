@@ -14,10 +14,12 @@ export function requestThreadTitle(
   titlePrompt: string,
   titleToReplace = makeThreadTitle(titlePrompt),
 ): void {
-  const title = generateThreadTitle(projectLocation, agentStatuses, titlePrompt)
+  const find = () => useAppStore.getState().threads.find(({ id }) => id === threadId)
+  const agentKind = find()?.agentKind
+  if (!agentKind) return
+  const title = generateThreadTitle(projectLocation, agentStatuses, titlePrompt, [agentKind])
   const rename = title?.then((text) => {
-    const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-    if (text.trim() && thread?.title === titleToReplace) renameThreadCommand(threadId, text.trim())
+    if (text.trim() && find()?.title === titleToReplace) renameThreadCommand(threadId, text.trim())
   })
   ignoreFailure(rename) // The thread has a title already.
 }

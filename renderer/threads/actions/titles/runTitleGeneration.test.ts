@@ -45,6 +45,18 @@ it.each([
   expect(await runTitleGeneration(request(fields)).catch((error: Error) => error.message)).toMatch(expected)
 })
 
+it.each([
+  ['the agent that has the prompt anyway first', ['codex'], /^codex gemini low$/],
+  ['nobody but the model of the user that has the prompt', ['codex:home'], /^codex:home qwen $/],
+  ['anybody about what companies have as well', ['codex:home', 'codex'], /^codex gemini low$/],
+])('asks %s', async (_name, readers, expected) => {
+  const local = testAgent('codex:home', testCapabilities(['qwen'], { supportsOneShot: true }))
+  const agentStatuses = [...agents, { ...local, hasLocalModel: true }]
+  expect(await runTitleGeneration(request({ agentStatuses, readers }))).toMatch(expected)
+  const failing = request({ agentStatuses, readers: ['codex:home'], invoke: failFor('codex:home') })
+  await expect(runTitleGeneration(failing)).rejects.toThrow('codex:home: busy')
+})
+
 it('never asks an agent that is switched off, unless the user chose it for titles', async () => {
   useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
   const ask = (provider: string) => runTitleGeneration(request({ provider }))

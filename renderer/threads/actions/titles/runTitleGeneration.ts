@@ -1,4 +1,5 @@
 import {
+  agentsAllowedToRead,
   completeUtilityTaskSelection,
   findMiniModelId,
   listUtilityTaskProviders,
@@ -20,6 +21,8 @@ export type TitleRequest = {
   /** `auto`, or the one agent that may write the title. */
   provider: string
   prompt: string
+  /** The kinds of those who have the prompt anyway. */
+  readers?: readonly string[]
   selection?: ModelSelection | undefined
   model?: string
   effort?: string
@@ -32,8 +35,12 @@ export type TitleRequest = {
 
 /** Asks one agent after another for a title, until one gives it. */
 export async function runTitleGeneration(request: TitleRequest): Promise<string> {
-  const { projectLocation, agentStatuses, provider, prompt, language, invoke } = request
-  const candidates = listTitleProviders(agentStatuses, provider, request.disabledAgents)
+  const { projectLocation, provider, prompt, readers = [], language, invoke } = request
+  const agentStatuses =
+    provider === 'auto' ? agentsAllowedToRead(request.agentStatuses, readers) : request.agentStatuses
+  const candidates = listTitleProviders(agentStatuses, provider, request.disabledAgents).toSorted(
+    (a, b) => Number(readers.includes(b.kind)) - Number(readers.includes(a.kind)),
+  )
   if (candidates.length === 0) throw new Error('No agent available to generate title')
 
   const failures: string[] = []
