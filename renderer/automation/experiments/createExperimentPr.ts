@@ -8,6 +8,8 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { enablePrWatchFromDefault } from '../../forge/pull-requests/watch/enablePrWatchFromDefault.ts'
 import { definedOnly } from '../../runtime/client/apiPath.ts'
+import { generatePrSummaryWithFallback } from '../../git/agents/commitGen.ts'
+import { writersOf } from '../../git/actions/commit.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { candidateIds, leaveExperimentView, patchThreads } from './candidateThreads.ts'
@@ -48,13 +50,20 @@ async function openPullRequest(experiment: Experiment, project: Project, candida
   await callHost('gitPush', { projectLocation: worktree, branch, setUpstream: true })
 
   const branches = { projectLocation: project.location, branch, baseBranch: experiment.baseBranch }
-  // The experiment's own words do as well.
-  const summary = await callHost('generatePrSummary', { ...branches, ...writerOf(candidate) }).catch(
-    () => undefined,
-  )
+  const writer = writerOf(candidate)
+  const writeAny = () =>
+    generatePrSummaryWithFallback({
+      ...writersOf({ project, projectLocation: project.location, worktreePath: candidate.worktreePath }),
+      ...branches,
+      language: writer.language,
+    })
+  const summary = await callHost('generatePrSummary', { ...branches, ...writer })
+    .catch(writeAny)
+    .catch(() => undefined)
+  // Not the prompt: it may quote logs and name people, and nobody looks at this before the whole team can.
   const { title, body } = summary?.title.trim()
     ? { title: summary.title.trim(), body: summary.description.trim() }
-    : { title: experiment.title || branch, body: experiment.prompt }
+    : { title: experiment.title || branch, body: '' }
   const create = () => callHost('ghCreatePr', { ...branches, title, body, isDraft: false })
   // The first may have lost only its answer. The host then finds the pull request, and opens no second one.
   return create().catch(create)

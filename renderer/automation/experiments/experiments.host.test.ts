@@ -486,12 +486,14 @@ it.skipIf(!hasGh)(
     repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
     repository.git('push', '--quiet', 'origin', 'main')
     const { id, threadIds } = await finishedExperiment()
+    // Nobody is there to write about the change.
+    useAgentDiscoveryStore.setState({ agentStatuses: [] })
     faults.ghCreatePr = [loseAnswer]
     expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
       true,
       false,
     ])
-    expect(shop.pullRequests).toMatchObject([{ title: 'Wait... fix login', base: 'main' }])
+    expect(shop.pullRequests).toMatchObject([{ title: 'Wait... fix login', body: '', base: 'main' }])
     expect(shop.git('show', `${shop.pullRequests[0]!.head}:from-1.txt`)).toBe('work\n')
     expect(
       (await threadsOnHost()).filter(({ groupId, worktreePath }) => worktreePath && !groupId),

@@ -210,7 +210,11 @@ export function textLanguage(): string | undefined {
 }
 
 /** Who writes texts about this checkout, and how. */
-export function writersOf({ project, projectLocation, worktreePath }: ReviewTarget) {
+export function writersOf({
+  project,
+  projectLocation,
+  worktreePath,
+}: Pick<ReviewTarget, 'project' | 'projectLocation' | 'worktreePath'>) {
   const hostId = projectLocation.remoteServerId ?? project.remoteServerId
   const settings = getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId))
   const agents = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
