@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { testFolder } from '../git/testRepository.ts'
-import { runGh } from './gh.ts'
+import { accountEnvironment, activeLogin, runGh } from './gh.ts'
 
 it('leaves room for what somebody waits for, however many lists are slow', async () => {
   const { path } = testFolder()
@@ -32,4 +32,23 @@ it('runs at most four at once, however many are asked for', async () => {
     .split('\n')
     .map((change) => (running += Number(change)))
   expect(Math.max(...counts)).toBeLessThanOrEqual(4)
+})
+
+it('names the account of a token in the environment, and still acts as another when told to', async () => {
+  const program = join(testFolder().path, 'gh')
+  const status = [
+    '  ✓ Logged in to github.com account robot (GH_TOKEN)\n  - Active account: true',
+    '  ✓ Logged in to github.com account ada (keyring)\n  - Active account: false',
+  ].join('\n')
+  writeFileSync(
+    program,
+    `#!/bin/sh\ncase "$1 $2" in "config get") echo ada ;; "auth token") echo "token-of-$6" ;; *) echo '${status}' ;; esac\n`,
+    { mode: 0o755 },
+  )
+  vi.stubEnv('GH_TOKEN', 'secret')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await activeLogin(program, 'github.com')).toBe('robot')
+  expect(await accountEnvironment(program, { host: 'github.com', login: 'ada' })).toMatchObject({
+    GH_TOKEN: 'token-of-ada',
+  })
 })

@@ -111,10 +111,15 @@ export function activeLogin(program: string, host: string): Promise<string | und
 
 export const forgetLogins = (): void => keptLogins.clear()
 
+const TOKEN_VARIABLES = ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_ENTERPRISE_TOKEN', 'GITHUB_ENTERPRISE_TOKEN']
+
 async function readActiveLogin(program: string, host: string): Promise<string | undefined> {
-  const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])
-  if (succeeded && output.trim()) return output.trim()
-  // A token in the environment belongs to an account that no settings name.
+  // A token in the environment acts for its own account, which the settings don't name.
+  const environment = userEnvironment()
+  if (!TOKEN_VARIABLES.some((name) => environment[name])) {
+    const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])
+    if (succeeded && output.trim()) return output.trim()
+  }
   return (await listAccounts(program)).find((account) => account.host === host && account.active)?.login
 }
 
@@ -128,20 +133,31 @@ export async function listAccounts(program: string): Promise<SignedInAccount[]> 
   })
 }
 
+/** The account where the user had several to choose from. One that was the only one may be replaced by the next sign-in. */
+export async function chosenAccount(
+  program: string,
+  account: ForgeAccount,
+): Promise<ForgeAccount | undefined> {
+  const known = (await listAccounts(program)).filter(({ host }) => host === account.host)
+  return new Set(known.map(({ login }) => login)).size > 1 ? account : undefined
+}
+
 /** Makes `gh` act as this account, without switching the one that the user's terminal has. */
 export async function accountEnvironment(
   program: string,
   { host, login }: ForgeAccount,
 ): Promise<Environment> {
   // Only a host that the user signed in to may ever be shown a token.
-  const account = (await listAccounts(program)).find((known) => known.host === host && known.login === login)
+  const accounts = await listAccounts(program)
+  const account = accounts.find((known) => known.host === host && known.login === login)
   const signedOut = new HostError(
     422,
     'forge_account_unknown',
     `${login} is not signed in to ${host}. Run gh auth login.`,
   )
-  if (!account) throw signedOut
-  if (account.active) return { GH_HOST: host }
+  // Without a connection none is listed. Then the request says so itself: nobody was signed out.
+  if (!account && accounts.length > 0) throw signedOut
+  if (account?.active) return { GH_HOST: host }
   const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])
   if (!succeeded) throw signedOut
   return { GH_HOST: host, GH_TOKEN: output.trim(), GH_ENTERPRISE_TOKEN: output.trim() }
