@@ -3,8 +3,11 @@ import {
   ProjectCommandSchema,
   type ProjectCommand,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
+import type { ForgeAccount } from '../../renderer/contracts/records/projects/project.ts'
+import type { CloneSource } from '../../renderer/contracts/procedures/groups/forgeCommandLine.ts'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { findEngine } from '../chromium/findEngine.ts'
+import { chosenAccount, findGh } from '../forge/gh.ts'
 import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -48,11 +51,12 @@ function createCommandRoute(host: HostContext): Route {
     async (call) => {
       const { body: command, session, request } = call
       const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
+      const ghAccount = command.kind === 'clone' ? await accountOf(host, command.source) : undefined
       const result = call.commit(() => {
         const applied =
           command.kind === 'clone'
             ? // Whoever joins a clone that is under way gets the project that its first caller made.
-              { ...addFolder(host, folder!, command), created: true }
+              { ...addFolder(host, folder!, { ...command, ghAccount }), created: true }
             : applyProjectCommand(host, withStoredSecrets(host, command))
         const told = {
           ...applied,
@@ -75,6 +79,12 @@ function createCommandRoute(host: HostContext): Route {
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }
+}
+
+/** Later requests about the clone go to the forge as whoever it was cloned as. */
+async function accountOf(host: HostContext, source: CloneSource): Promise<ForgeAccount | undefined> {
+  const gh = findGh(host)
+  return gh && source.kind === 'github' ? chosenAccount(gh, source.account) : undefined
 }
 
 /** Clients never see the secrets of a project's MCP servers, and send the list back without them. */

@@ -71,7 +71,7 @@ export function ensureHomeProject({ catalog }: HostContext): void {
 export function addFolder(
   host: HostContext,
   folder: string,
-  { name, workspaceId }: { name?: string; workspaceId?: string } = {},
+  { name, workspaceId, ghAccount }: Partial<Pick<Project, 'name' | 'workspaceId' | 'ghAccount'>> = {},
 ): ProjectCommandResult {
   const path = requireFolder(folder)
   // A link leads to the same project, and so does another case where the disk ignores it.
@@ -87,6 +87,7 @@ export function addFolder(
     name: name && name !== basename(path) ? name : folderProjectName(path, projects),
     location: nativeLocation(path),
     ...(workspaceId && { workspaceId }),
+    ...(ghAccount && { ghAccount }),
     createdAt: new Date().toISOString(),
   })
   createMemories(host.store).joinProject(project.id, path)

@@ -5,7 +5,7 @@ import { isSamePath } from '../files/hostPath.ts'
 import { git } from '../git/git.ts'
 import { readTracking } from '../git/readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from '../git/remotes.ts'
-import { requireRepository } from '../git/repository.ts'
+import { findRepository, requireRepository } from '../git/repository.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { callForge, type ForgeCall, forgeRefusal, isForgeRefusal } from './callForge.ts'
@@ -49,10 +49,7 @@ export async function reachForge(
   const { hostname } = remotes.reached
   const program = requireGh(host)
 
-  const ofProject = host.catalog
-    .projects()
-    .find(({ location }) => isSamePath(locationHostPath(location), folder))
-  const chosen = request.forgeAccount ?? ofProject?.ghAccount
+  const chosen = request.forgeAccount ?? (await accountOfProject(host, folder, hostname))
   if (chosen && chosen.host !== hostname)
     refuse('forge_host_mismatch', "This repository isn't on the chosen account's host.")
   const active = await activeLogin(program, hostname)
@@ -75,6 +72,17 @@ export async function reachForge(
     query: (...args) => call.query(...args).catch(noteSignOut),
     rest: (...args) => call.rest(...args).catch(noteSignOut),
   }
+}
+
+/** Worktrees lie elsewhere, but belong to the same repository. */
+async function accountOfProject({ catalog }: HostContext, folder: string, hostname: string) {
+  const { commonDir } = await requireRepository(folder)
+  for (const { location, ghAccount } of catalog.projects()) {
+    if (ghAccount?.host !== hostname) continue
+    const repository = await findRepository(locationHostPath(location))
+    if (repository && isSamePath(repository.commonDir, commonDir)) return ghAccount
+  }
+  return undefined
 }
 
 /** Whether to look for pull requests at all. Somebody who is signed out is told so, and doesn't lose sight of them. */
