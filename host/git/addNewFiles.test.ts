@@ -1,9 +1,9 @@
-import { rmSync, utimesSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { forgetNewFiles } from './addNewFiles.ts'
-import { snapshotFolder } from './snapshotFolder.ts'
+import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
 import { testFolder, testRepository } from './testRepository.ts'
 
 it.each([
@@ -51,4 +51,10 @@ it('keeps files whose line ends git would refuse, and does without those that ha
     return false
   })
   expect(folder.git('ls-tree', '--name-only', tree)).toBe('new.txt\nold.txt\n')
+})
+
+it('shows the names of files to no other user of the machine', async () => {
+  const { path } = testRepository({ 'secret-plan.md': 'Bread' })
+  const rights = await withPrivateIndex(path, async (env) => statSync(dirname(env.GIT_INDEX_FILE)).mode)
+  expect(rights & 0o077).toBe(0)
 })

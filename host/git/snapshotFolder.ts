@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto'
 import { accessSync, constants, lstatSync, type Stats } from 'node:fs'
-import { copyFile, rm, stat, utimes } from 'node:fs/promises'
+import { copyFile, mkdtemp, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { discardFolder } from '../discardFolder.ts'
 import { addNewFiles, ANY_LINE_ENDS, forgetNewFiles } from './addNewFiles.ts'
 import { git } from './git.ts'
 import { requireRepository } from './repository.ts'
@@ -70,13 +70,15 @@ export async function withPrivateIndex<T>(
   work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,
 ): Promise<T> {
   const { gitDir } = await requireRepository(folder)
-  const file = join(tmpdir(), `quorvane-index-${randomUUID()}`)
+  // It names all files, which is nobody else's business: this folder is closed to other users of the machine.
+  const parent = await mkdtemp(join(tmpdir(), 'quorvane-index-'))
+  const file = join(parent, 'index')
   // Before the first commit there may be none.
   await copyIndex(join(gitDir, 'index'), file).catch(() => undefined)
   try {
     return await work({ GIT_INDEX_FILE: file })
   } finally {
-    await rm(file, { force: true })
+    await discardFolder(parent)
   }
 }
 
