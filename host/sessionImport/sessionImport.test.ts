@@ -48,6 +48,9 @@ it('lists what agents remember, without the sessions of its own threads and erra
     { title: 'The cold oven', cwdExists: true },
     { title: 'A lost folder', cwdExists: false },
   ])
+  // The agent still has what the user deleted for good.
+  await own.post('command', { kind: 'delete' })
+  expect((await list()).sessions).toHaveLength(2)
   const found = await list({ query: 'OVEN cold' })
   expect(found.sessions).toHaveLength(1)
   expect(found.facets.folders).toContain(join(folder, 'gone'))

@@ -11,6 +11,7 @@ import { moveBeside } from '../catalog/reorder.ts'
 import { refuseCandidateWorktrees, refuseToLeaveExperiment } from '../experiments/experimentStore.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import { newThread } from './newThread.ts'
 
 /** The commands that change nothing but a thread's row, or remove it. */
@@ -156,7 +157,11 @@ export function archiveThreads(host: HostContext, threadIds: readonly string[]):
 }
 
 /** Deleting what is gone succeeds: the client wanted it gone. */
-export function deleteThreads({ catalog, signals }: HostContext, threadIds: readonly string[]): void {
+export function deleteThreads({ catalog, signals, store }: HostContext, threadIds: readonly string[]): void {
+  noteDeletedSessions(
+    store,
+    threadIds.flatMap((id) => catalog.thread(id) ?? []),
+  )
   for (const id of threadIds) {
     catalog.removeThread(id)
     signals.threadRemoved(id)
