@@ -17,7 +17,8 @@ export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
  * Tells all clients when a thread has ended or asks something. Whether the user is notified, each decides by its own
  * settings and by what it shows. The answer is called with each change of a thread's row.
  */
-export function announceOutcomes({ catalog, events }: HostContext): (before: Thread, after: Thread) => void {
+export function announceOutcomes(host: HostContext): (before: Thread, after: Thread) => void {
+  const { catalog } = host
   const waiting = new Map<string, ReturnType<typeof setTimeout>>()
   return (before, { id: threadId, status }) => {
     if (status === before.status) return
@@ -30,7 +31,7 @@ export function announceOutcomes({ catalog, events }: HostContext): (before: Thr
       const thread = readUnlessClosed(catalog, threadId)
       // A thread that a client has acknowledged meanwhile was seen there.
       if (thread?.status !== outcome || thread.archived) return
-      announceOutcome(events, thread, outcome)
+      announceOutcome(host, thread, outcome)
     }
     waiting.set(threadId, setTimeout(announce, SETTLE_MS).unref())
   }
@@ -45,10 +46,20 @@ export function readUnlessClosed(catalog: HostContext['catalog'], threadId: stri
 }
 
 export function announceOutcome(
-  events: HostContext['events'],
+  { events, settings }: Pick<HostContext, 'events' | 'settings'>,
   { id: threadId, projectId, title, presentationMode }: Thread,
   outcome: ThreadNotice['outcome'],
 ): void {
   const isTerminal = presentationMode === 'terminal'
-  events.publish({ type: 'remote-user-notification', threadId, projectId, title, outcome, isTerminal })
+  const { remotePushEnabled, remotePushRedactContent } = settings.read()
+  const onPairedDevices = remotePushEnabled ? remotePushRedactContent && 'outcome' : 'nothing'
+  events.publish({
+    type: 'remote-user-notification',
+    threadId,
+    projectId,
+    title,
+    outcome,
+    isTerminal,
+    ...(onPairedDevices && { onPairedDevices }),
+  })
 }

@@ -43,7 +43,7 @@ export class InteractiveAgent {
   #awaiting: ((state: State) => void)[] = []
 
   constructor(
-    { signals, events, catalog }: HostContext,
+    { signals, events, catalog, settings }: HostContext,
     {
       threadId,
       file,
@@ -65,7 +65,7 @@ export class InteractiveAgent {
       const thread = readUnlessClosed(catalog, threadId)
       if (!thread || thread.archived || Date.now() - calledAt < QUIET_MS) return
       calledAt = Date.now()
-      announceOutcome(events, thread, outcome)
+      announceOutcome({ events, settings }, thread, outcome)
     }
     signals.runInTerminal({
       id: threadId,

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { useAppStore } from '../../state/app/store.ts'
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { showRemoteUserNotification } from './showRemoteUserNotification.ts'
 
@@ -36,4 +37,25 @@ it('takes a notification back once the agent was answered elsewhere', async () =
   expect(events).toEqual(['Bake'])
   become('working')
   await expect.poll(() => events, { timeout: 5000 }).toEqual(['Bake', 'closed'])
+})
+
+it.each([
+  ['nothing', []],
+  ['outcome', ['Quorvane: Needs your approval']],
+  [undefined, ['Bake: Needs your approval']],
+])('shows of a paired machine what its user lets other devices show: %s', async (onPairedDevices, shown) => {
+  const events: string[] = []
+  class FakeNotification {
+    static permission = 'granted'
+    constructor(title: string, { body }: NotificationOptions) {
+      events.push(`${title}: ${body}`)
+    }
+  }
+  vi.stubGlobal('Notification', FakeNotification)
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  const about = { projectId: 'p1', title: 'Bake', outcome: 'needs_approval', isTerminal: false }
+  showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
+  // What this computer's own user hides from others is no secret here.
+  showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
+  await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval'])
 })

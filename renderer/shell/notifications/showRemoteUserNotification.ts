@@ -6,6 +6,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { shouldNotify } from '../../contracts/settings/shouldNotify.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
@@ -22,6 +23,8 @@ export function showRemoteUserNotification(message: unknown): void {
   const notice = ThreadNoticeSchema.safeParse(message).data
   if (!notice || isSideChatThread(notice.threadId)) return
   const { threadId } = notice
+  const allowed = isRemoteEntityId(threadId, 'thread') ? notice.onPairedDevices : undefined
+  if (allowed === 'nothing') return
   const settings = useSharedSettingsStore.getState()
   const state = useAppStore.getState()
   const isThreadShown = selectIsThreadShown(state, threadId) && !isWorkspaceCovered()
@@ -30,8 +33,12 @@ export function showRemoteUserNotification(message: unknown): void {
   // The news of a short turn may be here before its thread's row.
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
-  const body = [t(OUTCOME_WORDS[notice.outcome]), project?.name].filter(Boolean).join(' · ')
-  const notification = { title: notice.title, body, threadId, silent: !settings.notificationSound }
+  const words = t(OUTCOME_WORDS[notice.outcome])
+  const { title, body } =
+    allowed === 'outcome'
+      ? { title: 'Quorvane', body: words }
+      : { title: notice.title, body: [words, project?.name].filter(Boolean).join(' · ') }
+  const notification = { title, body, threadId, silent: !settings.notificationSound }
   if (!hasDesktopPreload())
     return ignoreFailure(showInBrowser(notification, (close) => onceSettled(notice, close)))
   ignoreFailure(callHost('showNotification', notification))

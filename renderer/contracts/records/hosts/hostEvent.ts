@@ -148,6 +148,8 @@ export const ThreadNoticeSchema = lazy(() =>
     title: text,
     outcome: z.enum(NOTIFIED_OUTCOMES),
     isTerminal: z.boolean(),
+    /** How much the machine's user lets other devices show. Absent: all of it. */
+    onPairedDevices: z.enum(['nothing', 'outcome']).optional(),
   }),
 )
 export type ThreadNotice = z.infer<typeof ThreadNoticeSchema>
