@@ -14,12 +14,15 @@ const ICON = 'quorvane-inline-path-chip__icon'
 /** For sites that keep their icon elsewhere. It learns the site's name, and nothing else of the link. */
 const ICON_SERVICE = 'https://www.google.com/s2/favicons'
 
-/** Its page is asked for a title once somebody points at it: a look at an answer alone tells nobody anything. */
+/**
+ * Its page is asked for a title once somebody rests on it: neither a look at an answer nor a pointer on its way tells
+ * anybody anything. A query is never sent unasked: an agent that a web page has misled may have put there what it has read.
+ */
 export function LinkChip({ href, children }: Props) {
   const url = parseUrl(href)
   const page = url && /^https?:$/.test(url.protocol) ? url : undefined
   const [isNoticed, setNoticed] = useState(false)
-  const metadata = useLinkMetadata(page && isNoticed ? href : undefined)
+  const metadata = useLinkMetadata(page && !page.search && isNoticed ? href : undefined)
   const title = page && linkChipLabel(metadata?.title, href)
 
   function handleClick(event: MouseEvent): void {
@@ -34,15 +37,14 @@ export function LinkChip({ href, children }: Props) {
     </span>
   )
   return (
-    <Tooltip content={card} delay={500} closeDelay={100} className="pointer-events-none">
-      <a
-        href={href}
-        rel="noreferrer noopener"
-        className="quorvane-inline-path-chip"
-        onClick={handleClick}
-        onPointerEnter={() => setNoticed(true)}
-        onFocus={() => setNoticed(true)}
-      >
+    <Tooltip
+      content={card}
+      delay={500}
+      closeDelay={100}
+      className="pointer-events-none"
+      onOpenChange={(isOpen) => isOpen && setNoticed(true)}
+    >
+      <a href={href} rel="noreferrer noopener" className="quorvane-inline-path-chip" onClick={handleClick}>
         <span className="quorvane-link-icon-slot">
           {page ? (
             <SiteIcon key={page.origin} url={page} isKnown={Boolean(metadata?.title)} />

@@ -1,0 +1,32 @@
+import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { callHost } from '../../runtime/bridge.ts'
+import { LinkChip } from './LinkChip.tsx'
+
+vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
+
+it('asks for the title of a page that somebody rests on, and never sends a query', async () => {
+  vi.mocked(callHost).mockResolvedValue({ title: 'Bread', description: 'How to bake it' } as never)
+  const addresses = ['https://a.example/passed', 'https://b.example/?read=secret', 'https://c.example/bread']
+  await render(
+    <>
+      <button>Elsewhere</button>
+      {addresses.map((href) => (
+        <p key={href}>
+          <LinkChip href={href}>{href}</LinkChip>
+        </p>
+      ))}
+    </>,
+  )
+  const link = (index: number) => page.getByRole('link', { name: addresses[index]! })
+  await link(0).hover()
+  await page.getByRole('button', { name: 'Elsewhere' }).hover()
+  await new Promise((done) => setTimeout(done, 900))
+  await link(1).hover()
+  await expect.element(page.getByRole('tooltip')).toBeVisible()
+  await link(2).hover()
+  await expect.element(page.getByText('How to bake it')).toBeVisible()
+  const asked = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'resolveLinkMetadata')
+  expect(asked).toEqual([['resolveLinkMetadata', { url: addresses[2] }]])
+})
