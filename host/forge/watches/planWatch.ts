@@ -49,9 +49,13 @@ type Remark = Pick<PrComment, 'id' | 'author' | 'body'>
 const isHeard = (viewer: string) => (said: Pick<PrComment, 'author' | 'isByMember'>) =>
   said.isByMember === true || said.author.login === viewer
 
+/** Programs that report, or thank, wait for nobody: answered each time, two of them would never come to an end. */
+const untilLastPerson = (comments: readonly PrComment[]) =>
+  comments.slice(0, comments.findLastIndex(({ author }) => !author.isBot) + 1)
+
 const heardThreads = ({ threads, viewer }: Pick<SeenPullRequest, 'threads' | 'viewer'>) =>
   threads
-    .map((thread) => ({ ...thread, comments: thread.comments.filter(isHeard(viewer)) }))
+    .map((thread) => ({ ...thread, comments: untilLastPerson(thread.comments.filter(isHeard(viewer))) }))
     .filter(({ comments }) => comments.length > 0)
 
 /**
@@ -83,6 +87,13 @@ const isUnfinished = (check: PrCheck) => UNFINISHED.has(outcomeOf(check))
 const isFailed = (check: PrCheck) =>
   outcomeOf(check) === 'ERROR' ||
   (outcomeOf(check) !== 'CANCELLED' && FAILED_CHECK_CONCLUSIONS.has(outcomeOf(check)))
+
+/** The forge marks its own programs. Those that run in its checks commit under names like "GitHub Action". */
+const PROGRAM = /\bbot\b|^github[- ]actions?$/i
+
+/** Who commits as nobody in particular may well be a person. */
+export const isHeadByProgram = ({ pr, details }: Pick<SeenPullRequest, 'pr' | 'details'>): boolean =>
+  PROGRAM.test(details.commits.find(({ oid }) => oid === pr.headSha)?.author?.login ?? '')
 
 /** Agents can't mend everything, such as a secret that the forge lacks. What the user pushes may. */
 export function countCheckFixes(

@@ -34,6 +34,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   const records = createWatchStore(openStore(':memory:'))
   const forge = {
     sha: 'a',
+    committer: 'robin',
     checks: { unit: 'SUCCESS' } as Record<string, string>,
     threads: [] as PrReviewThread[],
     comments: [] as PrComment[],
@@ -52,6 +53,7 @@ function setUp(order: Partial<PrWatch> = {}) {
         headBranch: 'cakes',
         comments: forge.comments,
         reviews: forge.reviews,
+        commits: [{ oid: forge.sha, author: { login: forge.committer } }],
         checks: Object.entries(forge.checks).map(([name, conclusion]) => ({ name, state: '', conclusion })),
       },
       threads: forge.threads,
@@ -170,7 +172,10 @@ it('sends no agent after agent for checks that none can mend, until somebody els
   }
   expect(runs).toHaveLength(5)
   expect(watch()?.lastError).toMatch(/^Agents have tried/)
-  forge.sha = 'by the user'
+  Object.assign(forge, { sha: 'formatted', committer: 'tidy[bot]' })
+  await pass()
+  expect(runs).toHaveLength(5)
+  Object.assign(forge, { sha: 'by the user', committer: 'robin' })
   await pass()
   expect(runs).toHaveLength(6)
 })
@@ -303,6 +308,23 @@ it('hears of nobody who may not write to the repository', async () => {
   await pass()
   expect(runs[0]!.schedule.prompt).toContain('grace: Typo?')
   expect(runs[0]!.schedule.prompt).not.toContain('stranger')
+})
+
+it('leaves programs alone that report in threads, or thank there', async () => {
+  const { forge, runs, pass } = setUp()
+  const bot = comment('coverage', 'Thanks!')
+  bot.comments[0]!.author.isBot = true
+  const typo = comment('grace', 'Typo?')
+  forge.threads = [bot, typo]
+  await pass()
+  expect(runs[0]!.schedule.prompt).not.toContain('Thanks!')
+  runs[0]!.onPrompted()
+  forge.threads = [bot, reply(typo, 'robin', 'Mended.')]
+  runs[0]!.end({ status: 'succeeded' })
+  await pass()
+  forge.threads[1]!.comments.push({ ...bot.comments[0]!, id: 'later' })
+  await pass(2)
+  expect(runs).toHaveLength(1)
 })
 
 it('answers what people say in the conversation from now on', async () => {

@@ -11,6 +11,7 @@ import {
   CHECKS,
   countCheckFixes,
   hasGivenUpChecks,
+  isHeadByProgram,
   listRemarks,
   outlastsHead,
   planWatch,
@@ -124,7 +125,7 @@ export function createPrWatcher(
     const isAgentAtWork = isInUse || fixes.has(keyOf(before.watch))
     const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => {
       const isByAgent = isAgentAtWork || last.wasInUse === true
-      const isPushedByUser = head?.sha !== headSha && !isByAgent
+      const isPushedByUser = head?.sha !== headSha && !isByAgent && !isHeadByProgram(seen)
       const checkFixes = countCheckFixes({ ...last, head }, seen, { isPushedByUser, now: clock.now() })
       const trouble = () =>
         remarkFailure(last, seen) ?? (hasGivenUpChecks({ checkFixes }) ? GIVEN_UP : undefined)
