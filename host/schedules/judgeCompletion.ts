@@ -30,5 +30,7 @@ export async function judgeCompletion(
   // Models like to put a fence or a sentence around it.
   const judgement = JudgementSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
   if (judgement) return judgement
-  throw new Error(`${definition.label} did not say whether the stop condition is met.`)
+  // It may have said that its plan is used up.
+  const said = answer && ` It said: ${answer.slice(0, 200)}`
+  throw new Error(`${definition.label} did not say whether the stop condition is met.${said}`)
 }

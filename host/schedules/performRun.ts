@@ -32,6 +32,8 @@ export type RunAgents = {
   /** Once aborted, it answers when the agent has stopped. */
   work(request: RunRequest): Promise<RunEnd>
   judge(request: RunRequest, condition: string): Promise<Judgement>
+  /** Whether the agent failed with this for the limits of its account's plan. */
+  isPlanUsedUp(kind: string, error: string): boolean
 }
 
 /** One attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails. */

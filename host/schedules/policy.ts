@@ -45,8 +45,11 @@ export function retryDelayMs(policy: ScheduleAutomation['retryPolicy'], attempt:
   return Math.min(policy.initialDelaySeconds * 2 ** (attempt - 1), policy.maxDelaySeconds) * 1000
 }
 
-/** How long to wait for a network or a login that is away: first a moment, then an hour, then until the next run. */
+/**
+ * How long to wait for a network or a login that is away, or for a plan that is used up: first a moment, then hour after hour
+ * for as long as the shortest limits last, then until the next run.
+ */
 export function unavailableDelayMs(attempt: number): number | undefined {
-  const minutes = [1, 5, 15, 60][attempt - 1]
+  const minutes = [1, 5, 15, 60, 60, 60, 60, 60][attempt - 1]
   return minutes && minutes * 60_000
 }

@@ -1,13 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import type { ScheduleRunResult } from '../../renderer/contracts/records/automation/schedule.ts'
-import type { RunEnd } from './performRun.ts'
+import type { RunAgents, RunEnd } from './performRun.ts'
 import { retryDelayMs, unavailableDelayMs } from './policy.ts'
 import type { ScheduleStore, StoredRun, StoredSchedule } from './scheduleStore.ts'
 
 const PAUSED = { enabled: false, nextRunAt: null }
 
 /** Every step in the life of a run, as writes to it and its schedule. Callers make one transaction of a step. */
-export function createRunLedger(records: ScheduleStore, now: () => number) {
+export function createRunLedger(
+  records: ScheduleStore,
+  now: () => number,
+  isPlanUsedUp: RunAgents['isPlanUsedUp'],
+) {
   function change(scheduleId: string, patch: Partial<StoredSchedule>): void {
     const schedule = records.schedule(scheduleId)
     if (schedule) records.saveSchedule({ ...schedule, ...patch })
@@ -77,8 +81,8 @@ export function createRunLedger(records: ScheduleStore, now: () => number) {
 
       const iterations =
         status === 'skipped' ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
-      const isPausing =
-        stopOnError && error !== undefined && !isUnavailable && !ended.phase && schedule.enabled
+      const isFault = error !== undefined && !isUnavailable && !isPlanUsedUp(schedule.agentKind, error)
+      const isPausing = stopOnError && isFault && !ended.phase && schedule.enabled
       // Who relies on the schedule must learn that nothing comes any more.
       if (isPausing) ended.result = { ...ended.result!, pausedSchedule: true }
       records.saveRun(ended)

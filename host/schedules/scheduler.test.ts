@@ -14,6 +14,7 @@ const START = Date.parse('2026-01-05T10:00Z')
 const MINUTE = 60_000
 const DONE: RunEnd = { status: 'succeeded', summary: 'Done' }
 const BROKEN: RunEnd = { status: 'failed', error: 'Broken' }
+const LIMIT = 'You have hit your limit.'
 
 /** A schedule for every ten minutes, on a host whose clock and agents are moved by hand. */
 function setUp(automation: Partial<ScheduleAutomation> = {}) {
@@ -45,6 +46,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
             if (agent.answer) resolve(agent.answer)
           }),
         judge: async () => agent.judge(),
+        isPlanUsedUp: (_kind, error) => error === LIMIT,
       },
       {
         now: () => now,
@@ -270,11 +272,16 @@ it('pauses after its iterations, counts no skipped one, and starts afresh when r
   expect([agent.prompts, next()]).toEqual([5, 'paused'])
 })
 
+const atLimit = () => {
+  throw new Error(LIMIT)
+}
+
 it.each([
   ['met', () => ({ met: true, reason: '', confidence: 0.8 }), '10 succeeded completion-condition', 'paused'],
   ['met, but not surely', () => ({ met: true, reason: '', confidence: 0.79 }), '10 succeeded', 20],
   ['surely not met', () => ({ met: false, reason: '', confidence: 1 }), '10 succeeded', 20],
   ['not judged', () => JSON.parse('') as never, '10 succeeded completion-evaluation-error', 'paused'],
+  ['not judged for a plan that is used up', atLimit, '10 succeeded completion-evaluation-error', 20],
 ])('a stop condition that is %s', async (_name, judge, run, then) => {
   const { agent, until, runs, next } = setUp({
     mode: { kind: 'heartbeat', targetThreadId: 'thread' },
@@ -358,7 +365,20 @@ it('waits for an agent that is away, and pauses only for a fault of the task', a
   agent.answer = DONE
   await until(17)
   expect(runs().at(-1)).toBe('16 succeeded')
-  agent.answer = BROKEN
+  agent.answer = { ...BROKEN, error: LIMIT }
   await until(21)
+  expect(next()).toBe(30)
+  agent.answer = BROKEN
+  await until(31)
   expect(next()).toBe('paused')
+})
+
+it('goes on trying for as long as the limits of a plan last', async () => {
+  const { until, runs, agent, records, id } = setUp({ misfirePolicy: 'coalesce' })
+  agent.answer = { ...BROKEN, error: LIMIT, stopReason: 'agent-unavailable' }
+  await until(310)
+  expect(records.runsOf(id)[0]).toMatchObject({ attempt: 8, iteration: 1 })
+  agent.answer = DONE
+  await until(331)
+  expect(runs()).toContain('331 succeeded')
 })

@@ -10,6 +10,7 @@ import {
 } from '../../renderer/contracts/records/automation/schedule.ts'
 import { ThreadConfigSchema } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { HostError } from '../http/hostError.ts'
+import { isPlanUsedUp } from '../agents/usage/planLimits.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { get, post, type Route } from '../http/route.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
@@ -40,6 +41,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     {
       work: createThreadWork(parts),
       judge: (request, condition) => judgeCompletion(parts, request, condition),
+      isPlanUsedUp: (kind, error) => isPlanUsedUp(host.store, kind, error),
     },
     systemClock,
   )
