@@ -271,23 +271,26 @@ it('shows the goal that a message sets while the agent has yet to say a word', a
   await vi.waitFor(() => expect(JSON.stringify(recordNow.mock.calls)).toContain('"objective":"Bake"'))
 })
 
-it('shows an agent at work that goes on towards its goal by itself, until the user stops both', async () => {
-  const { path } = testFolder()
-  layGoal(path)
-  const { session, statuses, changeGoal, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
-  const opened = session.open()
-  await finishSetup()
-  await opened
-  const before = statuses.length
-  send('/goal Bake')
-  await finishSetup()
-  // Its turn, then what it does by itself.
-  await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
-  expect(session.isWorking).toBe(false)
-  await session.interrupt()
-  expect(statuses.at(-1)).toBe('idle')
-  await vi.waitFor(() => expect(changeGoal.mock.calls).toEqual([[{ action: 'pause' }]]))
-})
+it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
+  'shows an agent at work that goes on towards its goal by itself, until %s stops both',
+  async (stop) => {
+    const { path } = testFolder()
+    layGoal(path)
+    const { session, statuses, changeGoal, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
+    const opened = session.open()
+    await finishSetup()
+    await opened
+    const before = statuses.length
+    send('/goal Bake')
+    await finishSetup()
+    // Its turn, then what it does by itself.
+    await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
+    expect(session.isWorking).toBe(false)
+    await session[stop]()
+    expect(statuses.at(-1)).toBe(stop === 'close' ? 'inactive' : 'idle')
+    await vi.waitFor(() => expect(changeGoal.mock.calls).toEqual([[{ action: 'pause' }]]))
+  },
+)
 
 function layGoal(home: string) {
   const database = new DatabaseSync(join(home, 'goals_1.sqlite'))

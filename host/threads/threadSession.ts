@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type {
   ContentBlock,
   RequestPermissionRequest,
@@ -97,8 +98,9 @@ type Options = {
   onGone(): void
 }
 
-/** How long an interrupted agent may take to stop by itself. */
 const GOAL_LOOK_MS = 2000
+const GOAL_REST_LIMIT_MS = 2000
+/** How long an interrupted agent may take to stop by itself. */
 const CANCEL_LIMIT_MS = 10_000
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
@@ -360,6 +362,7 @@ export class ThreadSession {
   }
 
   async close(cutsOffAs: 'cancelled' | 'interrupted' = 'cancelled'): Promise<void> {
+    const isStopped = cutsOffAs === 'cancelled' && (this.#isWorking || this.#ownWork !== undefined)
     this.#isClosed = true
     this.#isCancelled = true
     this.#cutOffAs = cutsOffAs
@@ -367,9 +370,17 @@ export class ThreadSession {
     this.#requests.cancelAll()
     this.#endOwnWork(cutsOffAs)
     if (!this.#session) this.#closing.abort()
+    if (isStopped) await this.#restGoal()
     await Promise.all([this.#session?.close(), this.#closeTools()])
     // The turn still tells how it ended.
     await this.#work
+  }
+
+  /** The agent would go on with it after the next message, perhaps days later. One that hangs must end all the same. */
+  async #restGoal(): Promise<void> {
+    if (!this.#goal) return
+    ignoreFailure(this.#session!.cancel())
+    await Promise.race([this.#goal.rest(), wait(GOAL_REST_LIMIT_MS, undefined, { ref: false })])
   }
 
   async #workOff(): Promise<void> {
