@@ -3,7 +3,13 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testFolder } from '../../git/testRepository.ts'
 import { openStore } from '../../store/openStore.ts'
-import { readCodexLimits, readPlanLimits, savePlanLimits, windowsOfQuota } from './planLimits.ts'
+import {
+  isPlanUsedUp,
+  readCodexLimits,
+  readPlanLimits,
+  savePlanLimits,
+  windowsOfQuota,
+} from './planLimits.ts'
 
 const LATER = '2030-01-01T00:00:00Z'
 
@@ -44,4 +50,21 @@ it("finds Codex's limits at the end of the session's record, and forgets those t
   savePlanLimits(store, 'codex', windows)
   expect(readPlanLimits(store, 'codex', 1_800_000_000_000)).toEqual(windows)
   expect(readPlanLimits(store, 'codex', 2_000_000_000_000)).toEqual(windows.slice(1))
+})
+
+it('tells a plan that is used up from a task that fails', () => {
+  const store = openStore(':memory:')
+  const isUsedUp = (error: string) => isPlanUsedUp(store, 'claude', error)
+  expect(isUsedUp("You've hit your session limit · resets 3am")).toBe(true)
+  expect(isUsedUp('Quota exceeded')).toBe(true)
+  for (const fault of [
+    'The run reached its time limit.',
+    'The answer reached the length limit of the model.',
+  ])
+    expect(isUsedUp(fault)).toBe(false)
+  const resetsAt = Date.now() + 60_000
+  savePlanLimits(store, 'claude', [{ id: 'weekly', label: 'Weekly', usedPercent: 100, resetsAt }])
+  expect(isUsedUp('The agent failed.')).toBe(true)
+  savePlanLimits(store, 'claude', [{ id: 'weekly', label: 'Weekly', usedPercent: 100, resetsAt: 1 }])
+  expect(isUsedUp('The agent failed.')).toBe(false)
 })

@@ -27,7 +27,8 @@ export const planLimitsToldAt = (store: Store, provider: string): number | undef
 
 const WHOLE_PLAN = ['session-5h', 'weekly', 'monthly']
 /** Not all agents tell of their windows, and some do so only after the turn that was refused. */
-const REFUSAL = /\b(usage|session|weekly|plan|rate)[ -]limit|\bhit your (\w+ )?limit/i
+const REFUSAL =
+  /\b(usage|session|weekly|plan|rate)[ -]limit|\bhit your (\w+ )?limit|\bquota exceeded|\bout of (extra )?usage/i
 
 /** Whether an agent failed with this because its account may do no more for now, which passes by itself. */
 export const isPlanUsedUp = (store: Store, provider: string, error: string): boolean =>
