@@ -37,9 +37,11 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
     useAppStore.getState().noteThreadPermissionsTaken(threadId, thread.config)
   }
   const sent = sendUntilReached(() => inSendOrder(threadId, send)).catch((error: unknown) => {
+    const isOvertaken = error instanceof RemoteRequestError && error.code === 'permissions_overtaken'
+    // A later choice is still to be sent from what this window shows.
+    if (isOvertaken && !isLatest()) return
     reportCommandFailure(error)
-    if (error instanceof RemoteRequestError && error.code === 'permissions_overtaken')
-      return showWhatHolds(threadId)
+    if (isOvertaken) return showWhatHolds(threadId)
   })
   ignoreFailure(sent.finally(() => isLatest() && knownPermissions.delete(threadId)))
 }
