@@ -305,6 +305,18 @@ describe('at an agent that works', () => {
     ])
   })
 
+  it.each([
+    ['steer', setThreadPendingSteer, 'setPendingSteer'],
+    ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
+  ])('a %s allows nothing that was forbidden since it was written', async (_what, send, procedure) => {
+    const host = startFakeHost({ [procedure]: accept })
+    const config = { model: 'm1', approvalPolicy: 'bypass' }
+    const written = { ...threadOf('t1')!, config }
+    showChat({ config: { model: 'm2', approvalPolicy: 'ask' } })
+    await send(written, 'Look here')
+    expect(host.called(procedure)).toMatchObject([{ config: { model: 'm1', approvalPolicy: 'ask' } }])
+  })
+
   it('an interrupt also stops what was sent just before it', async () => {
     showChat({ status: 'working' })
     let take = () => {}

@@ -1,9 +1,11 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { withPermissions } from '../../../contracts/records/threads/threadConfig.ts'
 import type { ClientContext, SteerInput } from '../../../contracts/records/threads/threadInput.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
+import { getThread } from '../../../state/selectors/records.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
 /*
@@ -50,7 +52,8 @@ function stagedInput(
     threadId: thread.id,
     prompt,
     segments: localizeThreadMentions(thread, segments),
-    config: thread.config,
+    // While its files were on their way, the user may have forbidden what was allowed when it was written.
+    config: withPermissions(thread.config, getThread(thread.id)?.config ?? thread.config),
     clientContext,
     userMessageItemId,
   })
