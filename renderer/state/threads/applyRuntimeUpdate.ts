@@ -11,7 +11,8 @@ import {
 import { dropKey, setKey, withFields } from '../app/recordKeys.ts'
 import { isSideChatThread } from '../app/sideChats.ts'
 import type { AppState } from '../app/types.ts'
-import { prunePendingThreadConfigs } from './pendingConfig.ts'
+import { prunePendingThreadConfigs, withoutFinishedPlan } from './pendingConfig.ts'
+import { withPending } from './pendingThread.ts'
 import { configAfterReport } from './reportedConfig.ts'
 import { statusAfterUpdate } from './threadStatus.ts'
 
@@ -57,8 +58,12 @@ function updateRow(
   now: string,
 ): Partial<AppState> {
   const isVisible = isShown(state, thread.id)
-  const { standing, pending } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
+  const { standing, pending: held } = statusAfterUpdate(thread, update, state.pendingByThreadId, isVisible)
   const { status, attention } = standing
+  const reported = update.config ?? state.lastRuntimeConfigByThreadId[thread.id]
+  const pending = withPending(held, thread.id, {
+    config: withoutFinishedPlan(held[thread.id]?.config, status, reported),
+  })
   const counted = { ...thread, turnWaitedMs: update.turnWaitedMs ?? thread.turnWaitedMs }
   const { completedTurn } = update
   // By this device's clock the turn would end later than in the host's row, which then could not tell that it was seen.

@@ -46,6 +46,16 @@ describe('a configuration changed while the agent runs', () => {
     },
   )
 
+  it('lets another window turn planning on again once the turn has ended in which it was turned off', async () => {
+    const planning: ThreadConfig = { ...config, mode: 'plan' }
+    const { actions, report } = await openThread({ status: 'working', config: planning })
+    actions.updateThreadConfig('t1', { ...config, mode: 'agent' })
+    actions.noteThreadPermissionsTaken('t1', { ...config, mode: 'agent' })
+    expect(report(planning, { status: 'working' })?.mode).toBe('agent')
+    report({ ...config, mode: 'agent' })
+    expect(report(planning)?.mode).toBe('plan')
+  })
+
   it('comes back when the host refused it', async () => {
     const { actions, report } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })

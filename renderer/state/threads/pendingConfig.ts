@@ -1,4 +1,4 @@
-import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type Thread, type ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import {
   ThreadConfigSchema,
   ThreadPermissionsSchema,
@@ -123,6 +123,24 @@ export function withoutTakenPermissions(
   return withKeys(
     entry,
     entry.keys.filter((key) => !isTaken(key)),
+  )
+}
+
+/**
+ * The entry once the host tells of an agent at rest. Where it doesn't plan any more, a "no plan" that had to wait for the end of
+ * its turn holds. Kept, it would hide that another window turns planning on.
+ */
+export function withoutFinishedPlan(
+  entry: PendingThreadConfig | undefined,
+  status: ThreadStatus,
+  reported: ThreadConfig | undefined,
+): PendingThreadConfig | undefined {
+  if (!entry || !reported || isTurnActiveStatus(status)) return entry
+  const { mode = 'agent' } = reported
+  if (mode === 'plan' || mode !== (entry.config.mode ?? 'agent')) return entry
+  return withKeys(
+    entry,
+    entry.keys.filter((key) => key !== 'mode'),
   )
 }
 

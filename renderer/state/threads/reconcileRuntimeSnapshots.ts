@@ -5,9 +5,9 @@ import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/ite
 import { setKey, withFields } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 import { reportedOptions } from './applyRuntimeUpdate.ts'
-import { type PendingThreadConfig, prunePendingThreadConfigs } from './pendingConfig.ts'
+import { type PendingThreadConfig, prunePendingThreadConfigs, withoutFinishedPlan } from './pendingConfig.ts'
 import { configAfterReport } from './reportedConfig.ts'
-import type { PendingThreads } from './pendingThread.ts'
+import { type PendingThreads, withPending } from './pendingThread.ts'
 import type { HostOwnedOptions } from './sessionEnds.ts'
 import { reconcileSnapshotThread, statusAfterSnapshot, withoutSession } from './threadStatus.ts'
 
@@ -52,8 +52,12 @@ export function reconcileRuntimeSnapshots(
     }
     const { status, attention } = snapshot
     const { standing, pending } = statusAfterSnapshot(thread, { status, attention }, pendingByThreadId)
-    pendingByThreadId = pending
-    const pendingConfig = pending[thread.id]?.config
+    const pendingConfig = withoutFinishedPlan(
+      pending[thread.id]?.config,
+      standing.status,
+      config ?? lastConfig,
+    )
+    pendingByThreadId = withPending(pending, thread.id, { config: pendingConfig })
     const next = rowFromSnapshot(thread, { ...snapshot, ...standing }, hasNewConfig, pendingConfig, now)
     if (next === thread) return thread
     const turnsSoFar = { ...state, runtimeCompletedTurnsByThread }
