@@ -11,6 +11,7 @@ import { watchSleep } from './watchSleep.ts'
 /** An agent that takes its time to be set up. */
 function setUp(more: object = {}) {
   const changes: (() => void)[] = []
+  const configs: object[] = []
   let exit = () => {}
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const close = vi.fn<AgentSession['close']>(async () => {})
@@ -21,7 +22,10 @@ function setUp(more: object = {}) {
     choices: [],
     commands: [],
     exited: new Promise<null>((resolve) => (exit = () => resolve(null))),
-    configure: () => new Promise((resolve) => changes.push(() => resolve(false))),
+    configure: (config) => {
+      configs.push(config)
+      return new Promise((resolve) => changes.push(() => resolve(false)))
+    },
     prompt,
     close,
     cancel: async () => {},
@@ -75,6 +79,7 @@ function setUp(more: object = {}) {
     prompt,
     close,
     changeGoal,
+    configs,
     record,
     recordNow,
     statuses,
@@ -107,6 +112,17 @@ it('keeps a message until the agent is set up, and does not call its work done t
   expect(statuses).not.toContain('idle')
   await finishSetup()
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+})
+
+it('tells an agent also what was forbidden while it was set up', async () => {
+  const { session, configs, finishSetup } = setUp()
+  const opened = session.open()
+  await vi.waitFor(() => expect(configs).toHaveLength(1))
+  session.permit({ approvalPolicy: 'ask' })
+  await finishSetup()
+  await finishSetup()
+  await opened
+  expect(configs).toMatchObject([{}, { approvalPolicy: 'ask' }])
 })
 
 it('never sends a message that was stopped while the agent was set up for it', async () => {

@@ -253,7 +253,7 @@ export class ThreadSession {
       this.#warnOfWithheldServers()
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
       agents.noteSession(definition.kind, this.#session)
-      await this.#session.configure(this.#config)
+      await this.#configure(this.#session)
       if (this.#isClosed) return
     } catch (error) {
       const reason = this.#session ? await this.#session.explain(error) : error
@@ -320,7 +320,9 @@ export class ThreadSession {
     let taken: ThreadConfig
     do {
       taken = this.#wanted
-      if (await session.configure(taken)) this.#tellOptions()
+      const hasChanged = await session.configure(taken)
+      // An agent that is being set up tells of them once it is ready.
+      if (hasChanged && this.#isReady && !this.#isClosed) this.#tellOptions()
     } while (taken !== this.#wanted)
   }
 
