@@ -302,6 +302,25 @@ describe('threads that go', () => {
     expect(sent.map((command) => 'unlessAtWork' in command)).toEqual([true, true, true, true])
   })
 
+  it.each([
+    ['archived', archiveThreadsCommand],
+    ['deleted', deleteThreadsCommand],
+  ])('%s, stop only the agents of which the user knew', async (_how, remove) => {
+    const { commands } = startOwningHost()
+    const asSeen = threads().map((thread) =>
+      thread.id === 'b' ? { ...thread, status: 'working' as const } : thread,
+    )
+    useAppStore.setState({ threads: asSeen })
+    remove(asSeen)
+    useAskedQuestion.getState().asked?.answer(true)
+    await settled()
+    expect(commands).toHaveLength(2)
+    expect(commands).toContainEqual(
+      expect.objectContaining({ threadIds: ['host-a', 'host-c'], unlessAtWork: true }),
+    )
+    expect(commands.find(({ threadId }) => threadId === 'host-b')).not.toHaveProperty('unlessAtWork')
+  })
+
   it('go without the worktree that another project uses, and the user learns why it stays', async () => {
     const danger = vi.spyOn(toast, 'danger')
     const reason = 'The project "b" lies in this worktree.'

@@ -24,30 +24,32 @@ import { archiveThreadsOptimistically } from '../../../remote/catalog/optimistic
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
 export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: () => void) =>
-  unlessAgentsWork(threads, (terms) => {
+  unlessAgentsWork(threads, () => {
     beforehand?.()
-    removeThreadsCommand(threads, 'archive', terms)
+    removeThreadsCommand(threads, 'archive')
   })
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
 /** A worktree goes when all threads in it do. */
 export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
   removeThreadsCommand(threads, 'delete with worktrees')
 
-/** Removes the threads of each host with one command, where the host understands it. */
-function removeThreadsCommand(
-  threads: readonly Thread[],
-  removal: Removal,
-  terms: PutAwayTerms = termsAsSeen(threads),
-): void {
+/**
+ * Removes the threads of each host with one command, where the host understands it. Those whose agents the user knows to be at
+ * work go by themselves: an agent that has begun while the user was asked about them must not be stopped as well.
+ */
+function removeThreadsCommand(threads: readonly Thread[], removal: Removal): void {
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
   const removable = [...byId.values()].filter(({ id }) => !findExperimentByCandidateThread(id))
   const groups = new Map<string, Thread[]>()
   for (const thread of removable) {
     const host = catalogHostAdapter(thread)
     const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
-    groups.set(owner, [...(groups.get(owner) ?? []), thread])
+    // A worktree goes only with all of its threads.
+    const isApart = removal !== 'delete with worktrees' && !termsAsSeen([thread]).unlessAtWork
+    const key = `${owner} ${isApart}`
+    groups.set(key, [...(groups.get(key) ?? []), thread])
   }
-  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal, terms))
+  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal, termsAsSeen(group)))
 }
 
 async function removeGroup(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): Promise<void> {
