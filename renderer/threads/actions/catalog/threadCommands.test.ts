@@ -168,6 +168,20 @@ describe('a change of a thread', () => {
     expect(view()).toEqual({ kind: 'schedules' })
   })
 
+  it.each([
+    ['at once', 0, 1],
+    ['when somebody may have gone on elsewhere', 60_000, 0],
+  ])('done ends the agent that its host tells of %s: %i ms later', async (_when, lateMs, ended) => {
+    const host = startFakeHost({ closeThread: () => undefined })
+    const now = Date.now()
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+    startOwningHost({}, { sendThreadCommand: async () => clock.mockReturnValue(now + lateMs) })
+    toggleThreadDoneCommand('t1')
+    await settled()
+    clock.mockRestore()
+    expect(host.called('closeThread')).toHaveLength(ended)
+  })
+
   it.each([false, true])(
     'closes the window of an archived thread, but not when restored: %s',
     async (isRestored) => {

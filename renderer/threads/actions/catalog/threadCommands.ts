@@ -4,6 +4,7 @@ import { getThread } from '../../../state/selectors/records.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
+import { PROMPT_MS } from '../outcomes/sendUntilReached.ts'
 import { termsAsSeen, unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { finishThreadDone } from './finishThreadDone.ts'
@@ -68,7 +69,10 @@ function setThreadDone(thread: Thread, done: boolean, terms: PutAwayTerms): void
   const toggle = () => (done ? markThreadDone(threadId) : unmarkThreadDone(threadId))
   const finish = () => (done ? finishThreadDone(threadId) : undefined)
   const command = (id: string) => ({ kind: 'set-done' as const, threadId: id, done, ...terms })
-  if (withHostThreadCommand(thread, command, toggle, { onSuccess: finish })) return
+  const pressedAt = Date.now()
+  // The host has ended the agent itself. What runs there by now may be work that was begun since, and its terminals.
+  const finishUnlessLate = () => (Date.now() - pressedAt < PROMPT_MS ? finish() : undefined)
+  if (withHostThreadCommand(thread, command, toggle, { onSuccess: finishUnlessLate })) return
   toggle()
   finish()
 }

@@ -6,12 +6,9 @@ import { getThread } from '../../../state/selectors/records.ts'
 import { ports } from '../../ports.ts'
 import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
-import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
+import { PROMPT_MS, sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
-
-/** By the time that a choice comes later than this, its user may have chosen anew at another device. */
-const PROMPT_MS = 10_000
 
 /** While choices are on their way: all that their threads' hosts may have by now, as far as this window knows. */
 const knownPermissions = new Map<string, ThreadPermissions[]>()

@@ -7,6 +7,9 @@ const LONGEST_WAIT_MS = 5000
 /** A host that restarts is back by then. */
 const PATIENCE_MS = 15_000
 
+/** By the time that a change is answered later than this, its user may have gone on at another device. */
+export const PROMPT_MS = 10_000
+
 /** For a change that may arrive twice: sends it again until the host is there, and says so when that takes long. */
 export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Promise<Answer> {
   let waited = 0
