@@ -279,7 +279,7 @@ journey('a worktree takes the news of its source, and is merged into it', { on: 
   await press(button(app, 'Commit and push'))
   await press(button(app, 'More ways to merge'))
   await press(page.getByRole('menuitem', { name: /^Merge, then delete/ }))
-  await press(button(app, 'Delete worktree'))
+  await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete worktree' }))
   await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
   expect(bakery.read('docs/gift-cards.md')).toContain('three years')
 })

@@ -29,7 +29,7 @@ journey(
     bakery.commit('Give discounts', {})
     world.worktree.commit('Explain gift cards', {})
     await mergeAndRemove()
-    await press(page.getByRole('button', { name: 'Delete worktree' }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete worktree' }))
     await sidebarRow(page, world.threads.inWorktree).waitFor({ state: 'hidden' })
     await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
     expect(bakery.read('docs/gift-cards.md')).toContain('three years')
