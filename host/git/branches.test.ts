@@ -382,6 +382,24 @@ describe('with a remote', () => {
     expect((await waiting).map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   })
 
+  it('stages while a sync waits for the tests that a hook runs', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    commit(mine, { a: '2' })
+    const hook = join(mine.path, '.git/hooks/pre-push')
+    writeFileSync(hook, '#!/bin/sh\n: >.git/testing\nuntil [ -e .git/tested ]; do sleep 0.1; done\n', {
+      mode: 0o755,
+    })
+    const projectLocation = mine.location
+    const synced = call('gitSync', { projectLocation })
+    await vi.waitFor(() => expect(mine.read('.git/testing')).toBe(''), { timeout: 30_000 })
+    mine.write({ a: '3' })
+    await call('gitStageAll', { projectLocation })
+    expect(remote.git('show', 'main:a')).toBe('1')
+    mine.write({ '.git/tested': '' })
+    await synced
+    expect(remote.git('show', 'main:a')).toBe('2')
+  })
+
   it('undoes a rebase that runs into conflicts', async () => {
     const { mine, theirs } = twoClones({ a: 'one\n' })
     commit(theirs, { a: 'theirs\n' })

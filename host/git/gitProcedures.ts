@@ -58,7 +58,8 @@ export function createGitProcedures(
   const syncFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitSync'>) => {
     const { projectLocation, remote } = payload
     const fetchedFor = await fetchForSync(locationHostPath(projectLocation), remote)
-    await change(projectLocation, (folder) => sync(folder, { remote, rebase, fetchedFor }))
+    const { pushed } = await change(projectLocation, (folder) => sync(folder, { remote, rebase, fetchedFor }))
+    await pushed
     return {}
   }
 

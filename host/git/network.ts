@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
@@ -312,15 +313,21 @@ export async function fetchForSync(folder: string, remote: string | undefined): 
   return tracking === '' ? undefined : fetchForPull(folder, remote)
 }
 
+/** After so long, git knows which branch it pushes, whatever is checked out next. */
+const PUSH_START_MS = 3000
+
+/** Answers with the push, once it needs the checkout no more: a hook may run tests before it for minutes. */
 export async function sync(
   folder: string,
   options: Pick<PullOptions, 'rebase' | 'remote' | 'fetchedFor'>,
-): Promise<void> {
+): Promise<{ pushed: Promise<void> }> {
   const branch = await requireCurrentBranch(folder)
   if (await isRewritten(folder, branch)) throw rewritten()
   const { tracking } = await readTracking(folder, branch)
   if (tracking !== '') await pull(folder, options)
-  await push(folder, { remote: options.remote })
+  const pushed = push(folder, { remote: options.remote })
+  await Promise.race([pushed, pause(PUSH_START_MS)])
+  return { pushed }
 }
 
 async function chooseRemote(folder: string, wanted: string | undefined, tracking = ''): Promise<string> {
