@@ -236,6 +236,15 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
+    it.runIf(agent.kind === 'codex')('lets a goal rest whose thread is closed', async ({ expect }) => {
+      const thread = await start('/goal Polish the door. cue-door')
+      const goal = async () =>
+        (await thread.history()).runtimeItems.findLast(({ type }) => type === 'goal')?.payload
+      await expect.poll(goal, PATIENCE).toMatchObject({ status: 'active' })
+      await thread.post('close')
+      expect(await goal()).toMatchObject({ status: 'paused' })
+    })
+
     it.runIf(agent.workflow)('tells what the agents of its workflow do', async ({ expect }) => {
       const { model, client, project } = machine
       const script =
