@@ -176,6 +176,11 @@ export class ThreadSession {
     return this.#isWorking
   }
 
+  /** Also when nobody has asked it to, as towards a goal. */
+  get isAtWork(): boolean {
+    return this.#isWorking || this.#ownWork !== undefined
+  }
+
   /** Whether a further message would have to wait. */
   get isBusy(): boolean {
     return this.#isWorking || this.#inputs.length > 0
@@ -303,8 +308,7 @@ export class ThreadSession {
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
     // The answer to its plan takes an agent out of planning, and may still be on its way.
-    const isAtWork = this.#isWorking || this.#ownWork !== undefined
-    const isPlanning = isAtWork && this.#config.mode === 'plan'
+    const isPlanning = this.isAtWork && this.#config.mode === 'plan'
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
@@ -667,10 +671,9 @@ export class ThreadSession {
 
   /** An agent does nothing while its computer sleeps. */
   noteSleep(sleptMs: number): void {
-    const isAtWork = this.#isWorking || this.#ownWork !== undefined
     const hasBegunSince = Date.now() - this.#turnStartedAt < sleptMs
     // The wait for an answer counts by itself.
-    if (!isAtWork || this.#waitingSince !== undefined || hasBegunSince) return
+    if (!this.isAtWork || this.#waitingSince !== undefined || hasBegunSince) return
     this.#waitedMs += sleptMs
     this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#waitedMs })
   }

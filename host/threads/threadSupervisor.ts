@@ -528,7 +528,7 @@ export function createThreadSupervisor(
       stopWatchingSleep()
       const stopped = [...sessions].map(async ([threadId, session]) => {
         const thread = catalog.thread(threadId)
-        const wasWorking = session.isWorking
+        const wasWorking = session.isAtWork
         await session.close('interrupted')
         if (wasWorking && thread) feed.update(threadId, { interruptedTurn: turnCutByHost(thread) })
       })

@@ -534,6 +534,15 @@ describe('a session', () => {
     expect((await thread.history()).completedTurns).toHaveLength(1)
   })
 
+  it('shows as interrupted, too, what the agent did by itself when the host was stopped', async () => {
+    const thread = await startThread(script({ afterwards: 'Still baking', goesOn: true }))
+    await expect.poll(thread.lines).toContain('agent: Still baking')
+    await socket.close()
+    await host.restart()
+    const { thread: row } = await thread.history()
+    expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
+  })
+
   it('tells after a restart that it waited for the user, and cancels nothing in their name', async () => {
     const thread = await startThread('run touch waited')
     await thread.until('needs_approval')
