@@ -19,7 +19,7 @@ function setUp(more: object = {}) {
   const agent = {
     id: 'session',
     about: { protocolVersion: 1 },
-    choices: [],
+    choices: [{ role: 'mode', via: 'mode', id: 'mode', current: 'as offered', values: [] }],
     commands: [],
     exited: new Promise<null>((resolve) => (exit = () => resolve(null))),
     configure: (config) => {
@@ -72,10 +72,12 @@ function setUp(more: object = {}) {
     onHandedOver: nothing,
     onTurnEnded: nothing,
     onFailed: nothing,
+    onLeftRunning: () => void session.close(),
   }
-  const session = new ThreadSession(options as never)
+  const session: ThreadSession = new ThreadSession(options as never)
   return {
     session,
+    agent,
     prompt,
     close,
     changeGoal,
@@ -266,6 +268,61 @@ it('says that an agent works with the earlier permissions until its turn ends', 
   expect(record).not.toHaveBeenCalledWith('thread', takenBack)
   endTurn!('end_turn')
   await vi.waitFor(() => expect(record).toHaveBeenCalledWith('thread', takenBack))
+})
+
+it('says that an agent goes on towards its goal with the earlier permissions, until it rests', async () => {
+  const { path } = testFolder()
+  layGoal(path)
+  const codex = { permitsByTurn: true, keepsGoals: true, home: { path } }
+  const { session, agent, prompt, record, send, finishSetup } = setUp(codex)
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  const shown = () => {
+    const told = JSON.stringify(record.mock.calls)
+    return told.split('"severity":"warning"').length - told.split('{"message":""}').length
+  }
+  const work = async (text: string) => {
+    send(text)
+    await finishSetup()
+    await vi.waitFor(() => expect([session.isWorking, session.isAtWork]).toEqual([false, true]))
+  }
+  await work('Bake')
+  expect(shown()).toBe(0)
+  session.permit({ approvalPolicy: 'ask' })
+  await finishSetup()
+  expect(shown()).toBe(1)
+  await session.interrupt()
+  expect(shown()).toBe(0)
+
+  Object.assign(agent, { choices: [{ role: 'mode', current: 'ask' }] })
+  prompt.mockImplementationOnce(async () => {
+    expect(shown()).toBe(1)
+    return 'end_turn'
+  })
+  await work('/goal Bake')
+  expect(shown()).toBe(1)
+  await work('Go on')
+  expect(shown()).toBe(0)
+})
+
+it('ends an agent whose command would go on after a stop in the middle of its goal, once that is paused', async () => {
+  const { path } = testFolder()
+  layGoal(path)
+  const codex = { leavesCommandsRunning: true, keepsGoals: true, home: { path } }
+  const { session, close, changeGoal, report, finishSetup } = setUp(codex)
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  let pause = () => {}
+  changeGoal.mockReturnValueOnce(new Promise((resolve) => (pause = () => resolve(undefined))))
+  const call = { toolCallId: 'call', title: 'Deploy', kind: 'execute', status: 'in_progress' }
+  report({ sessionUpdate: 'tool_call', ...call })
+  await session.interrupt()
+  await vi.waitFor(() => expect(changeGoal).toHaveBeenCalled())
+  expect(close).not.toHaveBeenCalled()
+  pause()
+  await vi.waitFor(() => expect(close).toHaveBeenCalled())
 })
 
 it('shows the goal that a message sets while the agent has yet to say a word', async () => {

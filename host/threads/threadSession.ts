@@ -94,6 +94,8 @@ type Options = {
   onDelegated(selection: AgentSelection, wish: Wish): void
   /** Whether the user has yet to see that the last turn is over, or why it failed. */
   hasUnseenEnd(): boolean
+  /** Stopped, the agent would leave a command running: only its end ends that. */
+  onLeftRunning(): void
   /** The agent is gone, and this session with it. */
   onGone(): void
 }
@@ -352,7 +354,10 @@ export class ThreadSession {
 
   async interrupt(): Promise<void> {
     const session = this.#session
-    if (!session || !(this.#isWorking || this.#ownWork)) return
+    if (!session || !this.isAtWork) return
+    const { definition, onLeftRunning } = this.#options
+    // A turn that was asked for sees to that at its end.
+    if (this.#ownWork && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) return onLeftRunning()
     this.#isCancelled = true
     this.#mapper.stop()
     await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
@@ -368,7 +373,7 @@ export class ThreadSession {
   }
 
   async close(cutsOffAs: 'cancelled' | 'interrupted' = 'cancelled'): Promise<void> {
-    const isStopped = cutsOffAs === 'cancelled' && (this.#isWorking || this.#ownWork !== undefined)
+    const isStopped = cutsOffAs === 'cancelled' && this.isAtWork
     this.#isClosed = true
     this.#isCancelled = true
     this.#cutOffAs = cutsOffAs

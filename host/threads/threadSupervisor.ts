@@ -237,6 +237,9 @@ export function createThreadSupervisor(
         session.cwd = locationHostPath(movedTo ?? location)
       },
       hasUnseenEnd: () => ['finished', 'error'].includes(catalog.thread(thread.id)?.status ?? ''),
+      onLeftRunning() {
+        if (sessions.get(thread.id) === session) unload(thread.id)
+      },
       onGone() {
         if (sessions.get(thread.id) === session) sessions.delete(thread.id)
       },
