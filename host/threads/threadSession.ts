@@ -132,6 +132,8 @@ export class ThreadSession {
   #config: ThreadConfig
   /** The same before the agent has told what it made of it. */
   #wanted: ThreadConfig
+  /** The mode that the agent had when it last took over what it may do. */
+  #modeInForce: string | undefined
   #work: Promise<void> | undefined
   #isFirstTurn = true
   #isWorking = false
@@ -260,6 +262,7 @@ export class ThreadSession {
       this.#warnOfWithheldServers()
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
       agents.noteSession(definition.kind, this.#session)
+      this.#modeInForce = modeOf(this.#session)
       await this.#configure(this.#session)
       if (this.#isClosed) return
     } catch (error) {
@@ -315,9 +318,18 @@ export class ThreadSession {
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
     const lateHelpers = this.#delegation?.permit() ?? []
-    if (this.#isWorking && !threadConfigsEqual(earlier, this.#config))
-      this.#warnOfLatePermissions(lateHelpers)
-    // The next turn tries again, and says why it can't begin.
+    if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) this.#warnOfLatePermissions(lateHelpers)
+    this.#configureSoon()
+  }
+
+  /** For the turns after one with settings of its own. */
+  restoreConfig(usual: ThreadConfig): void {
+    this.#config = this.#wanted = withPermissions(usual, this.#config)
+    this.#configureSoon()
+  }
+
+  /** The next turn tries again, and says why it can't begin. */
+  #configureSoon(): void {
     if (this.#session && this.#isReady && !this.#isClosed) ignoreFailure(this.#configure(this.#session))
   }
 
@@ -515,6 +527,8 @@ export class ThreadSession {
     const known = told.flatMap((text) =>
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
+    if (!isSlashCommand(message)) this.#notePermitted(session)
+    else if (isGoal(message)) this.#warnOfEarlierMode()
     // Some agents name the conversation after its first words.
     let reason = await session.prompt(
       isSlashCommand(message) ? [...message, ...known, ...briefing] : [...briefing, ...message, ...known],
@@ -562,6 +576,19 @@ export class ThreadSession {
       feed.record(threadId, warning)
       this.#lateWarnings.push(...warning)
     }
+  }
+
+  /** An ordinary message brings an agent the permissions that were chosen before it. */
+  #notePermitted(session: AgentSession): void {
+    this.#modeInForce = modeOf(session)
+    this.#options.feed.record(this.#options.threadId, this.#takeWarningsBack())
+  }
+
+  /** A goal doesn't, and the agent may go on with that all night. */
+  #warnOfEarlierMode(): void {
+    const isLate = this.#session && modeOf(this.#session) !== this.#modeInForce
+    if (isLate && this.#options.definition.keepsGoals && this.#lateWarnings.length === 0)
+      this.#warnOfLatePermissions([])
   }
 
   /** Nobody works with the earlier permissions any more. A notice without words is none. */
@@ -619,6 +646,7 @@ export class ThreadSession {
     if (this.#isWorking || this.#ownWork || this.#isClosed) return
     this.#ownWork = setTimeout(() => void this.#checkOwnWork(), QUIET_MS).unref()
     this.#beginTurn()
+    this.#warnOfEarlierMode()
   }
 
   async #checkOwnWork(): Promise<void> {
@@ -637,7 +665,8 @@ export class ThreadSession {
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
     this.#recordSpent(this.#workedMs())
-    feed.record(threadId, [...this.#mapper.endTurn(state), { type: 'turn.completed', threadId, state }])
+    const ended = { type: 'turn.completed' as const, threadId, state }
+    feed.record(threadId, [...this.#mapper.endTurn(state), ...this.#takeWarningsBack(), ended])
     this.#showIdle()
     onTurnEnded()
     void this.#goal?.refresh()
@@ -766,6 +795,10 @@ const stopMessages = {
   max_tokens: 'The answer reached the length limit of the model.',
   max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
 } as const
+
+const modeOf = ({ choices }: AgentSession) => choices.find(({ role }) => role === 'mode')?.current
+
+const isGoal = ([first]: readonly ContentBlock[]) => first?.type === 'text' && /^\/goal\b/.test(first.text)
 
 /** A notice is none. */
 function isWork(event: RuntimeEvent): boolean {
