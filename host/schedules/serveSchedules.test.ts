@@ -169,6 +169,43 @@ it('gives a heartbeat the rights of its thread, and leaves a busy thread alone',
   expect(await careful.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
 })
 
+it('leaves its thread the usual model after a heartbeat, and what was written meanwhile', async () => {
+  const thread = await driveThread(host.client, script({ say: 'Hi' }), { config: trusted })
+  await thread.until('finished')
+  const gate = join(folder, 'gate')
+  const beat = await create({
+    prompt: script({ say: 'Beat' }, { run: `until [ -e ${gate} ]; do sleep 0.1; done` }),
+    config: { model: 'steady' },
+    automation: heartbeat(thread.threadId),
+  })
+  await beat.start()
+  await expect.poll(thread.lines).toContain('agent: Beat')
+  const { config } = (await thread.history()).thread
+  expect(config.model).toBe('steady')
+  await thread.post('send', { prompt: script({ say: 'Next' }), config })
+  writeFileSync(gate, '')
+  await expect.poll(thread.lines).toContain('agent: Next')
+  const { runtimeItems } = await thread.history()
+  expect(runtimeItems.findLast(({ type }) => type === 'user_message')?.payload.model).toBe('quick')
+
+  await thread.until('finished')
+  await beat.run()
+  const agentsModel = async () =>
+    (await thread.history()).thread.sessionConfigOptions?.find(({ role }) => role === 'model')?.currentValue
+  await expect.poll(agentsModel).toBe('quick')
+})
+
+it('skips a heartbeat while its thread is taken back to an earlier message, and goes on with the next', async () => {
+  const thread = await driveThread(host.client, script({ say: 'Hi' }), { projectId })
+  await thread.until('finished')
+  const beat = await create({ automation: heartbeat(thread.threadId) })
+  const [message] = (await thread.history()).runtimeItems
+  const reverting = thread.post('checkpoint-revert', { checkpointItemId: message!.id, operationKey: 'k' })
+  await wait(5)
+  expect(await beat.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
+  await reverting
+})
+
 it('has the agent judge the stop condition', async () => {
   const agent = { agentKind: 'opencode', config: { model: 'one' } }
   const thread = await startConversation(host.client, { ...agent, projectId, prompt: 'Hi' })

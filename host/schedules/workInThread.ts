@@ -4,11 +4,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import {
-  permissionsOf,
-  type ThreadConfig,
-  withPermissions,
-} from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
@@ -55,9 +51,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
 
   function restoreConfig(threadId: string): void {
     const { [threadId]: config, ...others } = usualConfigs()
-    const thread = host.catalog.thread(threadId)
-    // What the user has allowed or forbidden meanwhile goes on to hold.
-    if (config && thread) feed.update(threadId, { config: withPermissions(config, thread.config) })
+    if (config) threads.restoreConfig(threadId, config)
     writeHostValue(host.store, USUAL_CONFIGS, others)
   }
 

@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FollowUp, FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
-import {
-  type ThreadPermissions,
-  withPermissions,
-} from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
@@ -42,8 +39,8 @@ export type FollowUps = {
     id: string,
     change: { expectedStagedAt: unknown; prompt: string; segments?: PromptSegment[] },
   ): void
-  /** Lets what waits be answered with these permissions, not those that it was written with. */
-  permit(threadId: string, permissions: ThreadPermissions): void
+  /** Lets what waits be answered with other settings than it was written with. */
+  reconfigure(threadId: string, change: (config: ThreadConfig) => ThreadConfig): void
   pause(threadId: string): void
   resume(threadId: string): void
   /** The turn that the steering message was meant for is lost: it waits at the head of the paused queue. */
@@ -151,16 +148,13 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
         items: queue.items.map((other) => (other.id === id ? edited : other)),
       })
     },
-    permit(threadId, permissions) {
-      const permit = (input: WaitingInput) => ({
-        ...input,
-        config: withPermissions(input.config, permissions),
-      })
+    reconfigure(threadId, change) {
+      const reconfigured = (input: WaitingInput) => ({ ...input, config: change(input.config) })
       const pending = steering(threadId)
-      if (pending) steer(threadId, permit(pending))
+      if (pending) steer(threadId, reconfigured(pending))
       const queue = read(threadId)
       if (queue.items.length > 0)
-        write(threadId, { ...queue, items: (queue.items as WaitingInput[]).map(permit) })
+        write(threadId, { ...queue, items: (queue.items as WaitingInput[]).map(reconfigured) })
     },
     pause: (threadId) => pause(threadId),
     resume: (threadId) => write(threadId, { ...read(threadId), paused: false }),

@@ -9,9 +9,11 @@ import type { Project } from '../../renderer/contracts/records/projects/project.
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import {
+  type ThreadConfig,
   type ThreadPermissions,
   withPermissions,
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
@@ -68,6 +70,11 @@ export type ThreadSupervisor = {
   steerQueued(threadId: string, id: string): Promise<void>
   /** Says what the agent may do from now on, also with what was written before. A part of the open transaction. */
   permit(threadId: string, permissions: ThreadPermissions): void
+  /**
+   * Takes back the settings of a message that was not the user's, also from what was written while they held. What the user
+   * has allowed or forbidden meanwhile goes on to hold.
+   */
+  restoreConfig(threadId: string, usual: ThreadConfig): void
   /** Whether an agent runs or starts for the thread. */
   isLive(threadId: string): boolean
   liveThreadIds(): string[]
@@ -484,8 +491,20 @@ export function createThreadSupervisor(
     permit(threadId, permissions) {
       const { config } = requireThread(host, threadId)
       feed.updateNow(threadId, { config: withPermissions(config, permissions) })
-      followUps.permit(threadId, permissions)
+      followUps.reconfigure(threadId, (config) => withPermissions(config, permissions))
       store.afterCommit(() => sessions.get(threadId)?.permit(permissions))
+    },
+    restoreConfig(threadId, usual) {
+      const thread = catalog.thread(threadId)
+      if (!thread) return
+      const { config: borrowed } = thread
+      feed.update(threadId, { config: withPermissions(usual, borrowed) })
+      followUps.reconfigure(threadId, (config) =>
+        threadConfigsEqual(config, withPermissions(borrowed, config))
+          ? withPermissions(usual, config)
+          : config,
+      )
+      sessions.get(threadId)?.restoreConfig(usual)
     },
     isLive: (threadId) => sessions.has(threadId),
     liveThreadIds: () => [...sessions.keys()],
