@@ -7,6 +7,7 @@ import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/record
 import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { HostContext } from '../hostContext.ts'
+import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
@@ -16,6 +17,7 @@ import { runMessageId } from './runMessage.ts'
 import type { StoredSchedule } from './scheduleStore.ts'
 import { watchTurn } from './watchTurn.ts'
 
+const BUSY: RunEnd = { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
 const SUMMARY_LENGTH = 4000
 const USUAL_CONFIGS = 'heartbeat-threads'
 
@@ -73,9 +75,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       agents,
     )
     const thread = target ?? ownThread(host, schedule, threadId, config, place)
-    if (isTurnActiveStatus(thread.status)) {
-      return { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
-    }
+    if (isTurnActiveStatus(thread.status)) return BUSY
     const messageId = runMessageId(runId)
     releaseLastThread(schedule.id)
     if (!isHeartbeat) lastRuns.set(schedule.id, { threadId, messageId })
@@ -104,6 +104,10 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       if (isFollowed)
         ignoreFailure(turn.over.then((last) => onAnswered?.(report(last))).finally(turn.stopWatching))
       return report(end)
+    } catch (error) {
+      // Its user takes it back to an earlier message, which takes a moment and is no fault of the task.
+      if (error instanceof HostError && error.code === 'thread_taken_back') return BUSY
+      throw error
     } finally {
       if (!isFollowed) turn.stopWatching()
     }
