@@ -18,6 +18,7 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
   let isMainReady = false
   let bindings = DEFAULT_KEYBINDINGS
   let isSuspended = false
+  let presses = 0
 
   function handOver() {
     if (!isMainReady) return
@@ -40,12 +41,14 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
     hide,
     tellChords,
     async toggle(pressedIn?: ShellWindow) {
+      const press = (presses += 1)
       const window = windows().find('quickComposer')
       // Behind the window that the user is in, it can be open and out of sight.
       const isInBack = pressedIn ? pressedIn !== window : window && !(await window.hasFocus())
       if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')
-        window?.link?.send('onQuickComposerShown')
+        // Who has pressed again by now wants it gone, and the page would take this for a new showing.
+        if (press === presses) window?.link?.send('onQuickComposerShown')
       } else if (window.link?.hears('onQuickComposerDismissRequested')) {
         // The page decides: it may be in the middle of a send.
         window.link.send('onQuickComposerDismissRequested')

@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import type { Windows } from './openWindows.ts'
+import { createQuickComposer } from './quickComposer.ts'
+
+it('is not told of being shown once it has been asked to go again', async () => {
+  const told: string[] = []
+  let finishShowing = () => {}
+  const shown = new Promise<void>((resolve) => (finishShowing = resolve))
+  let isMinimized = true
+  const window = {
+    isMinimized: async () => isMinimized,
+    hasFocus: async () => true,
+    link: { hears: () => true, send: (name: string) => void told.push(name) },
+  }
+  const windows = {
+    find: () => window,
+    show() {
+      isMinimized = false
+      return shown
+    },
+  }
+  const composer = createQuickComposer(() => windows as unknown as Windows, false)
+  const opening = composer.toggle()
+  await expect.poll(() => isMinimized).toBe(false)
+  await composer.toggle()
+  finishShowing()
+  await opening
+  expect(told).toEqual(['onQuickComposerDismissRequested'])
+})
