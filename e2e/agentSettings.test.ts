@@ -74,6 +74,8 @@ journey(
     await expect.poll(() => key.inputValue()).toBe('***********')
     await page.keyboard.type('another')
     expect(await key.inputValue()).toBe('another')
+    // Nobody leaves the page with a new key unasked.
+    await key.fill('')
     await signOut()
 
     const { screen } = await watchTerminalScreen(app)

@@ -56,7 +56,10 @@ it.each([
 ])('removes a worktree that %s: only when nothing is lost', async (_name, answers, isRemoved) => {
   host(answers)
   await mergeAndRemoveWorktree('p1', '/w')
-  expect(vi.mocked(deleteWorktreeGroup).mock.calls).toEqual(isRemoved ? [['p1', '/w', ['t1']]] : [])
+  useAskedQuestion.getState().asked?.answer(true)
+  await vi.waitFor(() =>
+    expect(vi.mocked(deleteWorktreeGroup).mock.calls).toEqual(isRemoved ? [['p1', '/w', ['t1']]] : []),
+  )
   expect(danger).toHaveBeenCalledTimes(isRemoved ? 0 : 1)
 })
 
