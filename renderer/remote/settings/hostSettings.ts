@@ -63,28 +63,24 @@ function withPatch(settings: DesktopSettings, patch: HostSettingsPatch): Desktop
   }
 }
 
-/**
- * Of this window's own host when none is named. A paired host's setting has its default until it is known; that of the
- * bound one is in the store from the start.
- */
-export function useHostSetting<Key extends keyof DesktopSettings & keyof SharedSettings>(
+export const useHostSetting = <Key extends keyof DesktopSettings & keyof SharedSettings>(
   hostId: string | undefined,
   key: Key,
-): SharedSettings[Key] {
-  const local = useSharedSettingsStore((state): SharedSettings[Key] => state[key])
-  const paired = useHostSettings(hostId)?.settings?.[key] as SharedSettings[Key] | undefined
-  if (!hostId) return local
-  return paired ?? (boundHost()?.connectionKey === hostId ? local : DEFAULT_SHARED_SETTINGS[key])
-}
+): SharedSettings[Key] => useSettingsOfHost(hostId, (settings) => settings[key])
 
-/** For components, which then have the host read. */
+/**
+ * Of this window's own host when none is named. A paired host's settings have their defaults until they are known; those of
+ * the bound one are in the store from the start.
+ */
 export function useSettingsOfHost<Value>(
   hostId: string | undefined,
   select: (settings: SharedSettings) => Value,
 ): Value {
   const own = useSharedSettingsStore(select)
-  useHostSettings(hostId)
-  return hostId ? select(settingsOfHost(hostId)) : own
+  const paired = useHostSettings(hostId)?.settings as Partial<SharedSettings> | undefined
+  if (!hostId) return own
+  const known = boundHost()?.connectionKey === hostId ? readSharedSettings() : DEFAULT_SHARED_SETTINGS
+  return select({ ...known, ...paired })
 }
 
 /** As far as this window knows them: the defaults until a paired host has told. */
