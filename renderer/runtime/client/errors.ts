@@ -119,9 +119,15 @@ export function isTransientHostError(error: unknown): boolean {
 /** Set on refusals of a host that is reached through another one: `parent` when it was that other one. */
 export const AUTHORITY_HEADER = HEADERS.environmentAuthority
 
+/**
+ * Answers that say nothing of a token: a hotel's login page, a proxy or another program at the host's address has no code of
+ * ours, and a host whose remote access is off looks at no token.
+ */
+const NOT_ABOUT_TOKENS: ReadonlySet<string> = new Set(['request_failed', 'invalid_response', 'foreign_host'])
+
 /** Given the failure of a token refresh: the host refused the refresh token, so only pairing again helps. */
 export function isRefusedRefreshGrant(error: unknown): boolean {
-  if (!(error instanceof RemoteRequestError)) return false
+  if (!(error instanceof RemoteRequestError) || NOT_ABOUT_TOKENS.has(error.code)) return false
   // The host itself never saw the token, which is still good.
   if (error.responseEvidence?.[AUTHORITY_HEADER] === 'parent') return false
   return error.status === 401 || error.status === 403 || error.code === 'invalid_grant'

@@ -85,6 +85,19 @@ test('a refresh that never reached the host tells of the connection, not of a se
   expect(isRefusedRefreshGrant(tokenLifecycle.onUnauthorized.mock.calls[0]?.[0])).toBe(false)
 })
 
+test.each([
+  ['another program at its address', { status: 401, json: { error: 'Log in first.' } }],
+  ['a proxy', { status: 403, text: '<html>Blocked</html>', headers: { 'content-type': 'text/html' } }],
+])('what %s answers in place of the host costs no pairing', async (_who, answer) => {
+  const host = await startTestHost(routes({ 'POST /oauth/token': answer, 'GET /api/a': { status: 401 } }))
+  const tokenLifecycle = ownerOf({ access: 'old', refresh: 'r1' })
+  const client = new HostSession(host.endpoint, null, null, { tokenLifecycle })
+  await expect(client.requestJson('/api/a')).rejects.toMatchObject({ status: 401 })
+  const [failure] = tokenLifecycle.onUnauthorized.mock.calls[0]!
+  expect(failure).toMatchObject({ status: answer.status })
+  expect(isRefusedRefreshGrant(failure)).toBe(false)
+})
+
 test('a refresh that a parent host refused says nothing about the refresh token', () => {
   const refusal = (responseEvidence?: Record<string, string>) =>
     new RemoteRequestError('Pair first.', 401, 'unauthorized', { responseEvidence })
