@@ -5,7 +5,9 @@ import { programPath } from './programPath.ts'
 
 /** `spawn` for programs that the user installed. On Windows those of npm are `.cmd` files, which Node refuses to start. */
 export const spawnProgram = ((command: string, args: readonly string[], options: SpawnOptions = {}) => {
-  const child = crossSpawn(programPath(command, { env: options.env }), args, options)
+  // A whole line for the command interpreter is no program's name.
+  const program = options.shell ? command : programPath(command, { env: options.env })
+  const child = crossSpawn(program, args, options)
   // With no file left to open, Node hands out a process without its streams, and says why only later.
   if (child.stdout === undefined) {
     child.once('error', () => undefined)

@@ -24,3 +24,9 @@ it("starts npm's .cmd files through the command interpreter", async () => {
   const child = spawnProgram('agent.cmd', []).on('error', () => undefined)
   expect(child.spawnfile).toMatch(/cmd\.exe$/i)
 })
+
+it('leaves a whole command line to the command interpreter as it is', async () => {
+  const { spawnProgram } = await import('./spawnProgram.ts')
+  const child = spawnProgram('npm test', [], { shell: true }).on('error', () => undefined)
+  expect(child.spawnargs.at(-1)).toBe('"npm test"')
+})
