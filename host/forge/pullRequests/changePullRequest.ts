@@ -5,7 +5,8 @@ import { type ForgeReach, refuse } from '../reachForge.ts'
 
 const FIND = `query($owner: String!, $name: String!, $number: Int!) {
   repository(owner: $owner, name: $name) {
-    pullRequest(number: $number) { id state isDraft title body headRefOid mergeable mergeStateStatus }
+    pullRequest(number: $number) { id state isDraft title body headRefOid mergeable mergeStateStatus isInMergeQueue
+      isMergeQueueEnabled }
   }
 }`
 const PullRequestSchema = z.object({
@@ -17,6 +18,8 @@ const PullRequestSchema = z.object({
   headRefOid: z.string(),
   mergeable: z.string(),
   mergeStateStatus: z.string(),
+  isInMergeQueue: z.boolean(),
+  isMergeQueueEnabled: z.boolean(),
 })
 const FindSchema = z.object({ repository: z.object({ pullRequest: PullRequestSchema }) })
 
@@ -65,12 +68,17 @@ export async function mergePullRequest(
   const found = await findWithObstacles(forge, number)
   const { id, state, headRefOid, mergeable, mergeStateStatus } = found
   if (expectedHeadSha && headRefOid !== expectedHeadSha) refuseOldHead()
-  if (state === 'MERGED') return
+  if (state === 'MERGED' || found.isInMergeQueue) return
   if (isUnknown(found) && !admin) refuse('forge_not_mergeable', STILL_UNKNOWN)
   const obstacle = mergeable === 'CONFLICTING' ? OBSTACLES.DIRTY : OBSTACLES[mergeStateStatus]
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
-  const input = { pullRequestId: id, mergeMethod: method.toUpperCase(), expectedHeadOid: headRefOid }
-  await mutate(forge, 'mergePullRequest', input).catch((error: unknown) => {
+  const wanted = { pullRequestId: id, expectedHeadOid: headRefOid }
+  // The queue has a method of its own.
+  const merge =
+    found.isMergeQueueEnabled && !admin
+      ? mutate(forge, 'enqueuePullRequest', wanted)
+      : mutate(forge, 'mergePullRequest', { ...wanted, mergeMethod: method.toUpperCase() })
+  await merge.catch((error: unknown) => {
     if (error instanceof Error && /head branch was modified/i.test(error.message)) refuseOldHead()
     throw error
   })

@@ -91,6 +91,15 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(world.shop.resolve('main')).toBe(after)
   })
 
+  it('leaves the merge to the queue of a repository that has one', async () => {
+    const { headOid: expectedHeadSha } = openOne()
+    world.shop.rules.hasMergeQueue = true
+    for (const _press of ['first', 'again'])
+      await world.call('ghMergePrAtHead', { ...pr, method: 'squash', admin: false, expectedHeadSha })
+    const { pr: summary } = await world.call('ghGetPrDetails', pr)
+    expect(summary).toMatchObject({ state: 'open', mergeStateStatus: 'QUEUED' })
+  })
+
   it.each([
     ['addComment', 'ghPostPrComment', { body: 'Looks good' }],
     ['addPullRequestReview', 'ghSubmitPrReview', { decision: 'comment', body: 'Looks good' }],

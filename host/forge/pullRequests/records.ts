@@ -1,11 +1,12 @@
 import * as z from 'zod'
-import type {
-  PrAuthor,
-  PrCapabilities,
-  PrListSummary,
-  PrReaction,
-  PrSource,
-  PrSummary,
+import {
+  IN_MERGE_QUEUE,
+  type PrAuthor,
+  type PrCapabilities,
+  type PrListSummary,
+  type PrReaction,
+  type PrSource,
+  type PrSummary,
 } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { ForgeReach, RemoteRepository } from '../reachForge.ts'
 
@@ -108,7 +109,7 @@ export function sourceOf(
 }
 
 export const SUMMARY = `number state isDraft title url headRefOid headRefName baseRefName isCrossRepository headRepository { nameWithOwner }
-  viewerDidAuthor updatedAt reviewDecision mergeable mergeStateStatus
+  viewerDidAuthor updatedAt reviewDecision mergeable mergeStateStatus isInMergeQueue
   head: commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }`
 
 const RollupSchema = z.object({ state: z.string() }).nullable()
@@ -128,6 +129,7 @@ const summaryFields = {
   reviewDecision: z.string().nullable(),
   mergeable: z.string(),
   mergeStateStatus: z.string(),
+  isInMergeQueue: z.boolean(),
   head: z.object({ nodes: z.array(z.object({ commit: z.object({ statusCheckRollup: RollupSchema }) })) }),
 }
 export const SummarySchema = z.object(summaryFields)
@@ -159,6 +161,7 @@ export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach):
     reviewDecision,
     head,
     state,
+    isInMergeQueue,
     ...same
   } = answer
   const fork = ownFork(answer, forge)
@@ -169,6 +172,7 @@ export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach):
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,
     baseBranch: baseRefName,
+    ...(isInMergeQueue && { mergeStateStatus: IN_MERGE_QUEUE }),
     source: fork ? { ...source, remote: fork.remote } : source,
     ...(reviewDecision && { reviewDecision }),
     ...(checks && { checksStatus: CHECKS[checks] ?? checks }),

@@ -20,7 +20,7 @@ export type SeenPullRequest = {
 }
 
 export type WatchPlan =
-  | { kind: 'wait' }
+  | { kind: 'wait'; trouble?: string }
   /** Merged or closed. */
   | { kind: 'end' }
   | { kind: 'fix'; causes: readonly string[]; prompt: string }
@@ -35,10 +35,17 @@ const isSettled = (head: StoredWatch['head'], now: number) =>
 export const CHECKS = 'checks'
 /** An agent's commits have new checks, which would bring the next agent when they fail, all night long. */
 const MAX_CHECK_FIXES = 5
+/** The other side may have an agent answering, too. People write more than once while one is at work. */
+const MAX_COMMENT_FIXES = 10
 const remarkCause = ({ id }: Remark) => `comment:${id}`
 const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
 /** A new head has new checks, but the same comments: an agent that leaves one unanswered must not be sent for ever. */
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
+
+const GIVEN_UP_COMMENTS =
+  'Agents have answered comments again and again. Look at them yourself, or switch the automation off and on to let agents go on.'
+const LEFT_QUEUE =
+  'The pull request left the merge queue without a merge. Find out why, or switch the automation off and on to have it merged.'
 
 type Remark = Pick<PrComment, 'id' | 'author' | 'body'>
 
@@ -95,6 +102,15 @@ const PROGRAM = /\bbot\b|^github[- ]actions?$/i
 export const isHeadByProgram = ({ pr, details }: Pick<SeenPullRequest, 'pr' | 'details'>): boolean =>
   PROGRAM.test(details.commits.find(({ oid }) => oid === pr.headSha)?.author?.login ?? '')
 
+/**
+ * Others may have agents on the same pull request, whose commits must not keep ours going. Whoever goes by a full name is
+ * unknown to the forge, and may be the user.
+ */
+export function isHeadByOther({ pr, details, viewer }: Omit<SeenPullRequest, 'threads'>): boolean {
+  const { login = viewer } = details.commits.find(({ oid }) => oid === pr.headSha)?.author ?? {}
+  return login !== viewer && !login.includes(' ')
+}
+
 /** Agents can't mend everything, such as a secret that the forge lacks. What the user pushes may. */
 export function countCheckFixes(
   { checkFixes = 0, head }: Pick<StoredWatch, 'checkFixes' | 'head'>,
@@ -111,6 +127,15 @@ export function countCheckFixes(
 
 export const hasGivenUpChecks = ({ checkFixes = 0 }: Pick<StoredWatch, 'checkFixes'>): boolean =>
   checkFixes >= MAX_CHECK_FIXES
+
+/** Two people's agents would answer each other for ever, but the user is free to go on. */
+export function countCommentFixes(
+  { commentFixes = 0, ownReplies: known = {} }: Pick<StoredWatch, 'commentFixes' | 'ownReplies'>,
+  { ownReplies, isPushedByUser }: { ownReplies: Readonly<Record<string, boolean>>; isPushedByUser: boolean },
+): number {
+  const hasReplied = Object.entries(ownReplies).some(([cause, isByUser]) => isByUser && !(cause in known))
+  return isPushedByUser || hasReplied ? 0 : commentFixes
+}
 
 /**
  * People often review what their agents wrote, and both use one account. Agents reply, so a thread that was only begun is
@@ -154,12 +179,14 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
   const remarks = listRemarks(seen).filter(
     (remark) => !stored.oldRemarks?.includes(remark.id) && !isHandled(remarkCause(remark)),
   )
-  if (waiting.length + remarks.length > 0)
+  if (waiting.length + remarks.length > 0) {
+    if ((stored.commentFixes ?? 0) >= MAX_COMMENT_FIXES) return { kind: 'wait', trouble: GIVEN_UP_COMMENTS }
     return {
       kind: 'fix',
       causes: [...waiting.map(commentCause), ...remarks.map(remarkCause)],
       prompt: fixPrompt(watch, pr, { threads: waiting, remarks }),
     }
+  }
 
   const isAllowed =
     !pr.isDraft &&
@@ -169,9 +196,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const isClear =
     !isRunning && failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
-  return watch.autoMerge && isSettled(head, now) && isAllowed && isClear
-    ? { kind: 'merge' }
-    : { kind: 'wait' }
+  if (!watch.autoMerge || !isSettled(head, now) || !isAllowed || !isClear) return { kind: 'wait' }
+  return head?.wasQueued ? { kind: 'wait', trouble: LEFT_QUEUE } : { kind: 'merge' }
 }
 
 const MAX_QUOTED = 20_000

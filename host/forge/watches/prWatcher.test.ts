@@ -40,7 +40,13 @@ function setUp(order: Partial<PrWatch> = {}) {
     comments: [] as PrComment[],
     reviews: [] as object[],
   }
-  const facts = { state: 'open', isDraft: false, mergeStateStatus: 'CLEAN', mergeable: 'MERGEABLE' }
+  const facts = {
+    state: 'open',
+    isDraft: false,
+    mergeStateStatus: 'CLEAN',
+    mergeable: 'MERGEABLE',
+    hasQueue: false,
+  }
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
   let [now, hasAgent, isInUse, isSetupFailed, isSettingUp] = [0, true, false, false, false]
@@ -71,7 +77,11 @@ function setUp(order: Partial<PrWatch> = {}) {
       records,
       {
         read,
-        merge: async (_project, _watch, sha, method) => void merged.push(`${method} ${sha}`),
+        async merge(_project, _watch, sha, method) {
+          merged.push(`${method} ${sha}`)
+          if (facts.hasQueue) facts.mergeStateStatus = 'QUEUED'
+          else facts.state = 'merged'
+        },
         isInUse: () => Promise.resolve(isInUse),
         checkout: (_project, _watch, signal) =>
           isSettingUp
@@ -353,6 +363,30 @@ it('answers what people say in the conversation from now on', async () => {
   expect(runs[0]!.schedule.prompt).toContain('\ngrace: Add a test.\nlinus: Rename it.\n')
 })
 
+it('ends when another person has an agent that answers, too, and merges nothing then', async () => {
+  const { forge, runs, merged, watch, pass } = setUp({ autoMerge: true })
+  await pass()
+  const answer = async () => {
+    forge.comments.push(comment('grace', `Answer ${forge.comments.length}`).comments[0]!)
+    Object.assign(forge, { sha: `${forge.sha}.`, committer: 'grace' })
+    await pass()
+  }
+  await answer()
+  for (const run of runs) {
+    run.onPrompted()
+    run.end({ status: 'succeeded' })
+    await pass()
+    await answer()
+  }
+  expect(runs).toHaveLength(10)
+  await pass(5)
+  expect(merged).toEqual([])
+  expect(watch()?.lastError).toMatch(/^Agents have answered/)
+  Object.assign(forge, { sha: 'by the user', committer: 'robin' })
+  await pass()
+  expect(runs).toHaveLength(11)
+})
+
 it('tells the agent and the user of a worktree that could not be set up', async () => {
   const { forge, runs, watch, pass, breakSetup } = setUp()
   breakSetup()
@@ -395,6 +429,21 @@ it('merges the head that it has seen pass for a while, and then lets go', async 
   await pass(2)
   expect(merged).toEqual(['squash b'])
   expect(watch()).toBeUndefined()
+})
+
+it('hands a head to the merge queue once, and mends what comes back', async () => {
+  const { forge, facts, runs, merged, watch, pass } = setUp({ autoMerge: true })
+  facts.hasQueue = true
+  await pass(6)
+  expect(merged).toEqual(['squash a'])
+  expect(watch()?.lastError).toBeUndefined()
+  facts.mergeStateStatus = 'CLEAN'
+  await pass(6)
+  expect(merged).toEqual(['squash a'])
+  expect(watch()?.lastError).toMatch(/left the merge queue/)
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  expect(runs).toHaveLength(1)
 })
 
 it.each<[string, string, (scene: Scene) => unknown]>([

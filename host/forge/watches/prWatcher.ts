@@ -10,7 +10,9 @@ import { isForgeRefusal } from '../callForge.ts'
 import {
   CHECKS,
   countCheckFixes,
+  countCommentFixes,
   hasGivenUpChecks,
+  isHeadByOther,
   isHeadByProgram,
   listRemarks,
   outlastsHead,
@@ -125,7 +127,10 @@ export function createPrWatcher(
     const isAgentAtWork = isInUse || fixes.has(keyOf(before.watch))
     const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => {
       const isByAgent = isAgentAtWork || last.wasInUse === true
-      const isPushedByUser = head?.sha !== headSha && !isByAgent && !isHeadByProgram(seen)
+      const isNewHead = head?.sha !== headSha
+      const isPushedByUser = isNewHead && !isByAgent && !isHeadByProgram(seen) && !isHeadByOther(seen)
+      const ownReplies = sortOwnReplies(last, seen, isByAgent)
+      const commentFixes = countCommentFixes(last, { ownReplies, isPushedByUser })
       const checkFixes = countCheckFixes({ ...last, head }, seen, { isPushedByUser, now: clock.now() })
       const trouble = () =>
         remarkFailure(last, seen) ?? (hasGivenUpChecks({ checkFixes }) ? GIVEN_UP : undefined)
@@ -139,10 +144,11 @@ export function createPrWatcher(
         },
         wasInUse: isAgentAtWork,
         checkFixes,
+        commentFixes,
         oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
-        ownReplies: sortOwnReplies(last, seen, isByAgent),
+        ownReplies,
         head:
-          head?.sha === headSha
+          head && !isNewHead
             ? head
             : { sha: headSha, seenAt: clock.now(), handled: (head?.handled ?? []).filter(outlastsHead) },
       }
@@ -151,7 +157,15 @@ export function createPrWatcher(
     const { watch } = stored
     const plan = planWatch(stored, seen, clock.now())
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
-    if (watch.blockedReason || watch.activeThreadId || plan.kind === 'wait') return
+    if (watch.blockedReason || watch.activeThreadId) return
+    if (plan.kind === 'wait') {
+      const { trouble } = plan
+      if (trouble)
+        change(projectId, prNumber, ({ watch: now }) => ({
+          watch: { ...now, lastError: now.lastError ?? trouble },
+        }))
+      return
+    }
     // Whoever opened the pull request is often still at it. Two agents would undo each other's work.
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()
@@ -163,8 +177,11 @@ export function createPrWatcher(
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod
     await world.merge(project, watch, headSha, method ?? 'merge')
-    tellWindows(watch, await world.read(project, watch))
-    records.remove(projectId, prNumber)
+    const after = await world.read(project, watch)
+    tellWindows(watch, after)
+    if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
+    // The forge's merge queue may send it back with something to mend.
+    change(projectId, prNumber, ({ head }) => ({ head: head && { ...head, wasQueued: true } }))
   }
 
   function startFix(
@@ -175,6 +192,7 @@ export function createPrWatcher(
   ): void {
     const { projectId, prNumber, agentKind, config } = watch
     const key = keyOf(watch)
+    const counter = plan.causes.includes(CHECKS) ? 'checkFixes' : 'commentFixes'
     const threadId = randomUUID()
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
@@ -195,7 +213,7 @@ export function createPrWatcher(
     note((stored) => ({
       fixError: undefined,
       wasInUse: true,
-      checkFixes: (stored.checkFixes ?? 0) + (plan.causes.includes(CHECKS) ? 1 : 0),
+      [counter]: (stored[counter] ?? 0) + 1,
       watch: { ...stored.watch, activeThreadId: threadId },
     }))
 
@@ -237,11 +255,11 @@ export function createPrWatcher(
       }
     }
     /** What is still to be done stays open for an agent that can work, which nobody is there to send. */
-    const leaveOpen = ({ head, checkFixes = 0, rest }: StoredWatch): Partial<StoredWatch> => {
+    const leaveOpen = ({ head, rest, ...now }: StoredWatch): Partial<StoredWatch> => {
       const tries = (rest?.tries ?? 0) + 1
       return {
         head: head && { ...head, handled: head.handled.filter((cause) => !plan.causes.includes(cause)) },
-        checkFixes: Math.max(0, checkFixes - (plan.causes.includes(CHECKS) ? 1 : 0)),
+        [counter]: Math.max(0, (now[counter] ?? 0) - 1),
         rest: { tries, until: clock.now() + Math.min(MINUTE_MS * 4 ** (tries - 1), LONGEST_REST_MS) },
       }
     }

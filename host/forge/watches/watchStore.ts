@@ -10,6 +10,8 @@ export type StoredWatch = {
     seenAt: number
     /** Why threads were started on it. Each cause gets one. */
     handled: string[]
+    /** The forge was asked to merge it. It may have put it into its merge queue, and taken it out again. */
+    wasQueued?: boolean
   }
   /** Whether an agent was changing the branch at the last look. */
   wasInUse?: boolean | undefined
@@ -24,6 +26,8 @@ export type StoredWatch = {
   fixError?: string | undefined
   /** How often in a row agents were sent to mend checks that have not all passed since. */
   checkFixes?: number
+  /** How often agents were sent to answer others since the user last took part. */
+  commentFixes?: number
   /** No agent is sent before that time: so many in a row could not work. */
   rest?: { until: number; tries: number } | undefined
   /** By cause, why the agent that was sent for it did not end its work. The forge may not know that it is still open. */

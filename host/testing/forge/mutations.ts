@@ -151,7 +151,14 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
       repository.note(pullRequest, 'ConvertToDraftEvent')
     }),
 
+    enqueuePullRequest: onPullRequest((_repository, pullRequest) => {
+      if (pullRequest.isQueued) throw new GraphQLError('Pull request is already in the merge queue')
+      pullRequest.isQueued = true
+    }),
+
     mergePullRequest: onPullRequest((repository, pullRequest, { expectedHeadOid, mergeMethod }) => {
+      if (repository.rules.hasMergeQueue)
+        throw new GraphQLError('Changes must be made through the merge queue')
       if (expectedHeadOid && expectedHeadOid !== pullRequest.headOid) {
         throw new GraphQLError('Head branch was modified. Review and try the merge again.')
       }

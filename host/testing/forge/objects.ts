@@ -160,6 +160,8 @@ export function pullRequestObject(
           ? 'MERGEABLE'
           : 'CONFLICTING',
     mergeStateStatus,
+    isInMergeQueue: pullRequest.isQueued ?? false,
+    isMergeQueueEnabled: rules.hasMergeQueue ?? false,
     reviewDecision: decision,
     additions: () => sum('additions'),
     deletions: () => sum('deletions'),

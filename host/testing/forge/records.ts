@@ -48,6 +48,8 @@ export type ForgePullRequest = {
   base: string
   state: 'OPEN' | 'CLOSED' | 'MERGED'
   isDraft: boolean
+  /** It waits in the merge queue. */
+  isQueued?: boolean
   isCrossRepository: boolean
   /** The fork that it comes from. */
   headRepository?: string
@@ -113,6 +115,7 @@ export type ForgeRules = {
   needsReview?: boolean
   needsChecks?: boolean
   needsNewestBase?: boolean
+  hasMergeQueue?: boolean
   /** How often it is asked before it has worked out what stands in the way of a merge. */
   looksUntilKnown?: number
   /** For tokens that were only given some rights. */

@@ -227,7 +227,9 @@ function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {
               ? t('Merging waits for the checks.')
               : isAwaitingReview
                 ? t('Merging waits for a review.')
-                : t('Merging is blocked.')}
+                : isSoftBlock
+                  ? blockReason
+                  : t('Merging is blocked.')}
             {!isSoftBlock && blockReason && <p className="text-muted">{blockReason}</p>}
           </div>
           {canBypass && (

@@ -85,6 +85,9 @@ export const PrSourceSchema = lazy(() =>
 )
 export type PrSource = z.infer<typeof PrSourceSchema>
 
+/** In `mergeStateStatus`, in place of what the forge says of a merge by hand. */
+export const IN_MERGE_QUEUE = 'QUEUED'
+
 export const PrSummarySchema = lazy(() =>
   z.object({
     number: z.int(),

@@ -15,6 +15,7 @@ it.each([
   [{ mergeStateStatus: 'BEHIND' }, {}, { isBehind: true, isBlocked: true, canBypass: true }],
   [{ mergeStateStatus: 'BEHIND' }, { adminMerge: false }, { isBlocked: true, canBypass: false }],
   [{ mergeStateStatus: 'UNSTABLE' }, { adminMerge: false }, { isBlocked: true, canBypass: true }],
+  [{ mergeStateStatus: 'QUEUED' }, {}, { isBlocked: true, isSoftBlock: true, canBypass: false }],
   [{ mergeStateStatus: 'HAS_HOOKS' }, { adminMerge: false }, { isBlocked: false }],
   [
     { mergeStateStatus: 'CLEAN', reviewDecision: 'REVIEW_REQUIRED' },

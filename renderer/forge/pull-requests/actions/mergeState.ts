@@ -1,4 +1,5 @@
 import {
+  IN_MERGE_QUEUE,
   type PrCapabilities,
   type PrDetails,
   type PrMergeMethod,
@@ -48,6 +49,7 @@ const REASONS: Record<string, Message> = {
   BEHIND: msg("The branch isn't up to date with its base branch."),
   DIRTY: msg('The branch conflicts with its base branch.'),
   UNSTABLE: msg("Some checks haven't passed."),
+  [IN_MERGE_QUEUE]: msg('It waits in the merge queue.'),
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
 /** With hooks of its own the forge takes any merge, and then asks them: nobody could merge if they counted as a block. */
@@ -67,6 +69,7 @@ export function summarizeMergeState(
   const isPendingChecksBlock = summary ? prIsPendingChecksBlock(combinedChecksStatus, summary) : false
   const isAwaitingReview = summary ? prIsAwaitingReview(combinedChecksStatus, summary) : false
   const effective = mergeable === 'CONFLICTING' ? 'DIRTY' : mergeStateStatus
+  const isQueued = effective === IN_MERGE_QUEUE
   const isBlocked = isAwaitingReview || (effective !== undefined && !FREE.has(effective))
   const reason = effective === undefined ? undefined : REASONS[effective]
   const badge = PULL_REQUEST_BADGES[pullRequestBadgeState(state, combinedChecksStatus, summary ?? {})]
@@ -83,12 +86,13 @@ export function summarizeMergeState(
     statusLabel: state && t(badge.label),
     isPendingChecksBlock,
     isAwaitingReview,
-    isSoftBlock: isPendingChecksBlock || isAwaitingReview,
+    isSoftBlock: isPendingChecksBlock || isAwaitingReview || isQueued,
     isBlocked,
     blockReason: reason && t(reason),
     canBypass:
       isBlocked &&
       effective !== 'DIRTY' &&
+      !isQueued &&
       (capabilities?.adminMerge !== false || (effective === 'UNSTABLE' && !isAwaitingReview)),
     bypassLabel: effective === 'UNSTABLE' ? t('Merge anyway') : t("Merge past the branch's rules"),
     isBehind: mergeStateStatus === 'BEHIND',

@@ -12,6 +12,7 @@ it.each([
   ['open', 'SUCCESS', { mergeStateStatus: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }, 'awaiting-review'],
   ['open', 'FAILURE', { mergeStateStatus: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }, 'checks-failed'],
   ['open', 'FAILURE', { mergeStateStatus: 'BEHIND' }, 'behind'],
+  ['open', 'PENDING', { mergeStateStatus: 'QUEUED' }, 'queued'],
   ['open', 'SUCCESS', {}, 'checks-passed'],
   ['open', undefined, {}, 'open'],
 ])('shows %s with checks %s and %j as %s', (state, checksStatus, fields, shown) => {

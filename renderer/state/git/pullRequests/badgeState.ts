@@ -1,4 +1,4 @@
-import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import { IN_MERGE_QUEUE, type PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 import { type Message, msg } from '../../../frame/text/t.ts'
 
 export type PullRequestBadgeState = keyof typeof PULL_REQUEST_BADGES
@@ -9,6 +9,7 @@ export const PULL_REQUEST_BADGES = {
   closed: { label: msg('Closed', 'state of a pull request'), className: 'text-muted' },
   'checks-pending': { label: msg('Checks running'), className: 'text-warning' },
   'awaiting-review': { label: msg('Awaiting review'), className: 'text-warning' },
+  queued: { label: msg('In the merge queue'), className: 'text-warning' },
   blocked: { label: msg('Merge blocked'), className: 'text-danger' },
   behind: { label: msg('Behind its base branch'), className: 'text-warning' },
   'checks-failed': { label: msg('Checks failed'), className: 'text-danger' },
@@ -25,6 +26,7 @@ export function pullRequestBadgeState(
   fields: MergeFields = {},
 ): PullRequestBadgeState {
   if (state === 'draft' || state === 'merged' || state === 'closed') return state
+  if (fields.mergeStateStatus === IN_MERGE_QUEUE) return 'queued'
   const hasFailed = hasFailedChecks(checksStatus)
   if (prIsPendingChecksBlock(checksStatus, fields)) return 'checks-pending'
   if (prIsAwaitingReview(checksStatus, fields)) return 'awaiting-review'
