@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { describeSignIn } from './signInMethods.ts'
+import { commandLine, describeSignIn } from './signInMethods.ts'
 
 it('begins with a way that works without a key, and leaves out codes that nobody would see', () => {
   const methods = [
@@ -22,4 +22,22 @@ it("names the user's own program in place of its adapter", () => {
     loginCommand: '/data/baker-acp --cli auth login',
     loginCommandDisplay: 'baker auth login',
   })
+})
+
+it('knows an agent by its name also where its program has an ending', () => {
+  const login = { command: 'baker', args: ['auth', 'login'] }
+  const methods = [{ id: 'login', name: 'Log in', _meta: { 'terminal-auth': login } }]
+  expect(describeSignIn(methods, { command: '/npm/baker.CMD' }).loginCommandDisplay).toBe('baker auth login')
+})
+
+it.each([
+  ['win32', String.raw`C:\Users\me\baker.cmd`, String.raw`C:\Users\me\baker.cmd auth 'a b'`],
+  [
+    'win32',
+    String.raw`C:\Users\Jo O'Hara\baker.cmd`,
+    String.raw`& 'C:\Users\Jo O''Hara\baker.cmd' auth 'a b'`,
+  ],
+  ['linux', "/home/jo o'hara/baker", String.raw`'/home/jo o'\''hara/baker' auth 'a b'`],
+] as const)('writes a command line for the shell of %s that starts %s', (platform, program, line) => {
+  expect(commandLine([program, 'auth', 'a b'], platform)).toBe(line)
 })

@@ -37,8 +37,8 @@ export function describeSignIn(
   const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,
-    loginCommand: [command, ...args].map(quoted).join(' '),
-    loginCommandDisplay: shown.map(quoted).join(' '),
+    loginCommand: commandLine([command, ...args]),
+    loginCommandDisplay: commandLine(shown),
   }
 }
 
@@ -64,11 +64,21 @@ function toAuthMethod({ _meta, ...method }: AcpAuthMethod, ownName: string): Aut
   return type === 'terminal' ? { ...common, type, ...(args && { args }), ...(env && { env }) } : common
 }
 
-const programName = (command: string) => command.split(/[\\/]/).at(-1)!
+/** As the user calls it, which on Windows is without its ending. */
+const programName = (command: string) =>
+  command
+    .split(/[\\/]/)
+    .at(-1)!
+    .replace(/\.(?:cmd|exe|bat)$/i, '')
 
-function quoted(part: string): string {
-  if (/^[\w@%+=:,./-]+$/.test(part)) return part
-  return process.platform === 'win32'
-    ? `"${part.replaceAll('"', '\\"')}"`
-    : `'${part.replaceAll("'", `'\\''`)}'`
+/** To be typed into a terminal, which on Windows is PowerShell. There, a quoted program is a text unless it is called. */
+export function commandLine(parts: readonly string[], platform = process.platform): string {
+  if (platform === 'win32') {
+    const words = parts.map((part) =>
+      /^[\w%+=:./\\-]+$/.test(part) ? part : `'${part.replaceAll("'", "''")}'`,
+    )
+    return (words[0]?.startsWith("'") ? '& ' : '') + words.join(' ')
+  }
+  const isPlain = (part: string) => /^[\w@%+=:,./-]+$/.test(part)
+  return parts.map((part) => (isPlain(part) ? part : `'${part.replaceAll("'", `'\\''`)}'`)).join(' ')
 }
