@@ -16,7 +16,7 @@ import { piServersEnvironment } from './piServers.ts'
 
 /** The user's MCP servers for one agent, which gets them in the form that it can use. */
 export type OfferedMcpServers = {
-  /** The same for the same servers, set up in the same way. */
+  /** The same for the same servers, set up in the same way as far as agents see. */
   readonly key: string
   readonly names: readonly string[]
   /** Those that no agent gets now, since their secrets can't be read. */
@@ -39,7 +39,9 @@ export function offerServers(
 ): OfferedMcpServers {
   const servers = wanted.filter((server) => !hasMaskedSecrets(server))
   return {
-    key: JSON.stringify(servers.map((server) => [server, isSignedIn(server)])),
+    key: JSON.stringify(
+      servers.map((server) => [{ ...server, id: '', description: '' }, isSignedIn(server)]),
+    ),
     names: servers.map(({ name }) => name),
     withheld: wanted.filter(hasMaskedSecrets).map(({ name }) => name),
     entriesFor: async (abilities) =>

@@ -209,6 +209,10 @@ export class ThreadSession {
     return this.#options.definition
   }
 
+  get userMcpServers(): OfferedMcpServers {
+    return this.#options.userMcpServers
+  }
+
   /** What the agent was started with. It gets tools only then, whatever is switched on since. */
   get launchConfig(): ThreadConfig {
     const { config, browser } = this.#options

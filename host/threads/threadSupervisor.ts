@@ -154,7 +154,7 @@ export function createThreadSupervisor(
   }
 
   /**
-   * Keys, accounts and some choices, such as the size of the context, reach an agent only with its start. One that was
+   * Keys, accounts, MCP servers and some choices, such as the size of the context, reach an agent only with its start. One that was
    * removed takes no more messages, and the attempt to start it says why. None can follow its thread or project to another
    * folder.
    */
@@ -163,7 +163,20 @@ export function createThreadSupervisor(
     if (!definition) return !agents.isKnown(thread.agentKind)
     const project = catalog.project(thread.projectId)
     if (project && locationHostPath(placeIn(project, thread)) !== session.cwd) return true
-    return !isSameData(setUpOf(definition), setUpOf(session.definition))
+    return (
+      !isSameData(setUpOf(definition), setUpOf(session.definition)) ||
+      hasOtherServers(thread, session, config)
+    )
+  }
+
+  /**
+   * Also one that was corrected, switched off or signed in to since. What the agent has left running counts for more, and a
+   * locked key store tells nothing of the servers.
+   */
+  function hasOtherServers({ id, projectId }: Thread, session: ThreadSession, config: Thread['config']) {
+    const isAtRest = !session.hasOpenCalls && !histories.states.read(id).backgroundTasks
+    if (!isAtRest || !host.secrets.isReadable()) return false
+    return starter.offerMcpServers(projectId, config).key !== session.userMcpServers.key
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {

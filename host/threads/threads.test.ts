@@ -4,6 +4,7 @@ import { mkdir, mkdtemp, readFile, realpath, rename, rm, symlink, writeFile } fr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import {
   type HostEvent,
@@ -52,6 +53,23 @@ const claudeMove = (toolName: string, toolResponse: object) => ({
   _meta: { claudeCode: { toolName, toolResponse } },
 })
 const startThread = (prompt: string) => driveThread(host.client, prompt, { projectId })
+
+it('brings an agent at rest the MCP servers that were added, and takes away those that were removed', async () => {
+  const thread = await startThread(script({ say: 'Ready' }))
+  await thread.until('finished')
+  const change = (command: object) =>
+    host.client.post('/api/settings/mcp-servers/command', { scope: { kind: 'global' }, ...command })
+  const args = [fileURLToPath(new URL('../testing/mcpAppServer.mjs', import.meta.url))]
+  const transport = { type: 'stdio', command: process.execPath, args }
+  const said = async () => (await thread.lines()).at(-1)
+  await change({ kind: 'upsert', server: { id: '1', name: 'dough', transport } })
+  await thread.send(script({ mcp: 'dough' }))
+  await expect.poll(said).toContain('dough offers')
+  await thread.until('finished')
+  await change({ kind: 'remove', serverId: '1' })
+  await thread.send(script({ mcp: 'dough' }))
+  await expect.poll(said).toContain('I was given no MCP server "dough".')
+})
 
 it('goes on where its project is after that was moved, or in the worktree that it was given', async () => {
   const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))

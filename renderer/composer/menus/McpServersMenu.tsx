@@ -50,7 +50,8 @@ export function mcpMenuCaptions(
 ): { caption: string; emptyNote: string } {
   return readOnly
     ? {
-        caption: readOnlyCaption ?? t('A thread keeps the servers it started with.'),
+        caption:
+          readOnlyCaption ?? t('What you change in the settings reaches the agent with your next message.'),
         emptyNote: t('No MCP servers are in use.'),
       }
     : {
