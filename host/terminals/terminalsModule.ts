@@ -56,7 +56,8 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     return terminals.find(id)
   }
 
-  function startShell({ shellId, projectLocation, worktreePath, startInHome, initialSize }: ShellStart) {
+  function startShell(start: ShellStart) {
+    const { shellId, projectLocation, worktreePath, startInHome, initialSize } = start
     const earlier = terminals.find(shellId)
     // Every window that shows a shell asks for it, and a reloaded one asks again.
     if (earlier && !earlier.hasExited) return
@@ -65,7 +66,7 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     for (const id of shellIds) if (terminals.find(id)?.hasExited !== false) shellIds.delete(id)
     requireRoomFor({ settings }, 'maxActiveTerminalShells', shellIds.size)
     const terminal = terminals.start(shellId, {
-      ...userShell(integration, settings.read()),
+      ...userShell(integration, settings.read(), start.windowsShellRuntime === 'powershell'),
       cwd,
       size: initialSize ?? DEFAULT_TERMINAL_SIZE,
     })

@@ -10,9 +10,11 @@ import { findWindowsShells, type ShellSettings, windowsTerminalShell } from './w
 export function userShell(
   integration: ShellIntegration,
   settings: ShellSettings,
+  needsPowerShell = false,
 ): Pick<TerminalCommand, 'file' | 'args' | 'env'> {
   const env: Record<string, string> = { ...userEnvironment(), COLORTERM: 'truecolor' }
-  if (process.platform === 'win32') return { ...windowsTerminalShell(findWindowsShells(), settings), env }
+  if (process.platform === 'win32')
+    return { ...windowsTerminalShell(findWindowsShells(), settings, needsPowerShell), env }
 
   // One that was uninstalled may still be named there.
   const named = env.SHELL && existsSync(env.SHELL) ? env.SHELL : userInfo().shell

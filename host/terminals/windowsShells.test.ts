@@ -17,3 +17,8 @@ it.each([
 ])('starts %s with the arguments %j', (windowsShellPath, windowsShellArguments, file, args) => {
   expect(windowsTerminalShell(shells, { windowsShellPath, windowsShellArguments })).toEqual({ file, args })
 })
+
+it('takes PowerShell for what is written for it, also where the user prefers another one', () => {
+  const settings = { windowsShellPath: CMD, windowsShellArguments: '/k init.bat' }
+  expect(windowsTerminalShell(shells, settings, true)).toEqual({ file: PWSH, args: ['-NoLogo'] })
+})

@@ -31,11 +31,16 @@ export function chooseWindowsShell(shells: readonly WindowsShell[], chosenPath: 
   return findByPath(shells, chosenPath) ?? shells[0] ?? { kind: 'powershell', path: 'powershell.exe' }
 }
 
+/** `needsPowerShell`: what is typed into it is written for that, also where the user prefers another one. */
 export function windowsTerminalShell(
   shells: readonly WindowsShell[],
   { windowsShellPath, windowsShellArguments }: ShellSettings,
+  needsPowerShell = false,
 ) {
-  const { kind, path } = chooseWindowsShell(shells, windowsShellPath)
+  const chosen = chooseWindowsShell(shells, windowsShellPath)
+  if (needsPowerShell && chosen.kind === 'cmd')
+    return { file: chooseWindowsShell(shells, 'auto').path, args: ['-NoLogo'] }
+  const { kind, path } = chosen
   // Double quotes keep spaces in one argument; a backslash is part of a path.
   const own = windowsShellArguments.match(/(?:"[^"]*"|\S)+/g)?.map((word) => word.replaceAll('"', '')) ?? []
   return { file: path, args: kind === 'cmd' ? own : ['-NoLogo', ...own] }

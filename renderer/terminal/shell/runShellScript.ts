@@ -88,7 +88,9 @@ export async function runCleanupShell(
         onExited: (exitCode) => resolve(exitCode ?? -1),
         onWriteError: reject,
       })
-      requestShellStart({ shellId, projectLocation: location }).catch(reject)
+      requestShellStart({ shellId, projectLocation: location, windowsShellRuntime: 'powershell' }).catch(
+        reject,
+      )
     })
   } finally {
     clearTimeout(timer)

@@ -20,6 +20,7 @@ export type ShellStartRequest = {
   worktreePath?: string | undefined
   startInHome?: boolean
   initialSize?: TerminalSize
+  /** For what is typed in the language of `scriptLines.ts`, whatever shell the user prefers. */
   windowsShellRuntime?: 'powershell'
 }
 

@@ -71,7 +71,12 @@ function startRun(
     },
   })
   const launched = launchShell(
-    { shellId: tabId, projectLocation, ...(worktreePath && { worktreePath }) },
+    {
+      shellId: tabId,
+      projectLocation,
+      windowsShellRuntime: 'powershell',
+      ...(worktreePath && { worktreePath }),
+    },
     name || id,
   )
   ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : endRun(tabId))))

@@ -70,7 +70,10 @@ export async function runWorktreeSetupShell(
           toast.danger(t('The setup script failed with exit code {exitCode}.', { exitCode }))
       },
     })
-    const launched = launchShell({ shellId, projectLocation, worktreePath }, 'setup shell')
+    const launched = launchShell(
+      { shellId, projectLocation, worktreePath, windowsShellRuntime: 'powershell' },
+      'setup shell',
+    )
     ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : giveUp())))
   })
 }
