@@ -52,6 +52,8 @@ type Phase =
   | { name: 'broken' }
 
 const MAX_RECOVERIES = 3
+/** Whoever goes on typing would send the end of a command whose beginning got lost. */
+const QUIET_MS = 1500
 
 /** Keeps a widget equal to a terminal of a host, through gaps, floods, resets and reconnects, and carries its input. */
 export class TerminalSession {
@@ -73,6 +75,7 @@ export class TerminalSession {
   /** What a program that the host has lost had shown. It stays above all that comes after. */
   #past = ''
   #stopWatching = () => {}
+  #reopening: ReturnType<typeof setTimeout> | undefined
 
   constructor(widget: ReplayWidget, link: TerminalLink) {
     this.#widget = widget
@@ -83,7 +86,10 @@ export class TerminalSession {
       // A new tab has the keyboard before its shell is there.
       write: (data) => this.#whenAnswered().then(() => link.write(data)),
       isCurrent: link.isCurrent,
-      onError: () => this.status.setState({ inputFailed: true }),
+      onError: () => {
+        this.status.setState({ inputFailed: true })
+        this.#reopenWhenQuiet()
+      },
       onTooLong: () =>
         toast.warning(t('This is too much for a terminal. Put it into a file, and name that instead.')),
     })
@@ -97,7 +103,9 @@ export class TerminalSession {
   }
 
   type(data: string): void {
-    if (!this.replay.shouldDropReply(data)) this.input.enqueue(data)
+    if (this.replay.shouldDropReply(data)) return
+    this.input.enqueue(data)
+    if (this.#reopening !== undefined) this.#reopenWhenQuiet()
   }
 
   /** For a terminal whose next program is another one: the host no longer has this one's output. */
@@ -110,6 +118,7 @@ export class TerminalSession {
 
   dispose(): void {
     this.#phase = { name: 'broken' }
+    this.#cancelReopening()
     this.#stopWatching()
     this.replay.cancel()
     this.#output.clear()
@@ -123,7 +132,11 @@ export class TerminalSession {
       onSnapshot: (snapshot) => this.#takeSnapshot(snapshot),
       onExited: (code) => this.#takeExit(code),
       onResync: () => this.#readScrollback(),
-      onDisconnected: () => this.input.stop(),
+      onDisconnected: () => {
+        this.input.stop()
+        // The next connection brings a snapshot by itself.
+        this.#cancelReopening()
+      },
       onWatchError: (error) => {
         this.input.stop()
         this.status.setState({ error })
@@ -172,7 +185,22 @@ export class TerminalSession {
     this.#widget.write('', () => this.#phase === phase && this.listener.onExited?.(code))
   }
 
+  /** Where only keys got lost, and the connection was not, nobody else would ask for the snapshot that ends this. */
+  #reopenWhenQuiet(): void {
+    this.#cancelReopening()
+    this.#reopening = setTimeout(() => {
+      this.#reopening = undefined
+      if (this.status.getState().inputFailed) this.#watch()
+    }, QUIET_MS)
+  }
+
+  #cancelReopening(): void {
+    clearTimeout(this.#reopening)
+    this.#reopening = undefined
+  }
+
   #reopenInput(): void {
+    this.#cancelReopening()
     this.input.reset()
     this.status.setState({ error: undefined, inputFailed: false })
   }

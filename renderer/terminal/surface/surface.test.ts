@@ -12,13 +12,14 @@ function openSession(readScrollback = (): Promise<string> | undefined => undefin
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const watches: TerminalFeedCallbacks[] = []
   const sent: string[] = []
+  const write = vi.fn(async (data: string): Promise<unknown> => sent.push(data))
   const session = new TerminalSession(widget, {
     watch(callbacks) {
       watches.push(callbacks)
       return () => void watches.splice(watches.indexOf(callbacks), 1)
     },
     readScrollback,
-    write: async (data) => sent.push(data),
+    write,
     isCurrent: () => true,
   })
   widget.onData((data) => session.type(data))
@@ -36,7 +37,7 @@ function openSession(readScrollback = (): Promise<string> | undefined => undefin
     Array.from({ length: widget.buffer.active.length }, (_, row) =>
       widget.buffer.active.getLine(row)?.translateToString(true),
     )
-  return { session, watches, sent, snapshot, line, lines, host: watches[0]! }
+  return { session, watches, sent, write, snapshot, line, lines, host: watches[0]! }
 }
 
 it('draws live output behind the old, answers only its questions, and tells the exit last', async () => {
@@ -119,6 +120,25 @@ it('refuses a text that is too long, and takes the next keys', async () => {
   const paste = 'x'.repeat(1_000_000)
   for (const text of [paste, paste.repeat(3), '\x03']) session.type(text)
   await expect.poll(() => sent.join('') === `${paste}\x03`).toBe(true)
+})
+
+it('takes input again after keys alone got lost, once nobody types on', async () => {
+  const { session, host, watches, sent, write, snapshot } = openSession()
+  snapshot('$ ')
+  vi.useFakeTimers()
+  write.mockRejectedValueOnce(new Error('lost'))
+  session.type('rm -r ')
+  for (const key of 'dist\r') {
+    await vi.advanceTimersByTimeAsync(1000)
+    session.type(key)
+  }
+  expect(watches).toEqual([host])
+  await vi.advanceTimersByTimeAsync(2000)
+  vi.useRealTimers()
+  expect(watches).not.toContain(host)
+  snapshot('$ ')
+  session.type('ls')
+  await expect.poll(() => sent).toEqual(['ls'])
 })
 
 it('takes input again when its program was restarted while the host was away', async () => {
