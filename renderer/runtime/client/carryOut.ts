@@ -20,6 +20,8 @@ const LOOK_AGAIN_MS = 5000
 const RECONNECT_MS = 1000
 const QUESTION_LIMIT_MS = 10_000
 const CLOCKS_DIFFER_MS = 1000
+/** A network takes about as long to come back after a sleep. */
+const WAKING_MS = 30_000
 
 const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
 const NoAnswerSchema = z.union([
@@ -49,8 +51,11 @@ export async function carryOut(
     const { data } = LaterAnswerSchema.safeParse(answer)
     if (!data) return answer
     await operationEnded(data.operationId, LOOK_AGAIN_MS)
-    answer = await ask(data.operationId, sentAt + limitMs).catch((error: unknown) => {
-      throw isUnknown(error) && patienceMs !== undefined ? unknownOutcome(error, options) : error
+    const deadline = Math.max(sentAt + limitMs, Date.now() + WAKING_MS)
+    answer = await ask(data.operationId, deadline).catch((error: unknown) => {
+      // The host was at work on it. Only the question has failed.
+      const isOpen = isUnknown(error) || isLost(error)
+      throw isOpen && patienceMs !== undefined ? unknownOutcome(error, options) : error
     })
   }
 
@@ -78,13 +83,18 @@ export async function carryOut(
 
   /** Asks a host out of reach again until the deadline. */
   async function ask(operationId: string, deadline: number, since?: number): Promise<unknown> {
+    let lastAskedAt = Date.now()
     for (;;) {
       const whenLost = since === undefined ? {} : { sentMsAgo: Date.now() - since, judges: true }
       const question = withQuery(apiPath`/api/operations/${operationId}`, whenLost)
       try {
         return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
       } catch (error) {
-        if (!isLost(error) || Date.now() >= deadline) throw error
+        const now = Date.now()
+        // The device has slept meanwhile.
+        if (now - lastAskedAt > WAKING_MS) deadline = Math.max(deadline, now + WAKING_MS)
+        lastAskedAt = now
+        if (!isLost(error) || now >= deadline) throw error
       }
       await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
     }

@@ -1,6 +1,6 @@
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
-import { isHostConnectionError } from '../../../runtime/client/errors.ts'
+import { isHostConnectionError, OUTCOME_UNKNOWN, RemoteRequestError } from '../../../runtime/client/errors.ts'
 
 const FIRST_WAIT_MS = 500
 const LONGEST_WAIT_MS = 5000
@@ -17,7 +17,7 @@ export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Pro
     try {
       return await send()
     } catch (error) {
-      if (!isHostConnectionError(error)) throw error
+      if (!isHostConnectionError(error) && !isOutcomeForgotten(error)) throw error
     }
     await new Promise((resolve) => setTimeout(resolve, waitMs))
     if (waited < PATIENCE_MS && waited + waitMs >= PATIENCE_MS)
@@ -25,3 +25,7 @@ export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Pro
     waited += waitMs
   }
 }
+
+/** The host may have started anew before it could keep the change. */
+const isOutcomeForgotten = (error: unknown) =>
+  error instanceof RemoteRequestError && error.code === OUTCOME_UNKNOWN

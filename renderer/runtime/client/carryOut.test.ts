@@ -1,0 +1,30 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { carryOut } from './carryOut.ts'
+import { hostUnreachableError } from './errors.ts'
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+/** The host has said that it is at work on a change, and then can't be reached. */
+function beginChange() {
+  const send = vi.fn<() => Promise<unknown>>().mockRejectedValue(hostUnreachableError())
+  send.mockResolvedValueOnce({ operationId: 'commit' })
+  const outcome = carryOut({ send, patienceMs: 0, limitMs: 60_000 }, '/api/git/call', { mutation: true })
+  return { send, outcome: outcome.catch((error: unknown) => error) }
+}
+
+it('calls nothing failed that the host was at work on when the connection broke for good', async () => {
+  const { outcome } = beginChange()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await outcome).toMatchObject({ code: 'outcome_unknown', requestMayHaveCommitted: true })
+})
+
+it('hears of it after a night, also when the network comes back later than the device', async () => {
+  const { send, outcome } = beginChange()
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.setSystemTime(Date.now() + 8 * 3_600_000)
+  await vi.advanceTimersByTimeAsync(10_000)
+  send.mockResolvedValue({ result: 'done' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await outcome).toEqual({ result: 'done' })
+})
