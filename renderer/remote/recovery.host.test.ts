@@ -36,6 +36,18 @@ it('catches up after sleep, when its socket lost events without knowing it', asy
   proxy.eventsToSkip = 0
 })
 
+it("knows the host's settings again after both were away", async () => {
+  const { host, proxy } = world
+  const { readSharedSettings } = await import('../contracts/settings/sharedSettingsStore.ts')
+  await settle()
+  proxy.isDown = true
+  proxy.cutSockets()
+  await host.client.post('/api/settings', { prMergeMethod: 'rebase' })
+  await world.restartHost()
+  proxy.isDown = false
+  await expect.poll(() => readSharedSettings().prMergeMethod, { timeout: 30_000 }).toBe('rebase')
+})
+
 it('gives up its socket when told to, although a milder connect is under way', async () => {
   const { client, connectionKey } = world
   const { setRemoteServerStatus } = await import('./clients/serverStatus.ts')

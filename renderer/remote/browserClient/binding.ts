@@ -5,8 +5,10 @@ import { DEFAULT_HOST_CAPABILITIES } from '../../contracts/records/hosts/hostCap
 import type { HostSocketClientMessage } from '../../contracts/wire/frames.ts'
 import { getClientRuntime, updateHostCapabilities } from '../../runtime/clientRuntime.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import {
   hostSocketChanged,
+  isConnectionLive,
   liveHostConnection,
   type HostSocket,
 } from '../../runtime/connections/hostEventSocketRegistry.ts'
@@ -31,6 +33,8 @@ import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.t
 
 /** What the present binding was made for. */
 let signature: string | undefined
+/** The connection since which the bound host's settings were last asked for. */
+let settingsAskedIn: number | undefined
 let mirrorSocket: HostSocket | undefined
 
 /** Binds a page in a browser to one of its paired hosts, for the life of the page. */
@@ -63,7 +67,7 @@ export function syncRemoteBridgeBinding(state: RemoteServersState): void {
 
   const { endpoint, accessToken, platform, appVersion } = server
   const next = [key, endpoint, accessToken, platform, appVersion].join('\0')
-  if (next === signature) return
+  if (next === signature) return readSettingsOnceConnected(key)
   signature = next
   writeBindingRecord({ connectionKey: key, desktopId: server.desktopId, endpoint })
   bind(server, previousKey !== undefined && previousKey !== key)
@@ -79,12 +83,25 @@ function bind(server: RemoteServer, isOtherHost: boolean): void {
   const { platform, appVersion } = server
   setBinding({ client, connectionKey: key, platform, appVersion, images: hostImagesOf(key) })
   resetDesktopSettings({ isOtherHost })
+  settingsAskedIn = isConnectionLive(key) ? connectionGeneration(key) : undefined
   const boundAs = signature
   ignoreFailure(
     readSettings(client).catch(() => {
       if (signature === boundAs) resetDesktopSettings()
     }),
   )
+}
+
+/**
+ * A read of before may have found no host. News of changes get lost with a connection, too, and what the user has changed
+ * here meanwhile is still to be sent.
+ */
+function readSettingsOnceConnected(connectionKey: string): void {
+  const client = boundHost()?.client
+  const generation = connectionGeneration(connectionKey)
+  if (!client || generation === settingsAskedIn || !isConnectionLive(connectionKey)) return
+  settingsAskedIn = generation
+  ignoreFailure(readSettings(client))
 }
 
 function readSettings(client: RemoteHostClient): Promise<void> {
