@@ -29,6 +29,8 @@ it('takes a skill out of the agents’ sight and brings it back, links included'
     expect(existsSync(join(folder.path, '.claude/skills', name))).toBe(false)
     const off = (await scan())[name]!
     expect(off).toMatchObject({ enabled: false, valid: true })
+    // OpenCode looks as deep as there are folders.
+    expect(off.absolutePath.startsWith(join(folder.path, '.claude/skills/'))).toBe(false)
     await setSkillEnabled(place, off.absolutePath, true)
     expect((await scan())[name]).toMatchObject({ enabled: true, valid: true })
   }
@@ -103,7 +105,7 @@ it('moves and removes nothing through a link that a repository brings', async ()
     '.agents/skills/bake/SKILL.md': skill('bake'),
     '.claude/skills/mix/SKILL.md': skill('mix'),
   })
-  symlinkSync(outside.path, join(project.path, '.agents/skills/.disabled'))
+  symlinkSync(outside.path, join(project.path, '.agents/skills.off'))
   const place = { home: testFolder().path, dataDir: testFolder().path, project: project.path }
   const bake = join(project.path, '.agents/skills/bake')
   await expect(setSkillEnabled(place, bake, false)).rejects.toThrow()

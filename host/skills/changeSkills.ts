@@ -10,7 +10,7 @@ import { isInside, resolveProjectPath } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { replaceFolder } from '../replaceFolder.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
-import { DISABLED_FOLDER, type SkillPlace, skillRoots } from './skillFolders.ts'
+import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.ts'
 
 /** Only what a scan of this very place finds: any other path could name any folder of the machine. */
 async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
@@ -30,7 +30,7 @@ export async function setSkillEnabled(
   if (skill.enabled === enabled) return
   if (enabled && !skill.valid)
     throw new HostError(422, 'skill_invalid', `${skill.name} has a fault and can't be switched on.`)
-  const folder = enabled ? skill.rootPath : join(skill.rootPath, DISABLED_FOLDER)
+  const folder = enabled ? skill.rootPath : foldersOfDisabled(skill.rootPath)[0]
   const target = join(folder, skill.folderName)
   if (skill.scope === 'project') await refuseOutside(place.project, folder)
   await mkdir(folder, { recursive: true })
@@ -87,22 +87,20 @@ async function prepareImport(request: SkillImport): Promise<PreparedImport> {
     ({ scope, keeper }) => scope === destinationScope && keeper.availability === availability,
   )
   if (!root) throw new HostError(400, 'invalid_request', 'A skill for a project needs the project.')
-  if (root.scope === 'project') await refuseOutside(root.base, join(root.path, DISABLED_FOLDER))
+  const places = [root.path, ...foldersOfDisabled(root.path)]
+  if (root.scope === 'project') for (const place of places) await refuseOutside(root.base, place)
   await mkdir(root.path, { recursive: true })
 
   const target = join(root.path, skill.folderName)
   // An agent's folder may hold a link to the very skill that would be replaced.
-  const folder = await realpath(root.path)
-  const replaced = [folder, join(folder, DISABLED_FOLDER)].map((each) => join(each, skill.folderName))
+  const folders = await Promise.all(places.map((place) => realpath(place).catch(() => place)))
+  const replaced = folders.map((folder) => join(folder, skill.folderName))
   if (
     resolve(target) === resolve(skill.absolutePath) ||
     replaced.includes(await realpath(skill.absolutePath))
   )
     throw new HostError(409, 'skill_exists', `${skill.name} lies there already.`)
-  if (!replace) {
-    await refuseTaken(target)
-    await refuseTaken(join(root.path, DISABLED_FOLDER, skill.folderName))
-  }
+  if (!replace) for (const place of places) await refuseTaken(join(place, skill.folderName))
   return { skill, target, copy: () => placeSkill(skill, root.path, request) }
 }
 
@@ -113,7 +111,8 @@ async function placeSkill(skill: SkillEntry, root: string, { mode, replace }: Sk
   try {
     if (mode === 'link') await linkFolder(await realpath(skill.absolutePath), draft)
     else await copySkill(skill.absolutePath, draft)
-    const formers = replace ? [target, join(root, DISABLED_FOLDER, skill.folderName)] : []
+    const places = replace ? [root, ...foldersOfDisabled(root)] : []
+    const formers = places.map((place) => join(place, skill.folderName))
     await replaceFolder(formers, draft, target)
   } finally {
     await rm(draft, { recursive: true, force: true })

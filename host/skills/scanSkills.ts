@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
 import { readYamlEntries } from '../readYamlEntries.ts'
 import {
-  DISABLED_FOLDER,
+  foldersOfDisabled,
   requireWithinProject,
   type SkillPlace,
   skillRoots,
@@ -28,10 +28,9 @@ export async function scanSkills({
   const issues: SkillScan['issues'] = []
   const found = (
     await Promise.all(
-      skillRoots(place).map(async (root) => [
-        ...(await readRoot(root, root.path, issues)),
-        ...(await readRoot(root, join(root.path, DISABLED_FOLDER), issues)),
-      ]),
+      skillRoots(place).flatMap((root) =>
+        [root.path, ...foldersOfDisabled(root.path)].map((path) => readRoot(root, path, issues)),
+      ),
     )
   ).flat()
   const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]

@@ -21,8 +21,11 @@ const KEEPERS: readonly SkillKeeper[] = [
 
 export type SkillRoot = { keeper: SkillKeeper; scope: SkillScope; base: string; path: string }
 
-/** Skills that are switched off wait here, where no agent looks. */
-export const DISABLED_FOLDER = '.disabled'
+/**
+ * Where skills of a folder wait that are switched off: beside it, since OpenCode looks into whatever lies in there. Earlier
+ * ones may still be in the second.
+ */
+export const foldersOfDisabled = (skills: string) => [`${skills}.off`, join(skills, '.disabled')] as const
 
 export function skillRoots({ home, dataDir, project }: SkillPlace): SkillRoot[] {
   const rootsIn = (base: string, scope: SkillScope) =>

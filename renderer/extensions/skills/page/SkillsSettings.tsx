@@ -215,7 +215,7 @@ export function SkillsSettings({
       <div className="space-y-1 text-xs text-muted">
         {watchingReason && <p role="status">{watchingReason}</p>}
         <p>{t('Type / in the composer to use a skill. Agents also find fitting skills by themselves.')}</p>
-        <p>{t('A skill that is off is set aside in its folder, so that no agent sees it.')}</p>
+        <p>{t('A skill that is off is set aside in another folder, so that no agent sees it.')}</p>
       </div>
       {hasSuggestions && (
         <SkillSuggestionsPanel
