@@ -214,7 +214,11 @@ export function SkillsSettings({
       </div>
       <div className="space-y-1 text-xs text-muted">
         {watchingReason && <p role="status">{watchingReason}</p>}
-        <p>{t('Type / in the composer to use a skill. Agents also find fitting skills by themselves.')}</p>
+        <p>
+          {t(
+            'Type / in the composer to use a skill. Agents also find fitting ones by themselves, Claude only those in its own folder.',
+          )}
+        </p>
         <p>{t('A skill that is off is set aside in another folder, so that no agent sees it.')}</p>
       </div>
       {hasSuggestions && (
