@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { callHost, readBridge } from './bridge.ts'
+import { callHost, devicePlatform, readBridge } from './bridge.ts'
 import {
   getClientRuntime,
   hasClientCapability,
@@ -41,6 +41,12 @@ describe('in the browser client', () => {
     expect(Object.keys(bridge)).toEqual(Object.keys(host))
     expect('gitStage' in bridge).toBe(false)
     expect(Reflect.set(bridge, 'platform', 'win32')).toBe(false)
+  })
+
+  it("tells the keys of the user's device from the host's system", () => {
+    vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)' })
+    expect([devicePlatform(), readBridge()!.platform]).toEqual(['darwin', 'linux'])
+    vi.unstubAllGlobals()
   })
 
   it('hands a call of our own to the host as it was made', async () => {

@@ -11,6 +11,7 @@ import type { HostObject } from './hostObjects.ts'
 import type { NativeHost } from '../contracts/shell/nativeHost.ts'
 import { isRoutableProcedure } from './routing/entries.ts'
 import { routeProcedureCall } from './routing/route.ts'
+import { detectDevicePlatform } from './values/platform.ts'
 
 /**
  * Everything the host of this window can do, by name. Any member may be missing: test for it where that is an
@@ -74,6 +75,11 @@ export async function callHost<Name extends HostFunctionName>(
     noteFailedCall(error, call)
     throw error
   }
+}
+
+/** The system whose keys and scrollbars the user has. `platform` is the host's, which a browser may reach from another. */
+export function devicePlatform(): NativeHost['platform'] {
+  return isBrowserHost() ? detectDevicePlatform() : (readBridge()?.platform ?? 'linux')
 }
 
 export function isWindowsPlatform(): boolean {

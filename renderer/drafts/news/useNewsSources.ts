@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { readBridge } from '../../runtime/bridge.ts'
+import { devicePlatform } from '../../runtime/bridge.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { getAppVersion, useWhatsNewStore } from '../../shell/news/useWhatsNewStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -52,7 +52,7 @@ export function useNewsSources(visit: NewsLineVisit): {
       announcements: buildAnnouncementItems({ feed, context, hidden, appVersion, now }),
       discovery: buildDiscoveryItems({ visit, context, hidden, releases, appVersion }),
       changelog: buildChangelogItems(highlights, visit, hidden),
-      tips: buildTipItems(seed, hidden, bindings, readBridge()?.platform ?? 'linux', hasPanes),
+      tips: buildTipItems(seed, hidden, bindings, devicePlatform(), hasPanes),
       promotions: buildPromotionItems(dismissed),
     }
     return { sources, highlights }

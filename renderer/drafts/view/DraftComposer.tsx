@@ -23,7 +23,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { callHost, devicePlatform, readBridge } from '../../runtime/bridge.ts'
 import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
@@ -95,7 +95,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
 
   function handleKey(event: KeyboardEvent): boolean {
     const { keybindings } = useKeybindingStore.getState()
-    const action = composerShortcutAction(event, keybindings, readBridge()?.platform ?? 'linux')
+    const action = composerShortcutAction(event, keybindings, devicePlatform())
     const context = {
       controls,
       latestControls,

@@ -1,5 +1,6 @@
 import { readSettingsCopy } from '../../contracts/settings/settingsCopy.ts'
 import type { HostBridge } from '../../runtime/bridge.ts'
+import { detectDevicePlatform } from '../../runtime/values/platform.ts'
 import { boundHost } from './boundHost.ts'
 import { boundHostFunctions } from './boundHostFunctions.ts'
 import { hostProcedures } from './hostProcedures.ts'
@@ -52,7 +53,5 @@ export function installRemoteBridge({
 
 function platformOf(hostPlatform: string | undefined): 'win32' | 'darwin' | 'linux' {
   if (hostPlatform === 'win32' || hostPlatform === 'darwin' || hostPlatform === 'linux') return hostPlatform
-  const { userAgent } = navigator
-  if (/Mac|iPhone|iPad|iPod/.test(userAgent)) return 'darwin'
-  return userAgent.includes('Win') ? 'win32' : 'linux'
+  return detectDevicePlatform()
 }

@@ -13,6 +13,13 @@ export function detectClientPlatform(device = globalThis.navigator as Device | u
   return 'web'
 }
 
+/** The same in the words of `platform` below. */
+export function detectDevicePlatform(): 'win32' | 'darwin' | 'linux' {
+  const device = detectClientPlatform()
+  if (device === 'macos' || device === 'ios') return 'darwin'
+  return device === 'windows' ? 'win32' : 'linux'
+}
+
 /** Whether the page runs as an installed web app rather than in a browser tab. */
 export function isStandaloneWebApp(): boolean {
   if (typeof window === 'undefined') return false
@@ -22,7 +29,7 @@ export function isStandaloneWebApp(): boolean {
   )
 }
 
-/** The platform as the host object of this window names it: `win32`, `darwin` or `linux`. */
+/** The platform as the host object of this window names it: `win32`, `darwin` or `linux`. In a browser, the host's. */
 export function currentPlatform(): string | undefined {
   return (globalThis.quorvaneHost ?? globalThis.quorvane)?.platform as string | undefined
 }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { Select } from '../../frame/controls/select/Select.tsx'
 import { t } from '../../frame/text/t.ts'
-import { isMacPlatform } from '../../runtime/bridge.ts'
+import { devicePlatform } from '../../runtime/bridge.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import {
@@ -27,7 +27,7 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
   const isLocal = !scope.remote && !isRemoteHttpWebsocketTransport()
   const [confirmsDeletes, showConfirmsDeletes] = useState(confirmsThreadDeletes)
   const isPhone = useCompactLayout()
-  const followUpShortcut = isMacPlatform() ? t('⌘ Enter') : t('Ctrl+Enter')
+  const followUpShortcut = devicePlatform() === 'darwin' ? t('⌘ Enter') : t('Ctrl+Enter')
   return (
     <SettingsPage title={t('Threads')}>
       {settings?.followUpBehavior ? (

@@ -1,4 +1,4 @@
-import { isWindowsPlatform } from '../../runtime/bridge.ts'
+import { devicePlatform } from '../../runtime/bridge.ts'
 
 /* What the headers, columns and lists of all panels and overlays have in common. */
 
@@ -14,7 +14,7 @@ export const OVERLAY_PAGE_COLUMN_CLASS = 'flex h-full min-h-0 min-w-0 flex-col p
 /** `margin` pulls the scrollbar out into the padding of the column around. */
 export function scrollColumnClass(scrollbar: 'inside' | 'margin' = 'inside'): string {
   // The scrollbars of Windows bring a gap of their own.
-  const gap = isWindowsPlatform() ? '' : 'pr-0.5'
+  const gap = devicePlatform() === 'win32' ? '' : 'pr-0.5'
   // As far as a scrollbar is wide. Those of touch screens take no room.
   const place = scrollbar === 'margin' ? 'pointer-fine:-mr-2.5' : gap
   return `min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable] ${place}`

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { keybindingChordForPlatform } from '../../contracts/settings/keybindings.ts'
-import { isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
+import { devicePlatform, isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
 import { buildWhenClauseContext } from '../commands/buildWhenClauseContext.ts'
 import { isCommandEnabled, runCommand } from '../commands/command.ts'
 import { listCommands } from '../commands/listCommands.ts'
@@ -32,7 +32,7 @@ export function useKeybindingDispatcher(): void {
 
 function dispatchKey(event: KeyboardEvent): void {
   if (isShortcutCaptureActive()) return
-  const platform = readBridge()?.platform ?? 'linux'
+  const platform = devicePlatform()
   const chord = keybindingFromEvent(event, platform)
   const bindings = useKeybindingStore
     .getState()

@@ -3,7 +3,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
-import { isMacPlatform } from '../../runtime/bridge.ts'
+import { devicePlatform } from '../../runtime/bridge.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 /** A second Control+C this soon after a copy is meant for the program. */
@@ -33,7 +33,7 @@ export async function pasteClipboard(widget: Terminal): Promise<void> {
 export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boolean {
   let copiedAt = -Infinity
   return (event) => {
-    const isMac = isMacPlatform()
+    const isMac = devicePlatform() === 'darwin'
     const isPrimary = isMac ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey
     if (event.type !== 'keydown' || event.altKey || !isPrimary) return true
     const key = commandLetter(event)

@@ -5,7 +5,7 @@ import {
   runComposerControlAction,
 } from '../../composer/controls/runComposerControlAction.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { callHost, devicePlatform } from '../../runtime/bridge.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
@@ -33,11 +33,7 @@ export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyC
     context.onSubmitOtherwise()
     return true
   }
-  const action = composerShortcutAction(
-    event,
-    useKeybindingStore.getState().keybindings,
-    readBridge()?.platform ?? 'linux',
-  )
+  const action = composerShortcutAction(event, useKeybindingStore.getState().keybindings, devicePlatform())
   // Shift+Tab is taken, so the way up to a request is the arrow.
   const isUp = event.key === 'ArrowUp' && !hasModifier(event)
   // A key that is held would go through one mode after the other.

@@ -6,7 +6,7 @@ import type { SlashCommandEntry } from '../../contracts/records/agents/capabilit
 import { isThreadAtWork, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
-import { isMacPlatform } from '../../runtime/bridge.ts'
+import { devicePlatform } from '../../runtime/bridge.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
@@ -109,7 +109,7 @@ export function useThreadSubmit({
         : t('Answer above, or write instead')
     }
     if (!namesKeys) return behavior === 'steer' ? t('Steer the agent') : t('Queue a message')
-    const chord = isMacPlatform() ? '⌘↵' : 'Ctrl+Enter'
+    const chord = devicePlatform() === 'darwin' ? '⌘↵' : 'Ctrl+Enter'
     return behavior === 'steer'
       ? t('Steer the agent, or queue a message with {chord}', { chord })
       : t('Queue a message, or steer the agent with {chord}', { chord })

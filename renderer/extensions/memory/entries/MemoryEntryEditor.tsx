@@ -8,7 +8,7 @@ import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { useEdit } from '../../../frame/util/useEdit.ts'
-import { isMacPlatform } from '../../../runtime/bridge.ts'
+import { devicePlatform } from '../../../runtime/bridge.ts'
 import {
   type EditedMemory,
   GLOBAL_MEMORIES,
@@ -61,7 +61,7 @@ export function MemoryEntryEditor(props: Props) {
     ...projects.map(({ id, name }) => ({ id, label: name })),
   ]
   const canSubmit = !isSaving && text.trim() !== ''
-  const keys = isMacPlatform() ? '⌘⏎' : t('Ctrl+Enter')
+  const keys = devicePlatform() === 'darwin' ? '⌘⏎' : t('Ctrl+Enter')
 
   function submit(): void {
     if (!canSubmit) return

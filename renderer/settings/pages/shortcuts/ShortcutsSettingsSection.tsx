@@ -6,7 +6,7 @@ import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { errorText } from '../../../frame/text/errorText.ts'
 import { t } from '../../../frame/text/t.ts'
 import { BROWSER_DEFAULT_KEYBINDINGS } from '../../../remote/browserClient/browserKeybindings.ts'
-import { readBridge } from '../../../runtime/bridge.ts'
+import { devicePlatform } from '../../../runtime/bridge.ts'
 import { isBrowserHost } from '../../../runtime/clientRuntime.ts'
 import { listCommands } from '../../../shell/commands/listCommands.ts'
 import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
@@ -32,7 +32,7 @@ export function ShortcutsSettingsSection() {
     if (!loaded) load().catch((error: unknown) => setLoadError(errorText(error)))
   }, [])
 
-  const platform = readBridge()?.platform ?? 'linux'
+  const platform = devicePlatform()
   const defaults = (isBrowserHost() ? BROWSER_DEFAULT_KEYBINDINGS : DEFAULT_KEYBINDINGS).keybindings
   const rows = buildShortcutRows({ commands: listCommands(), bindings, defaults, platform })
   const sections = groupShortcutRows(
