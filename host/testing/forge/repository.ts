@@ -24,7 +24,9 @@ export function createRepository(options: {
 }) {
   const { owner, name, folder, viewer, parent } = options
   let lastId = 0
-  const nextId = (kind: string) => `${kind}_${name}_${++lastId}`
+  // A fork has the name of its parent.
+  const place = parent ? `${owner}_${name}` : name
+  const nextId = (kind: string) => `${kind}_${place}_${++lastId}`
 
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Forge', '-c', 'user.email=forge@example.com', ...args], {

@@ -111,10 +111,15 @@ it('switches to another branch only once the commit is made', async () => {
 })
 
 it('commits nothing without a message when no agent can write one', async () => {
+  hostAnswers((name) => (name === 'getGitStatus' ? testStatus({ unstaged: [testChange('a.ts')] }) : {}))
   patchPanel(review, { commitMessage: ' \n' })
   await shipAll()
   expect(changed()).toEqual([])
-  expect(danger).toHaveBeenCalledWith('Commit message is required', expect.anything())
+  expect(danger).toHaveBeenCalledWith('Commit message is required', undefined)
+  patchPanel(review, { commitMessage: 'Mend it' })
+  const close = vi.spyOn(toast, 'close')
+  await shipAll()
+  expect(close).toHaveBeenCalledWith(danger.mock.results[0]!.value)
 })
 
 it.each([

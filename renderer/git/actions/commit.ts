@@ -15,6 +15,7 @@ import {
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -67,6 +68,7 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
   const { agentStatuses, provider, disabledAgents } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
+  settleFailure(MISSING_MESSAGE)
 
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance, withFlag } = handle
@@ -147,7 +149,7 @@ async function commitTypedMessage(
 ) {
   const { commitMessage, commitGen, pullStashCommit } = getGitReviewPanelState(review.storeKey)
   const message = commitMessage.trim()
-  if (!message) throw new Error(t('Commit message is required'))
+  if (!message) throw new MissingMessage()
   const before = getTargetStatus(review)
   const stash = before?.mergeInProgress ? pullStashCommit : null
   const track = prepareGitEvent(review, 'git.commit_created')
@@ -228,8 +230,12 @@ export function writersOf({
   }
 }
 
+class MissingMessage extends Error {}
+const MISSING_MESSAGE = 'commit message'
+
 function showCommitFailure(review: ReviewTarget, error: unknown): void {
   if (error instanceof WritingStopped) return
+  if (error instanceof MissingMessage) return tellFailure(MISSING_MESSAGE, t('Commit message is required'))
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),
