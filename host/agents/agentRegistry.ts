@@ -7,7 +7,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { withRegistryAgents } from './acpRegistry/registryAgents.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
-import { learnCapabilities } from './capabilities.ts'
+import { learnCapabilities, learnCommands } from './capabilities.ts'
 import { readOpencodeAccounts } from './own/opencodeAccounts.ts'
 import { practiceAgent } from './practiceAgent.ts'
 import {
@@ -42,8 +42,8 @@ export type AgentRegistry = {
   report(): AgentStatusReport
   /** Looks for new agents. Those that have not changed are asked again only when they are named, or all are. */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
-  /** A session tells more than a look from outside. */
-  noteSession(kind: string, session: SessionFacts): void
+  /** A session tells more than a look from outside, some of it only of the project in this folder. */
+  noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
   /** Stops looking: the store is about to close. */
   close(): Promise<void>
@@ -109,6 +109,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
       if (status.authState === 'unknown' && isSameAccount && provesSignIn(before!.status))
         status.authState = 'authenticated'
+      const { slashCommands } = before?.status.capabilities ?? {}
+      status.capabilities.slashCommands = learnCommands(slashCommands, status.capabilities.slashCommands)
       if (definition.kind === 'opencode') status.providerMetadata = await readOpencodeAccounts()
       save(definition.kind, mark, status)
     } catch (error) {
@@ -218,7 +220,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
         }
       }
     },
-    noteSession(kind, session) {
+    noteSession(kind, session, folder) {
       const located = locate(kind)
       if (located?.state !== 'ready') return
       const { runnable: definition, mark } = located
@@ -227,7 +229,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       // A session that outlived an update tells of the old version.
       if (program !== mark && before?.acpSessionEstablished) return
       if (before) {
-        status.capabilities = learnCapabilities(before.capabilities, status.capabilities, session)
+        status.capabilities = learnCapabilities(before.capabilities, status.capabilities, session, folder)
         if (status.authState === 'unknown') status.authState = before.authState
         if (before.providerMetadata) status.providerMetadata = before.providerMetadata
       }

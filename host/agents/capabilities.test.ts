@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest'
-import { describeCapabilities, describeCommands, learnCapabilities, withSkillMarks } from './capabilities.ts'
+import {
+  describeCapabilities,
+  describeCommands,
+  learnCapabilities,
+  learnCommands,
+  withSkillMarks,
+} from './capabilities.ts'
 import { readSessionChoices, wantedChanges } from './sessionOptions.ts'
 
 const about = { agentCapabilities: {} }
@@ -116,4 +122,19 @@ it('tells skills from commands, however their agent marks them', () => {
     { section: 'skills', skillName: 'review', skillInvocation: '$review' },
     { section: 'skills', skillInvocation: '/batch', skillPath: '/p/SKILL.md', skillScope: 'project' },
   ])
+})
+
+it('keeps the commands of one project from the others', () => {
+  const commands = (...ids: string[]) => ids.map((id) => ({ id, label: id }))
+  const idsIn = (folder: string) =>
+    known.filter((each) => !each.folder || each.folder === folder).map(({ id }) => id)
+  let known = learnCommands([], commands('compact', 'mine'))
+  known = learnCommands(known, commands('compact', 'mine', 'deploy'), '/shop')
+  known = learnCommands(known, commands('compact', 'bake'), '/bakery')
+  expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
+  expect(idsIn('/bakery')).toEqual(['compact', 'bake'])
+  // The user has made one of them a command of their own.
+  known = learnCommands(known, commands('compact', 'deploy'))
+  expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
+  expect(idsIn('/bakery')).toEqual(['compact', 'deploy', 'bake'])
 })

@@ -87,6 +87,7 @@ export function learnCapabilities(
   known: ProviderCapabilities,
   told: ProviderCapabilities,
   { isAsOffered, choices }: { isAsOffered: boolean; choices: readonly SessionChoice[] },
+  folder?: string,
 ): ProviderCapabilities {
   const model = choices.find(({ role }) => role === 'model')?.current
   const { efforts, defaultEffort, defaultApprovalPolicy } = isAsOffered ? told : known
@@ -108,8 +109,24 @@ export function learnCapabilities(
     thinkingModels: learn('thinkingModels'),
     workflowModels: learn('workflowModels'),
     workflowLabel: told.workflowLabel ?? known.workflowLabel,
-    slashCommands: told.slashCommands?.length ? told.slashCommands : known.slashCommands,
+    slashCommands: learnCommands(known.slashCommands, told.slashCommands, folder),
   }
+}
+
+/**
+ * A look from outside tells the commands that an agent has everywhere. Those that come on top in a project's `folder` are of
+ * no use in another.
+ */
+export function learnCommands(
+  known: SlashCommandEntry[] = [],
+  told: SlashCommandEntry[] = [],
+  folder?: string,
+): SlashCommandEntry[] {
+  if (told.length === 0) return known
+  const everywhere = new Set((folder ? known : told).flatMap(({ id, folder: its }) => (its ? [] : id)))
+  const isOfFolder = ({ id }: SlashCommandEntry) => everywhere.size > 0 && !everywhere.has(id)
+  const ofOthers = known.filter(({ id, folder: its }) => its && its !== folder && !everywhere.has(id))
+  return [...told.map((each) => (folder && isOfFolder(each) ? { ...each, folder } : each)), ...ofOthers]
 }
 
 /** Clients take the first model when nobody has chosen one. */

@@ -55,6 +55,8 @@ type Options = {
   threadId: string
   definition: AgentDefinition
   cwd: string
+  /** Not that of a worktree. */
+  projectFolder: string
   config: ThreadConfig
   resume: string | undefined
   userMcpServers: OfferedMcpServers
@@ -265,7 +267,7 @@ export class ThreadSession {
       this.#warnOfIdleCrew(this.#session)
       this.#warnOfWithheldServers()
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
-      agents.noteSession(definition.kind, this.#session)
+      agents.noteSession(definition.kind, this.#session, this.#options.projectFolder)
       this.#modeInForce = modeOf(this.#session)
       await this.#configure(this.#session)
       if (this.#isClosed) return
@@ -734,7 +736,7 @@ export class ThreadSession {
   #workedMs = () => Date.now() - this.#turnStartedAt - (this.#waitedMs - this.#waitedBefore)
 
   #tellOptions(): void {
-    const { threadId, feed, agents, definition } = this.#options
+    const { threadId, feed, agents, definition, projectFolder } = this.#options
     const session = this.#session
     if (!session) return
     this.#config = configWithChoices(this.#config, session.choices)
@@ -742,7 +744,7 @@ export class ThreadSession {
       config: this.#config,
       ...this.offers,
     })
-    agents.noteSession(definition.kind, session)
+    agents.noteSession(definition.kind, session, projectFolder)
   }
 
   #fail(error: unknown): void {

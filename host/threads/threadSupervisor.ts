@@ -154,9 +154,9 @@ export function createThreadSupervisor(
   }
 
   /**
-   * Keys, accounts, MCP servers and some choices, such as the size of the context, reach an agent only with its start. One that was
-   * removed takes no more messages, and the attempt to start it says why. None can follow its thread or project to another
-   * folder.
+   * Keys, accounts, MCP servers and some choices, such as the size of the context, reach an agent only with its start. One
+   * that was removed takes no more messages, and the attempt to start it says why. None can follow its thread or project to
+   * another folder.
    */
   function needsRestart(thread: Thread, session: ThreadSession, config: Thread['config']): boolean {
     const definition = agents.find(thread.agentKind, config)
@@ -196,6 +196,7 @@ export function createThreadSupervisor(
       threadId: thread.id,
       definition,
       cwd,
+      projectFolder: locationHostPath(catalog.project(thread.projectId)!.location),
       config: launch.config,
       resume: isElsewhere ? undefined : thread.sessionRef?.providerSessionId,
       userMcpServers: starter.offerMcpServers(thread.projectId, launch.config),

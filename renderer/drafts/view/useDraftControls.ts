@@ -19,6 +19,7 @@ import type { ComposerControl } from '../../composer/types.ts'
 import { crewSignal, useComposerControlRequests } from '../../composer/useComposerControlRequests.ts'
 import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import { locationHostPath } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
@@ -106,6 +107,7 @@ export function useDraftSlashCommands(
   const capabilities = agent?.capabilities
   const { commands: skillCommands, resolved } = useSkillCommands(draftSkillPlace(project, selection))
   useEnsureRemoteAgentSlashCommands(project.remoteServerId, agentKind, agent !== undefined)
+  const folder = locationHostPath(project.location)
   const commands = useTextMemo(
     () =>
       buildComposerSlashCommands(undefined, capabilities?.slashCommands, {
@@ -116,8 +118,9 @@ export function useDraftSlashCommands(
         hasEffort: hasEffortChoice(capabilities, model),
         canPlan: hasPlanMode(capabilities),
         supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
+        folder,
       }),
-    [agentKind, presentationMode, skillCommands, capabilities, model],
+    [agentKind, presentationMode, skillCommands, capabilities, model, folder],
   )
   return { commands, areSkillsKnown: resolved }
 }

@@ -14,13 +14,14 @@ import { crewSignal, useComposerControlRequests } from '../../composer/useCompos
 import { machineKeyOf } from '../../contracts/helpers/machineKey.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { locationHostPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { crewBindingFromConfig } from '../../contracts/records/agents/crewBinding.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
+import { useProject } from '../../state/selectors/records.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { threadCrewOwner } from '../crews/threadCrewOwner.ts'
 import { useCrewControls } from '../crews/useCrewControls.ts'
@@ -88,6 +89,8 @@ export function useThreadSlashCommands(
 ): SlashCommandEntry[] {
   const { id, agentKind, presentationMode, slashCommands, remoteServerId } = thread
   const { model } = thread.config
+  const project = useProject(thread.projectId)
+  const folder = project && locationHostPath(project.location)
   const capabilities = agentStatus?.capabilities
   const skillCommands = useSkillCommands(skillPlace).commands
   useEnsureRemoteAgentSlashCommands(remoteServerId, agentKind, !slashCommands?.length)
@@ -102,7 +105,8 @@ export function useThreadSlashCommands(
         hasEffort: hasEffortChoice(capabilities, model),
         canPlan: hasPlanMode(capabilities),
         supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
+        folder,
       }),
-    [id, agentKind, presentationMode, slashCommands, skillCommands, capabilities, model],
+    [id, agentKind, presentationMode, slashCommands, skillCommands, capabilities, model, folder],
   )
 }

@@ -23,6 +23,8 @@ export type SlashCommandOptions = SlashContext &
     /** `skillCommands` are all there is: other skills that the agent reports are out of date. */
     skillCatalogAuthoritative?: boolean
     disabledSkillNames?: readonly string[]
+    /** That of the project: the agent's commands in other projects are none here. */
+    folder?: string | undefined
   }
 
 /** What "/" offers for an agent. `fallback` stands in until its session has reported commands. */
@@ -32,7 +34,8 @@ export function buildComposerSlashCommands(
   options: SlashCommandOptions = {},
 ): SlashCommandEntry[] {
   const { agentKind, presentationMode, hasEffort = false, supportsFast = false, canPlan = true } = options
-  const reported = session?.length ? session : (fallback ?? [])
+  const known = fallback?.filter(({ folder }) => !folder || folder === options.folder)
+  const reported = session?.length ? session : (known ?? [])
   const skills = mergeSkills(reported, options)
   const plainOf = (commands: readonly SlashCommandEntry[]) =>
     without(

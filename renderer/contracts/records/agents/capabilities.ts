@@ -90,6 +90,8 @@ export const SlashCommandEntrySchema = lazy(() =>
     skillScope: z.enum(['global', 'project']).optional(),
     pluginId: nonEmpty.optional(),
     pluginName: nonEmpty.optional(),
+    /** Of the only project whose agents have it. */
+    folder: nonEmpty.optional(),
   }),
 )
 export type SlashCommandEntry = z.infer<typeof SlashCommandEntrySchema>
