@@ -19,8 +19,8 @@ async function projectWith(patch: object) {
   return { folder, projectId, addWorktree }
 }
 
-async function threadInWorktree(row: object = {}) {
-  const scripts = { cleanupScript: 'cp a ../../../cleaned', actions: [] }
+async function threadInWorktree(row: object = {}, cleanupScript = 'cp a ../../../cleaned') {
+  const scripts = { cleanupScript, actions: [] }
   const { folder, projectId, addWorktree } = await projectWith({
     scripts,
     worktreeLocation: { mode: 'project-relative' },
@@ -177,6 +177,15 @@ async function uploadFile(): Promise<string> {
   return ((await answer.json()) as { path: string }).path
 }
 
+it('takes no message into a worktree that is being deleted', async () => {
+  const { folder, thread, remove } = await threadInWorktree({}, 'touch ../../../begun; sleep 2')
+  const removed = remove()
+  await expect.poll(() => folder.read('begun')).toBe('')
+  const sent = thread.restart({ kind: 'start', prompt: 'Bake' })
+  await expect(sent).rejects.toMatchObject({ code: 'worktree_leaving' })
+  await removed
+})
+
 it('deletes the files of messages with the last thread that has them', async () => {
   const { client } = host()
   const path = await uploadFile()
@@ -241,6 +250,7 @@ it.each([
   await until('working')
   const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
   await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
+  await expect(putAway({ unlessOthersWork: ['other'] })).rejects.toMatchObject({ code: 'agent_at_work' })
   expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
   await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
   await putAway({})

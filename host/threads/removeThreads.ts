@@ -24,7 +24,9 @@ export async function removeWorktreeGroup(
   if (!isOwnedBy(parts.host, worktree, threadIds)) {
     throw new HostError(409, 'worktree_threads_changed', 'Another thread uses this worktree by now.')
   }
-  await deleteWithWorktrees(parts, threadIds, [worktree], commit)
+  await parts.threads.clearOut([worktreePath], () =>
+    deleteWithWorktrees(parts, threadIds, [worktree], commit),
+  )
 }
 
 /** Archives or deletes many threads at once, on request with the worktrees that nobody else uses. */
@@ -44,7 +46,11 @@ export async function removeThreads(
     const worktree = { projectId, worktreePath }
     if (isOwnedBy(host, worktree, threadIds)) worktrees.set(`${projectId} ${worktreePath}`, worktree)
   }
-  await deleteWithWorktrees(parts, threadIds, [...worktrees.values()], commit)
+  const owned = [...worktrees.values()]
+  await parts.threads.clearOut(
+    owned.map(({ worktreePath }) => worktreePath),
+    () => deleteWithWorktrees(parts, threadIds, owned, commit),
+  )
 }
 
 /** The worktrees go first: the threads of one that stays are the user's only way back to it. */

@@ -123,11 +123,14 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
 /** Whoever puts a thread away by an old list, or long after the press, doesn't know that somebody went on with it. */
 export function refuseAgentsAtWork(
   { catalog }: HostContext,
-  { unlessAtWork }: PutAwayTerms,
+  { unlessAtWork, unlessOthersWork }: PutAwayTerms,
   threadIds: readonly string[],
 ): void {
-  const threads = threadIds.flatMap((id) => catalog.thread(id) ?? [])
-  if (!unlessAtWork || !threads.some(isThreadAtWork)) return
+  if (!unlessAtWork && !unlessOthersWork) return
+  const threads = threadIds.flatMap((id) =>
+    unlessOthersWork?.includes(id) ? [] : (catalog.thread(id) ?? []),
+  )
+  if (!threads.some(isThreadAtWork)) return
   const message = 'An agent has begun to work there in the meantime, so the thread was left as it is.'
   throw new HostError(409, 'agent_at_work', message)
 }

@@ -27,6 +27,7 @@ import { AgentDevices } from '../devices/agentDevices.ts'
 import { withLearned } from '../crossagents/learnSelections.ts'
 import { isCandidate, refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { isSameFolder } from '../files/hostPath.ts'
+import { isInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
@@ -88,6 +89,8 @@ export type ThreadSupervisor = {
   close(threadId: string): Promise<void>
   /** Keeps messages and agents away while the conversation is taken back: whatever came then would go with the rest. */
   takeBack<T>(threadId: string, work: () => Promise<T>): Promise<T>
+  /** Keeps messages and agents away from worktrees while these are deleted, those of new threads too. */
+  clearOut<T>(worktreePaths: readonly string[], work: () => Promise<T>): Promise<T>
   /** Ends the thread's idle agent, of which the user needn't know. The next message starts it again. */
   unload(threadId: string): void
   answer(threadId: string, requestId: string, response: unknown): void
@@ -122,6 +125,8 @@ export function createThreadSupervisor(
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
   const takenBack = new Set<string>()
+  /** Worktrees on their way out, each as often as somebody deletes it. */
+  const leaving: string[] = []
   const memories = createMemories(store)
   const starter = createAgentStarter(host, agents)
   const messages = createMessageRecord(parts)
@@ -134,10 +139,20 @@ export function createThreadSupervisor(
     messages.giveUp(threadId, reason)
   }
 
-  function refuseWhileTakenBack(threadId: string): void {
+  const isLeaving = ({ worktreePath }: Thread) =>
+    worktreePath !== undefined && leaving.some((worktree) => isInside(worktree, worktreePath))
+
+  function refuseWhileAway(threadId: string): void {
+    const thread = catalog.thread(threadId)
+    if (thread && isLeaving(thread)) refuseLeaving()
     if (!takenBack.has(threadId)) return
     const message = 'This thread is being taken back to an earlier message. Try again in a moment.'
     throw new HostError(409, 'thread_taken_back', message)
+  }
+
+  function refuseLeaving(): never {
+    const message = 'The worktree of this thread is being deleted, so your message was not sent.'
+    throw new HostError(409, 'worktree_leaving', message)
   }
 
   function deliver(session: ThreadSession, input: ThreadInput): void {
@@ -272,6 +287,7 @@ export function createThreadSupervisor(
   function locationOf(thread: Thread): ProjectLocation {
     const { projectId, worktreePath, worktreeBranch } = thread
     refuseCandidateWithoutWorktree(store, thread)
+    if (isLeaving(thread)) refuseLeaving()
     // Its client is still making it, or could not. The project's own folder is not where the user wants this agent.
     if (worktreeBranch && !worktreePath) {
       throw new HostError(
@@ -434,8 +450,9 @@ export function createThreadSupervisor(
     launch(thread, asked) {
       refuseOverlongMessage(asked)
       // A window that opens the thread only wakes its agent. The next message does so, too.
-      if (takenBack.has(thread.id) && toMessageContent(asked).length === 0) return
-      refuseWhileTakenBack(thread.id)
+      const isAway = takenBack.has(thread.id) || isLeaving(thread)
+      if (isAway && toMessageContent(asked).length === 0) return
+      refuseWhileAway(thread.id)
       const launch = messages.toLaunch(thread.id, asked, sessions.has(thread.id))
       const running = launch.isHandoff ? undefined : sessions.get(thread.id)
       const hasInput = toMessageContent(launch).length > 0
@@ -463,7 +480,7 @@ export function createThreadSupervisor(
     },
     hold(thread, input) {
       refuseOverlongMessage(input)
-      refuseWhileTakenBack(thread.id)
+      refuseWhileAway(thread.id)
       messages.add(thread.id, messages.toLaunch(thread.id, input, sessions.has(thread.id)))
       feed.updateNow(thread.id, { status: 'launching', attention: 'working', interruptedTurn: null })
     },
@@ -476,11 +493,13 @@ export function createThreadSupervisor(
     send(input) {
       refuseOverlongMessage(input)
       if (messages.isKnown(input.threadId, input)) return
+      refuseWhileAway(input.threadId)
       inOneWrite(() => deliver(live(input.threadId), input))
     },
     async steer(input) {
       refuseOverlongMessage(input)
       if (messages.isKnown(input.threadId, input)) return
+      refuseWhileAway(input.threadId)
       const session = live(input.threadId)
       if (followUps.steering(input.threadId)) {
         // Many agents take nothing during a turn. The earlier message must not give way to this one.
@@ -533,12 +552,20 @@ export function createThreadSupervisor(
     changeGoal: (change) => live(change.threadId).changeGoal(change),
     close,
     async takeBack(threadId, work) {
-      refuseWhileTakenBack(threadId)
+      refuseWhileAway(threadId)
       takenBack.add(threadId)
       try {
         return await work()
       } finally {
         takenBack.delete(threadId)
+      }
+    },
+    async clearOut(worktreePaths, work) {
+      leaving.push(...worktreePaths)
+      try {
+        return await work()
+      } finally {
+        for (const path of worktreePaths) leaving.splice(leaving.indexOf(path), 1)
       }
     },
     answer(threadId, requestId, response) {

@@ -24,11 +24,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
     }
     if (!(await askToDeleteWorktree(worktreeBranch ?? pathBaseName(worktreePath), threads))) return
     close()
-    deleteWorktreeGroup(
-      project.id,
-      worktreePath,
-      threads.map(({ id }) => id),
-    )
+    deleteWorktreeGroup(project.id, worktreePath, threads)
   }
 
   return {

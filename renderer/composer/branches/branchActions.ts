@@ -67,12 +67,7 @@ export async function deleteBranchOrWorktree(
   const projectLocation = getProject(projectId)?.location
   const { name, isRemote, remote = '' } = branch
   if (worktreePath) {
-    if (await askToDeleteWorktree(name, threads))
-      deleteWorktreeGroup(
-        projectId,
-        worktreePath,
-        threads.map(({ id }) => id),
-      )
+    if (await askToDeleteWorktree(name, threads)) deleteWorktreeGroup(projectId, worktreePath, threads)
     return
   }
   const isConfirmed = await askToConfirm({

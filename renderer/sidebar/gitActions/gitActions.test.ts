@@ -57,9 +57,7 @@ it.each([
   host(answers)
   await mergeAndRemoveWorktree('p1', '/w')
   useAskedQuestion.getState().asked?.answer(true)
-  await vi.waitFor(() =>
-    expect(vi.mocked(deleteWorktreeGroup).mock.calls).toEqual(isRemoved ? [['p1', '/w', ['t1']]] : []),
-  )
+  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledTimes(isRemoved ? 1 : 0))
   expect(danger).toHaveBeenCalledTimes(isRemoved ? 0 : 1)
 })
 
@@ -70,7 +68,8 @@ it('asks before archived threads go with a merged worktree', async () => {
   await mergeAndRemoveWorktree('p1', '/w')
   expect(deleteWorktreeGroup).not.toHaveBeenCalled()
   useAskedQuestion.getState().asked?.answer(true)
-  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', ['t1', 't2']))
+  const all = [expect.objectContaining({ id: 't1' }), archived]
+  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', all))
 })
 
 it('asks before it sets local changes aside', async () => {

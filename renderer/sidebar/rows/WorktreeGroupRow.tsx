@@ -71,11 +71,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
     const doomed = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
     if (confirmsThreadDeletes() && !(await askToDeleteWorktree(name, doomed))) return
     // Where others have come meanwhile, the host refuses.
-    deleteWorktreeGroup(
-      project.id,
-      worktreePath,
-      doomed.map(({ id }) => id),
-    )
+    deleteWorktreeGroup(project.id, worktreePath, doomed)
   }
   const git = <GitControls {...checkout} onReview={review} />
   return (

@@ -27,6 +27,8 @@ export const ThreadCommandSchema = lazy(() => {
     ...thread,
     /** The user knows of no agent at work: the host refuses where one works by now. */
     unlessAtWork: z.literal(true).optional(),
+    /** In place of it when the user knows of some: the host refuses where any other works. */
+    unlessOthersWork: z.array(nonEmpty).optional(),
   }
   const placed = {
     ...thread,
@@ -136,7 +138,7 @@ export const ThreadCommandSchema = lazy(() => {
 })
 export type ThreadCommand = z.infer<typeof ThreadCommandSchema>
 /** What a command says besides that puts threads away. */
-export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork'>
+export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'unlessOthersWork'>
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 
 /**

@@ -14,7 +14,8 @@ export function deleteThreadWithWorktree(threadId: string, worktreePath?: string
   const catalog = useAppStore.getState()
   const deleteAlone = () => deleteThreadCommand(threadId)
   if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
-    deleteWorktreeGroup(projectId, worktreePath, [threadId], deleteAlone)
+    const seen = catalog.threads.filter(({ id }) => id === threadId)
+    deleteWorktreeGroup(projectId, worktreePath, seen, deleteAlone)
   } else deleteAlone()
 }
 

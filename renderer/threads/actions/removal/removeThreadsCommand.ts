@@ -16,7 +16,7 @@ import {
   isProvisioning,
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
-import { termsAsSeen, unlessAgentsWork } from './unlessAgentsWork.ts'
+import { termsAsSeen, termsTogether, unlessAgentsWork } from './unlessAgentsWork.ts'
 import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
@@ -79,7 +79,7 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   for (const { projectId, worktreePath, threadIds } of groups) {
     const members = threads.filter(({ id }) => threadIds.includes(id))
     const deleteAlone = () => members.forEach(deleteOne)
-    deleteWorktreeGroup(projectId, worktreePath, threadIds, deleteAlone, termsAsSeen(members))
+    deleteWorktreeGroup(projectId, worktreePath, members, deleteAlone)
   }
   for (const thread of threads) if (!covered.has(thread.id)) deleteOne(thread)
 }
@@ -111,7 +111,7 @@ async function removeThreadsOnHost(
         threadId: hostIds[0]!,
         threadIds: hostIds,
         action: isDeletion ? 'delete' : 'archive',
-        ...terms,
+        ...(removal === 'delete with worktrees' ? termsTogether(known, host.hostThreadId) : terms),
         ...(removal === 'delete with worktrees' && { removeOwnedWorktrees: true }),
       }),
     )

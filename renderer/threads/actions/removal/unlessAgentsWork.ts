@@ -29,3 +29,14 @@ export function unlessAgentsWork(threads: readonly Thread[], putAway: (terms: Pu
  */
 export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms =>
   threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) ? {} : { unlessAtWork: true }
+
+/** For threads that only go together: what the user knows of some agents says nothing about the others. */
+export function termsTogether(
+  threads: readonly Thread[],
+  toHostId: (threadId: string) => string | undefined,
+): PutAwayTerms {
+  const known = threads.filter((thread) => !termsAsSeen([thread]).unlessAtWork)
+  return known.length > 0
+    ? { unlessOthersWork: known.flatMap(({ id }) => toHostId(id) ?? []) }
+    : { unlessAtWork: true }
+}

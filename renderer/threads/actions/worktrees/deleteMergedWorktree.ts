@@ -23,9 +23,5 @@ export async function deleteMergedWorktree(
     threads.some((thread) => thread.archived || isThreadAtWork(thread))
   if (asks && !(await askToDeleteWorktree(name, threads))) return
   beforeDeletion?.()
-  deleteWorktreeGroup(
-    projectId,
-    worktreePath,
-    threads.map(({ id }) => id),
-  )
+  deleteWorktreeGroup(projectId, worktreePath, threads)
 }

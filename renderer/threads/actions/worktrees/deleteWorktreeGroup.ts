@@ -1,6 +1,6 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
@@ -10,7 +10,7 @@ import { ports } from '../../ports.ts'
 import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
-import { termsAsSeen } from '../removal/unlessAgentsWork.ts'
+import { termsTogether } from '../removal/unlessAgentsWork.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
@@ -18,35 +18,36 @@ import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperat
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 /**
- * Deletes threads together with the worktree that only they use. `onGroupChanged` runs instead when the host knows of
- * others there.
+ * Deletes threads together with the worktree that only they use. They come as the user saw them: an agent that has begun
+ * since must not be stopped. `onGroupChanged` runs instead when the host knows of others there.
  */
 export function deleteWorktreeGroup(
   projectId: string,
   worktreePath: string,
-  threadIds: readonly string[],
+  seen: readonly Thread[],
   onGroupChanged?: () => void,
-  terms = termsAsSeen(useAppStore.getState().threads.filter(({ id }) => threadIds.includes(id))),
 ): void {
+  const threadIds = seen.map(({ id }) => id)
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
   // A host finds a worktree's group by its threads.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const deletion = host
-    ? deleteOnHost(host, project, { worktreePath, threadIds, terms }, onGroupChanged)
+    ? deleteOnHost(host, project, { worktreePath, seen }, onGroupChanged)
     : deleteHere(project, worktreePath, threadIds)
   ignoreFailure(deletion)
 }
 
-type Deletion = { worktreePath: string; threadIds: readonly string[]; terms: PutAwayTerms }
+type Deletion = { worktreePath: string; seen: readonly Thread[] }
 
 async function deleteOnHost(
   host: HostConnectionAdapter,
   project: Project,
-  { worktreePath, threadIds, terms }: Deletion,
+  { worktreePath, seen }: Deletion,
   onGroupChanged: (() => void) | undefined,
 ): Promise<void> {
   const { threads } = useAppStore.getState()
+  const threadIds = seen.map(({ id }) => id)
   const hostIds = threadIds.flatMap((threadId) => {
     const thread = threads.find(({ id }) => id === threadId)
     const owner = thread && ports.owningHostAdapter(thread)
@@ -64,7 +65,7 @@ async function deleteOnHost(
         projectId: host.hostId,
         worktreePath,
         threadIds: hostIds,
-        ...terms,
+        ...termsTogether(seen, (id) => hostIds[threadIds.indexOf(id)]),
       }),
     )
     cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))

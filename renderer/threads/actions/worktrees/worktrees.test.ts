@@ -107,6 +107,21 @@ it('removes a worktree without threads, of which its host knows no group', async
   stopFakeHosts()
 })
 
+it('stops only the agents of which the user knew when they were asked', async () => {
+  const { commands } = startOwningHost()
+  const inWorktree = (id: string, status: 'working' | 'idle') =>
+    testThread(id, { projectId: 'p1', worktreePath: '/wt', status })
+  const threads = [inWorktree('a', 'working'), inWorktree('b', 'idle')]
+  useAppStore.setState({ projects: [testProject('p1')], threads })
+  const deleted = deleteMergedWorktree('p1', '/wt')
+  useAppStore.setState({ threads: [threads[0]!, inWorktree('b', 'working')] })
+  useAskedQuestion.getState().asked?.answer(true)
+  await deleted
+  await vi.waitFor(() => expect(commands).toHaveLength(1))
+  expect(commands[0]).toMatchObject({ threadIds: ['host-a', 'host-b'], unlessOthersWork: ['host-a'] })
+  stopFakeHosts()
+})
+
 it('keeps the threads of a merged worktree whose deletion is refused', async () => {
   const threads = [testThread('a', { worktreePath: '/wt' })]
   useAppStore.setState({ projects: [testProject('p1')], threads })
