@@ -8,17 +8,29 @@ import { withPermissions } from '../../renderer/contracts/records/threads/thread
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
+import { errorItem } from '../agents/updateMapper.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import { HostError } from '../http/hostError.ts'
 import type { WaitingInput } from './followUps.ts'
-import { hasLostWorktree, makePlace, type RunningSetUp } from './newPlace.ts'
+import { hasLostWorktree, makePlace, type PlaceTaken, type RunningSetUp } from './newPlace.ts'
 import type { TerminalThreads } from './terminalThreads.ts'
+import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
 
 export type FirstMessages = {
   /** Takes a new thread's first message in the open transaction. From here on nobody else is needed to bring it on. */
   begin(thread: Thread, message: FirstMessage): void
+  /**
+   * Takes a thread out of its project's folder into a new worktree. What is written to it meanwhile waits for the new place.
+   * Resolves once it is there; the set-up and the start of the agent, where one ran, follow.
+   */
+  moveToWorktree(threadId: string, move: WorktreeMove): Promise<PlaceTaken>
+  /** For moves that the host's end cut off. */
+  finishMoves(): void
 }
+
+export type WorktreeMove = Omit<NonNullable<FirstMessage['newWorktree']>, 'createBranch'> & { branch: string }
 
 /** Large repositories may need longer. By then the agent works, and the files may show its first changes. */
 const CHECKPOINT_WAIT_MS = 5_000
@@ -35,8 +47,8 @@ export function withFirstMessages(
   threads: Inner,
   parts: Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'>,
 ): Inner & FirstMessages {
-  const { host, histories, followUps } = parts
-  const { catalog, store, log } = host
+  const { host, histories, feed, followUps } = parts
+  const { catalog, events, store, log } = host
   const { states } = histories
   const checkpoints = new FileCheckpoints(store)
   const underWay = new Map<string, Launch>()
@@ -58,23 +70,67 @@ export function withFirstMessages(
       if (isWanted()) await keepFiles(threadId, input.userMessageItemId)
       underWay.delete(threadId)
       if (!isWanted()) return
-      const thread = catalog.thread(threadId)!
-      const isTerminal = thread.presentationMode === 'terminal'
-      const waiting = isTerminal
-        ? (followUps.queue(threadId)?.items as WaitingInput[] | undefined)
-        : undefined
-      threads.launch(thread, launch.input)
-      // An agent's own interface asks for no next message.
-      for (const next of waiting ?? []) {
-        followUps.remove(threadId, next.id)
-        threads.send({ ...next, threadId })
-      }
+      startAgent(catalog.thread(threadId)!, launch.input)
     } catch (error) {
       if (underWay.get(threadId) === launch) underWay.delete(threadId)
       if (!isWanted()) return
       log('threads', `A new thread could not start: ${String(error)}`)
       threads.giveUp(threadId, agentErrorMessage(error) ?? 'The thread could not start.')
     }
+  }
+
+  function startAgent(thread: Thread, input: LaunchInput): void {
+    const isTerminal = thread.presentationMode === 'terminal'
+    const waiting = isTerminal ? waitingFor(thread.id) : []
+    threads.launch(thread, input)
+    // An agent's own interface asks for no next message.
+    for (const next of waiting) {
+      followUps.remove(thread.id, next.id)
+      threads.send({ ...next, threadId: thread.id })
+    }
+  }
+
+  const waitingFor = (threadId: string) => (followUps.queue(threadId)?.items ?? []) as WaitingInput[]
+
+  /** Resolves before it is all done: see `moveToWorktree`. */
+  function goOnMoving(threadId: string, hadAgent: boolean): Promise<PlaceTaken> {
+    const { config } = requireThread(host, threadId)
+    const launch: Launch = { input: { prompt: '', config }, ending: new AbortController() }
+    underWay.set(threadId, launch)
+    const { signal } = launch.ending
+    const onSetUp = (setUp: RunningSetUp | undefined) => {
+      launch.setUp = setUp
+    }
+
+    async function run(onTaken: (taken: PlaceTaken) => void): Promise<void> {
+      try {
+        await threads.close(threadId)
+        if (hadAgent) feed.update(threadId, { status: 'launching', attention: 'working' })
+        await makePlace(parts, threadId, signal, onSetUp, onTaken)
+      } catch (error) {
+        endFailedMove(threadId)
+        throw error
+      } finally {
+        if (underWay.get(threadId) === launch) underWay.delete(threadId)
+        const thread = catalog.thread(threadId)
+        const isAwaited = hadAgent || waitingFor(threadId).some(({ skipsPause }) => skipsPause)
+        if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
+      }
+    }
+    return new Promise((resolve, reject) => void run(resolve).catch(reject))
+  }
+
+  /** The thread stays in the project's folder, unless only the changes didn't arrive in the new one. */
+  function endFailedMove(threadId: string): void {
+    const thread = catalog.thread(threadId)
+    if (!thread || thread.worktreePath) return
+    const worktreePath = states.read(threadId).newPlace?.path
+    const { worktreeBranch: _none, ...row } = thread
+    store.transaction(() => {
+      states.write(threadId, { newPlace: undefined })
+      catalog.saveThread(worktreePath ? { ...thread, worktreePath } : row)
+    })
+    events.publish({ type: 'remote-threads-changed' })
   }
 
   /** So that the changes that the message leads to can be taken back. A thread can do without. */
@@ -121,6 +177,29 @@ export function withFirstMessages(
       if (newWorktree) states.write(thread.id, { newPlace: newWorktree })
       if (thread.presentationMode === 'terminal' && !newWorktree) threads.launch(thread, input)
       else hold(thread, input)
+    },
+    async moveToWorktree(threadId, { branch, ...place }) {
+      const thread = requireThread(host, threadId)
+      if (underWay.has(threadId))
+        throw new HostError(409, 'thread_starting', "A thread can't be moved while it starts.")
+      if (thread.worktreePath)
+        throw new HostError(409, 'thread_in_worktree', 'This thread works in a worktree already.')
+      const hadAgent = threads.isLive(threadId)
+      store.transaction(() => {
+        states.write(threadId, { newPlace: { ...place, createBranch: true, isMove: true } })
+        catalog.saveThread({ ...thread, worktreeBranch: branch })
+      })
+      events.publish({ type: 'remote-threads-changed' })
+      return goOnMoving(threadId, hadAgent)
+    },
+    finishMoves() {
+      for (const { id, worktreeBranch, worktreePath } of catalog.threads()) {
+        if (!worktreeBranch || worktreePath || !states.read(id).newPlace?.isMove) continue
+        goOnMoving(id, false).catch((error: unknown) => {
+          const message = agentErrorMessage(error) ?? "The thread couldn't be moved to a new worktree."
+          feed.record(id, errorItem(id, { message }))
+        })
+      }
     },
     launch(thread, input) {
       if (queue({ ...input, threadId: thread.id })) return

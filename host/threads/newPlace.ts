@@ -14,6 +14,7 @@ import { carryChanges } from '../git/carryChanges.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { git } from '../git/git.ts'
 import { isFolderDeleted } from '../git/isFolderDeleted.ts'
+import { listChangedSubmodules } from '../git/listChangedSubmodules.ts'
 import { withPullNoted } from '../git/interruptedPulls.ts'
 import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
 import { requireRepository } from '../git/repository.ts'
@@ -29,6 +30,16 @@ export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
   isBegun?: true | undefined
   /** It is there, perhaps without the changes that go along. */
   path?: string
+  /** The thread worked in the project's folder before, and goes on there if this can't be made. */
+  isMove?: true
+}
+
+/** Told once the thread has its place, which the set-up may still have to make ready. */
+export type PlaceTaken = {
+  /** False when uncommitted changes were to come along and didn't. */
+  changesTransferred?: boolean
+  /** Their changes don't come along: a new worktree has nothing of them. */
+  submodulesLeft?: string[]
 }
 
 /** The script that makes a new place ready. The thread's agent waits for it, unless the user ends it. */
@@ -49,6 +60,7 @@ export async function makePlace(
   threadId: string,
   signal: AbortSignal,
   onSetUp: (running: RunningSetUp | undefined) => void,
+  onTaken?: (taken: PlaceTaken) => void,
 ): Promise<void> {
   const { host, histories, feed } = parts
   const { catalog, store, events, signals } = host
@@ -64,7 +76,9 @@ export async function makePlace(
   if (!place() || !project || !branch) return
   const folder = locationHostPath(project.location)
 
+  const taken: PlaceTaken = {}
   const path = await inCheckoutQueue(folder, bindWorktree)
+  onTaken?.(taken)
   if (path === undefined || signal.aborted) return
   const script = project.scripts?.setupScript?.trim()
   if (script) await setUp(script, path)
@@ -96,10 +110,18 @@ export async function makePlace(
         return undefined
       }
       note({ transferUncommitted: false })
-      if (!isMoved) {
-        const message =
-          "Your uncommitted changes couldn't be moved into the worktree. They are still in the project folder."
+      const warn = (message: string) =>
         feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
+      taken.changesTransferred = isMoved
+      if (!isMoved) {
+        warn(
+          "Your uncommitted changes couldn't be moved into the worktree. They are still in the project folder.",
+        )
+      }
+      const submodules = await listChangedSubmodules(root)
+      if (isMoved && submodules.length > 0) {
+        taken.submodulesLeft = submodules
+        warn(`Changes in submodules stayed in the project folder: ${submodules.join(', ')}`)
       }
       signals.filesChanged(project!.location)
     }

@@ -5,7 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
-import { requireThread } from './threadCommands.ts'
+import { refuseAgentsAtWork, requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { extractContext } from './extractContext.ts'
 
@@ -22,6 +22,10 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (project) await threads.prewarm(project, agentKind, servers)
+    }),
+    procedure('moveThreadToWorktree', ({ threadId, unlessAtWork, ...move }) => {
+      refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
+      return threads.moveToWorktree(threadId, move)
     }),
     procedure('stageThreadInput', ({ threadId, ...input }) => threads.stage(threadId, input)),
     procedure('queueThreadFollowUp', (input) => {

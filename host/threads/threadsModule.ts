@@ -60,6 +60,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }
   recoverThreads(parts)
   moveToProjectPart(host)
+  threads.finishMoves()
   const schedules = serveSchedules(parts)
   const watches = servePrWatches(parts)
   const guides = createReviewGuideProcedures(host, agents)

@@ -86,6 +86,24 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   },
   /** Closes shells as well. `unlessAtWork` as in the commands that put threads away. */
   closeThread: { payload: () => onThread.extend({ unlessAtWork: z.literal(true).optional() }) },
+  /** Stops the thread's agent and starts it again in a new worktree. Answers once the thread is there. */
+  moveThreadToWorktree: {
+    payload: () =>
+      onThread.extend({
+        branch: nonEmpty,
+        startPoint: nonEmpty.optional(),
+        transferUncommitted: flag,
+        unlessAtWork: z.literal(true).optional(),
+      }),
+    result: () =>
+      z.object({
+        /** False when the changes were to come along and didn't. */
+        changesTransferred: flag.optional(),
+        /** Submodules whose changes stayed behind. */
+        submodulesLeft: z.array(nonEmpty).optional(),
+      }),
+    remote: operates('thread', { timeout: 'long' }),
+  },
   closeThreadConfirmed: { payload: onThread, result: () => z.object({ confirmed: flag }) },
   getThreadSnapshots: { result: unchecked<(ThreadRuntimeUpdate & { threadId: string })[]>() },
   getResourceAdmissionStatus: { result: HostResourceStatusSchema },

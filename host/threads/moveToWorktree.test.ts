@@ -1,0 +1,68 @@
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { openStore } from '../store/openStore.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
+
+const { host, call } = hostForFolders()
+
+async function openThread() {
+  const folder = testRepository({ 'flour.txt': 'rye' })
+  const { client } = host()
+  const added = { kind: 'add-existing', path: folder.path }
+  const { project } = await client.post<{ project: { id: string } }>('/api/projects/command', added)
+  const start = { projectId: project.id, config: { ...config, approvalPolicy: 'bypass' } }
+  const thread = await driveThread(client, script({ say: 'Hello' }), start)
+  await thread.until('finished')
+  return { folder, thread, row: async () => (await thread.history()).thread }
+}
+
+it('lets a message that comes from another device while a thread moves work in the new place', async () => {
+  const { folder, thread, row } = await openThread()
+  const submodule = testRepository({ 'salt.txt': 'sea' })
+  const allow = ['-c', 'protocol.file.allow=always']
+  folder.git(...allow, 'submodule', '--quiet', 'add', submodule.path, 'sea salt')
+  folder.git('commit', '--quiet', '--message=salt')
+  folder.write({ 'water.txt': 'warm', 'sea salt/salt.txt': 'rock' })
+
+  const { threadId } = thread
+  const move = { threadId, branch: 'rolls', startPoint: 'main', transferUncommitted: true }
+  const moved = call('moveThreadToWorktree', move)
+  await thread.post('send', {
+    prompt: script({ run: 'pwd; cat water.txt' }),
+    config: { ...config, approvalPolicy: 'bypass' },
+  })
+  expect(await moved).toEqual({ changesTransferred: true, submodulesLeft: ['sea salt'] })
+  const { worktreePath } = await row()
+  await expect.poll(async () => (await thread.lines()).at(-1)).toContain(`> ${worktreePath}\nwarm`)
+  expect(folder.read('water.txt')).toBeUndefined()
+  expect(folder.read('sea salt/salt.txt')).toBe('rock')
+})
+
+it('leaves a thread where it was when there can be no worktree', async () => {
+  const { folder, thread, row } = await openThread()
+  folder.git('branch', 'rolls')
+  const move = { threadId: thread.threadId, branch: 'rolls', transferUncommitted: false }
+  await expect(call('moveThreadToWorktree', move)).rejects.toThrow('rolls')
+  expect(await row()).not.toHaveProperty('worktreeBranch')
+  await thread.send(script({ say: 'Still here' }))
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Still here')
+})
+
+it('ends a move that the end of the host cut off', async () => {
+  const { thread, row } = await openThread()
+  await host().restart(() => {
+    const store = openStore(join(host().dataDir, 'quorvane.sqlite'))
+    const newPlace = JSON.stringify({ createBranch: true, transferUncommitted: false, isMove: true })
+    store
+      .prepare(
+        "UPDATE thread_states SET record = json_set(record, '$.newPlace', json(?)) WHERE thread_id = ?",
+      )
+      .run(newPlace, thread.threadId)
+    store
+      .prepare("UPDATE threads SET record = json_set(record, '$.worktreeBranch', 'rolls') WHERE id = ?")
+      .run(thread.threadId)
+    store.close()
+  })
+  await expect.poll(async () => (await row()).worktreePath).toContain('rolls')
+})
