@@ -1,6 +1,8 @@
 import { Activity } from 'react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
+import { hostUnreachableError } from '../../runtime/client/errors.ts'
+import { hostSocketChanged, setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { createSharedAnswers } from './sharedAnswers.ts'
 import { useLoaded } from './useLoaded.ts'
 
@@ -50,6 +52,23 @@ it('keeps the last answer while it is read again, and when that fails', async ()
   await act(() => asked[2]!.answer('new'))
   expect(result.current).toMatchObject({ value: 'new', error: undefined })
   expect(onReloaded).toHaveBeenCalledOnce()
+})
+
+it('reads again what it could not for want of a host, once one is there', async () => {
+  const { result, act } = await renderHook(() =>
+    useLoaded('a', () => {
+      asked.push({} as Question)
+      return asked.length === 1 ? Promise.reject(hostUnreachableError()) : Promise.resolve('there')
+    }),
+  )
+  await expect.poll(() => result.current.error).toBeDefined()
+  await act(() => {
+    setConnectionLive('h', true)
+    hostSocketChanged.send('h')
+  })
+  await expect.poll(() => result.current).toMatchObject({ value: 'there', error: undefined })
+  await act(() => hostSocketChanged.send('h'))
+  expect(asked).toHaveLength(2)
 })
 
 it('shows an answer that was outrun, until a newer one has come', async () => {

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import type { SharedAnswers } from './sharedAnswers.ts'
+import { useRetryOnceReached } from './useRetryOnceReached.ts'
 
 /** Names what is read, in plain data: whatever the answer depends on, the host included. Without it, nothing is read. */
 type Subject = string | readonly unknown[] | false | undefined
@@ -137,6 +139,7 @@ export function useLoaded<Value>(
     settled?.key === key || (keepsFormer && key !== undefined && shared?.last(key) === undefined)
       ? settled?.error
       : undefined
+  useRetryOnceReached(isHostConnectionError(error), readAgain)
   const pauseMs = typeof pollMs === 'function' ? pollMs(value, error) : pollMs
   useEffect(() => {
     if (key === undefined || isLoading || pauseMs === undefined) return undefined

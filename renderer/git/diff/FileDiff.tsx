@@ -5,6 +5,7 @@ import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { useRetryOnceReached } from '../../frame/util/useRetryOnceReached.ts'
 import type { ReviewDiff } from './buildReviewDiff.ts'
 import { CommentableDiffView, type CommentableDiffViewProps } from './CommentableDiffView.tsx'
 import { changedLines, isTooLarge } from './diffLimits.ts'
@@ -22,6 +23,7 @@ type Props = Omit<CommentableDiffViewProps, 'diffFile' | 'file'> & {
 /** One file's diff, or what stands in its place. */
 export function FileDiff({ file, diff, showsAnySize, preview, ...view }: Props) {
   const { shown, error, retry } = diff
+  useRetryOnceReached(error !== undefined, retry)
   if (isTooLarge(file) && !showsAnySize) {
     const count = changedLines(file)
     return <Notice>{t('This diff is too large to show: {count, number} changed lines.', { count })}</Notice>

@@ -4,6 +4,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { useRetryOnceReached } from '../../frame/util/useRetryOnceReached.ts'
 import type { DiffLayout } from '../diff/DiffLinesView.tsx'
 import { FileDiff } from '../diff/FileDiff.tsx'
 import { useReviewDiff } from '../diff/useReviewDiff.ts'
@@ -38,6 +39,7 @@ const SCROLLER = 'absolute inset-0 overflow-x-hidden overflow-y-auto -outline-of
 export function GitDiffContent({ review, status, selected, filter, layout, refreshKey }: Props) {
   const files = useMemo(() => filesOfFilter(status, filter), [status, filter])
   const { batch, error, isDue } = useDiffBatch(review.projectLocation, status, refreshKey, files[0])
+  useRetryOnceReached(error !== undefined, review.onRefresh)
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const entries = useMemo(() => files.map((file) => diffEntryOf(file, batch)), [files, batch])
   const [end, setEnd] = useState<HTMLElement | null>(null)

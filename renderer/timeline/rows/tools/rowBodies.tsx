@@ -5,6 +5,7 @@ import { DeferredInlineDiffView } from '../../../shell/deferred/deferredFeatures
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { useRetryOnceReached } from '../../../frame/util/useRetryOnceReached.ts'
 import { isAbsolutePath } from '../../../frame/util/paths.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { joinLocationPath } from '../../../state/files/editorPaths.ts'
@@ -61,6 +62,7 @@ export function DiffTextBlock({ diffText, filePath, oldText, newText }: Omit<Dif
 }
 
 export function DeferredDetailPlaceholder({ failed, retry }: { failed: boolean; retry?: () => void }) {
+  useRetryOnceReached(failed, retry)
   return (
     <div role="status" className={LINE}>
       {failed ? t("The details couldn't be loaded.") : t('Loading details…')}
