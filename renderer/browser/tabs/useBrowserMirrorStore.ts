@@ -13,7 +13,7 @@ import type {
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { copyText } from '../../frame/util/copyText.ts'
+import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
 import { quiet } from '../../state/app/quiet.ts'
 import { useBrowserTabsStore } from './useBrowserTabsStore.ts'
 
@@ -141,7 +141,7 @@ export function takeBrowserMirrorFrame(connectionKey: string, frame: HostSocketF
       else setQuestion(frame.question)
       return true
     case 'browser-copied':
-      copyText(frame.text).catch(showFailure)
+      copyAwaitedText(frame.text).catch(showFailure)
       return true
     default:
       return false

@@ -6,7 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { openAwaitedUrl } from '../../runtime/values/links.ts'
 import { isOnThisHost } from '../../threads/actions/worktrees/isOnThisHost.ts'
 import { acceptSignInAddress } from './acceptSignInAddress.ts'
 
@@ -92,7 +92,7 @@ async function signIn(
   lastAttempts.set(server.id, attempt)
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
-    await openSystemBrowserUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
+    await openAwaitedUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
     // Nobody tells when the user closes that page, and they must be able to open it again.
     onPageOpened()
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })

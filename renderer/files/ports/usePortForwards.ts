@@ -3,14 +3,14 @@ import type { HostPorts, PortForward } from '../../contracts/records/hosts/forwa
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { copyText } from '../../frame/util/copyText.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import type { RemoteServer } from '../../remote/servers/types.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { openAwaitedUrl } from '../../runtime/values/links.ts'
 import { joinEndpointPath, rawForwardAddress } from './forwardAddresses.ts'
 import { useLoadingMark, usePortsStore } from './usePortsStore.ts'
 
@@ -59,7 +59,7 @@ export function usePortForwards(server: RemoteServer) {
 
   async function openEntry(enterPath: string | undefined): Promise<void> {
     if (!server.browserForwardAvailable || !enterPath) return warnUnavailable(server)
-    await callHost('openExternal', joinEndpointPath(server.endpoint, enterPath))
+    await openAwaitedUrl(joinEndpointPath(server.endpoint, enterPath), 'openExternal')
   }
 
   return {
@@ -88,16 +88,14 @@ export function usePortForwards(server: RemoteServer) {
       during('copying', id, async () => {
         const enterPath = await enter(id)
         if (!enterPath) return
-        await copyText(joinEndpointPath(server.endpoint, enterPath))
-        toast.success(t('Copied'))
+        await copyAwaitedText(joinEndpointPath(server.endpoint, enterPath), t('Copied'))
       })
     },
     copyRawAddress: ({ id, targetPort, listenPort }: PortForward) =>
       during('copying', id, async () => {
         const { connectTicket } = await withClient(key, (client) => client.startPortForward(targetPort))
         const address = rawForwardAddress(new URL(server.endpoint).hostname, listenPort)
-        await copyText(`${address}\n${connectTicket ?? ''}`)
-        toast.success(t('Connection details copied'))
+        await copyAwaitedText(`${address}\n${connectTicket ?? ''}`, t('Connection details copied'))
       }),
     stop: ({ id }: PortForward) =>
       during('stopping', id, async () => {

@@ -1,6 +1,8 @@
+import { t } from '../../frame/text/t.ts'
+import { onFreshPress } from '../../frame/toast/onFreshPress.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../bridge.ts'
 import { isBrowserHost } from '../clientRuntime.ts'
-import { showFailure } from '../../frame/toast/showFailure.ts'
 
 /** For links whose opening nobody waits for: a failure is told by a toast. */
 export function openExternalWithToast(url: string): void {
@@ -10,4 +12,23 @@ export function openExternalWithToast(url: string): void {
 /** Always the user's own browser: inside the desktop shell, `openExternal` may open a tab of the app. */
 export async function openSystemBrowserUrl(url: string): Promise<void> {
   await callHost(isBrowserHost() ? 'openExternal' : 'openExternalNative', url)
+}
+
+/** For an address that a host was asked for after the press. */
+export function openAwaitedUrl(
+  url: string,
+  inShell: 'openExternal' | 'openExternalNative' = 'openExternalNative',
+): Promise<void> {
+  return onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
+    title: t('The page is ready to open.'),
+    label: t('Open'),
+  })
+}
+
+/** Of a page that is opened with "noopener" at once, nobody hears whether the browser has held it back. */
+function openNewPage(url: string): void {
+  const page = window.open('about:blank', '_blank')
+  if (!page) throw new Error(t('The browser held the page back.'))
+  page.opener = null
+  Object.assign(page.document.createElement('a'), { href: url, rel: 'noreferrer' }).click()
 }

@@ -2,6 +2,7 @@ import { useCopied } from '../../frame/util/useCopied.ts'
 import { Check, Copy, Download } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { onFreshPress } from '../../frame/toast/onFreshPress.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
@@ -26,9 +27,12 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
   }
   const copy = () =>
     run(t("The image couldn't be copied."), async (bytes) => {
-      if (await callHost('copyImageToClipboard', { data: await toPng(bytes, image.mime ?? info().mime) }))
-        confirmCopy()
-      else toast.danger(t("The image couldn't be copied."))
+      const data = await toPng(bytes, image.mime ?? info().mime)
+      const copyNow = async () => {
+        if (await callHost('copyImageToClipboard', { data })) confirmCopy()
+        else toast.danger(t("The image couldn't be copied."))
+      }
+      await onFreshPress(copyNow, { title: t('The image is ready to copy.'), label: t('Copy') })
     })
   const save = () =>
     run(t("The image couldn't be saved."), (data) =>

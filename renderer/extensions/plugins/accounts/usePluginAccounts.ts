@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import type { PluginAccount, PluginEntry } from '../../../contracts/records/extensions/plugin.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
-import { openSystemBrowserUrl } from '../../../runtime/values/links.ts'
+import { openAwaitedUrl } from '../../../runtime/values/links.ts'
 import { acceptSignInAddress } from '../../mcp/acceptSignInAddress.ts'
 import { usePluginHost } from '../host/pluginHost.tsx'
 
@@ -70,7 +70,7 @@ export function usePluginAccounts(plugin: PluginEntry) {
       const { authorization } = answer
       if (!authorization || authorization.status === 'error') throw new Error(failure)
       if (authorization.status === 'redirect') {
-        await openSystemBrowserUrl(acceptSignInAddress(authorization.authorizationUrl, serverName))
+        await openAwaitedUrl(acceptSignInAddress(authorization.authorizationUrl, serverName))
         const ended = await host.waitMcpServerOauth(authorization.flowId)
         await reload()
         if (ended.status === 'error') throw new Error(failure)
