@@ -3,8 +3,8 @@ import type { ReactNode } from 'react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import { usePendingActionsStore } from '../../remote/keyedActions.ts'
-import { isMacPlatform } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { hasMacTrafficLights } from '../../shell/chrome/titleBar.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { BROWSER_WINDOW_ACTION, extractBrowserToWindow, injectBrowserToMain } from '../windowActions.ts'
 import { BrowserDeviceCodeChip } from './BrowserDeviceCodeChip.tsx'
@@ -20,7 +20,7 @@ export function BrowserHeader({ isWindow, tabStrip }: { isWindow: boolean; tabSt
         tabStrip ? 'h-9' : 'quorvane-overlay-header--no-drag h-8 ps-3'
       }`}
     >
-      {tabStrip && isMacPlatform() && <span className="w-17 shrink-0" />}
+      {tabStrip && hasMacTrafficLights() && <span className="w-17 shrink-0" />}
       {tabStrip ?? <h2 className="text-xs font-medium">{t('Browser')}</h2>}
       <BrowserDeviceCodeChip />
       {!tabStrip && <span className="flex-1" />}

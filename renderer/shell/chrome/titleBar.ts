@@ -10,14 +10,15 @@ export const MAC_TRAFFIC_LIGHT_PAD_CLASS = 'quorvane-mac-traffic-light-pad'
 const BESIDE_TITLE_BAR = '100vw - env(titlebar-area-x, 0px) - env(titlebar-area-width, 100vw)'
 
 /** Whether the window's buttons stand inside our own top bar, at its left. */
-export function hasMacTrafficLights(): boolean {
-  return hasDesktopPreload() && isMacPlatform()
-}
+export const hasMacTrafficLights = (): boolean => hasButtonsInside() && isMacPlatform()
 
-/** Whether the window's buttons lie over the top right corner of the page. A window with a frame has them outside. */
-export function hasWindowControlsOverlay(): boolean {
+/** Whether the window's buttons lie over the top right corner of the page. */
+export const hasWindowControlsOverlay = (): boolean => hasButtonsInside() && !isMacPlatform()
+
+/** A window with a frame has them outside. */
+function hasButtonsInside(): boolean {
   const { windowControlsOverlay } = navigator as { windowControlsOverlay?: { visible: boolean } }
-  return hasDesktopPreload() && !isMacPlatform() && windowControlsOverlay?.visible === true
+  return hasDesktopPreload() && windowControlsOverlay?.visible === true
 }
 
 export function titleBarHeight(): string {
