@@ -1,11 +1,16 @@
 import type { ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
-import { applyThreadCommand, requireThread } from './threadCommands.ts'
+import { applyThreadCommand, requireThread, withHeldPermissions } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
 
 /** Starts the agent of a thread that exists already; it may be another one than before. */
-export function startThread({ host, threads }: ThreadParts, start: Start): { threadId: string } {
+export function startThread({ host, threads }: ThreadParts, asked: Start): { threadId: string } {
+  const before = requireThread(host, asked.threadId)
+  const isSameMode = (asked.presentationMode ?? before.presentationMode) === before.presentationMode
+  // Permissions of another agent mean something else.
+  const isSameAgent = asked.agentKind === before.agentKind && isSameMode
+  const start = isSameAgent ? withHeldPermissions(host, asked.threadId, asked) : asked
   const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
   const tellWindows = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))

@@ -1,7 +1,8 @@
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
 import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import { permissionsOf } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { permissionsOf, withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { SteerInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type {
   PutAwayTerms,
   ThreadCommand,
@@ -145,6 +146,16 @@ export function refuseOvertakenPermissions(
   if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
   const message = 'What the agent may do was changed in the meantime, so your earlier choice was left out.'
   throw new HostError(409, 'permissions_overtaken', message)
+}
+
+/** The message with what the user allows by now, unless they have chosen that anew for it. */
+export function withHeldPermissions<Input extends Pick<SteerInput, 'config' | 'keepsPermissions'>>(
+  { catalog }: HostContext,
+  threadId: string,
+  { keepsPermissions, ...input }: Input,
+) {
+  const held = keepsPermissions && catalog.thread(threadId)
+  return held ? { ...input, config: withPermissions(input.config, held.config) } : input
 }
 
 export function archiveThreads(host: HostContext, threadIds: readonly string[]): void {

@@ -5,7 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
-import { refuseAgentsAtWork, requireThread } from './threadCommands.ts'
+import { refuseAgentsAtWork, requireThread, withHeldPermissions } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { extractContext } from './extractContext.ts'
 
@@ -38,7 +38,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const { threadId, userMessageItemId: itemId } = input
       // Sent again by a client that heard no answer.
       if (itemId && (histories.items.get(threadId, itemId) || followUps.holds(threadId, itemId))) return
-      followUps.add(input)
+      followUps.add(withHeldPermissions(host, threadId, input))
       threads.wake(input.threadId)
     }),
     procedure('removeQueuedThreadFollowUp', ({ threadId, id }) => followUps.remove(threadId, id)),

@@ -27,6 +27,7 @@ import {
   refuseAgentsAtWork,
   refuseOvertakenPermissions,
   requireThread,
+  withHeldPermissions,
 } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -100,7 +101,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     post('/api/threads/:threadId/send', 'session:operate', '64 MB', InputSchema, ({ params, body, commit }) =>
       apart(commit)(() => {
         requireThread(host, params.threadId)
-        threads.send({ ...body, threadId: params.threadId })
+        threads.send({ ...withHeldPermissions(host, params.threadId, body), threadId: params.threadId })
         return {}
       }),
     ),
@@ -110,7 +111,10 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       '64 MB',
       SteerSchema,
       async ({ params, body }) => {
-        await threads.steer({ ...body, threadId: params.threadId })
+        await threads.steer({
+          ...withHeldPermissions(host, params.threadId, body),
+          threadId: params.threadId,
+        })
       },
     ),
     post(

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { toPromptBlocks } from './promptInput.ts'
@@ -88,6 +89,26 @@ describe('what the user forbids', () => {
     await thread.post('command', forbid)
     await thread.until('needs_approval')
   })
+
+  it.each([
+    ['send', {}],
+    ['steer/set', {}],
+    ['queue', {}],
+    ['start', { agentKind: PRACTICE_AGENT_KIND, projectLocation: { kind: 'posix', path: '/' } }],
+  ])(
+    'is not allowed again by a message on the road %s whose window has yet to hear of it',
+    async (road, more) => {
+      const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
+      await thread.until('finished')
+      await thread.post('command', forbid)
+      const { threadId } = thread
+      const message = { threadId, prompt: asks, config: trusted, keepsPermissions: true as const, ...more }
+      if (road === 'start') await host().client.post('/api/threads/start', message)
+      else if (road === 'queue') await host().client.call('queueThreadFollowUp', message)
+      else await thread.post(road, message)
+      await thread.until('needs_approval')
+    },
+  )
 
   it('is not allowed again by an earlier choice that arrives later', async () => {
     const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })

@@ -47,6 +47,7 @@ export class HostThreads extends HostCatalog {
         agentKind: request.agentKind,
         agentInstanceId: request.agentInstanceId,
         config: request.config,
+        keepsPermissions: request.keepsPermissions,
         prompt: request.prompt,
         segments: unlessEmpty(request.segments),
         initialSize: request.initialSize ?? DEFAULT_TERMINAL_SIZE,
@@ -168,9 +169,11 @@ export class HostThreads extends HostCatalog {
   }
 
   setPendingSteer({ threadId, ...input }: SteerInput): Promise<void> {
-    const { prompt, segments, config, clientContext, userMessageItemId } = input
-    const body = definedOnly({ prompt, segments, config, clientContext, userMessageItemId })
-    return this.tell({ path: apiPath`/api/threads/${threadId}/steer/set`, body, mutation: true })
+    return this.tell({
+      path: apiPath`/api/threads/${threadId}/steer/set`,
+      body: definedOnly(input),
+      mutation: true,
+    })
   }
 
   clearPendingSteer({ threadId, id }: ProcedurePayload<'clearPendingSteer'>): Promise<void> {

@@ -144,6 +144,10 @@ export function withoutFinishedPlan(
   )
 }
 
+/** Whether the host may have yet to hear what the user chose here. */
+export const holdsPermissions = ({ keys, submissions }: PendingThreadConfig): boolean =>
+  submissions.length > 0 || keys.some((key) => permissionKeys.includes(key))
+
 export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadConfig | undefined =>
   withKeys(
     entry,

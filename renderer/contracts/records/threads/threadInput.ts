@@ -48,6 +48,11 @@ export const SteerInputSchema = lazy(() =>
     prompt: text,
     segments: z.array(PromptSegmentSchema).optional(),
     config: ThreadConfigSchema,
+    /**
+     * The user has chosen no other permissions for it. Those that the host knows hold, then: another device may have forbidden
+     * something of which this window has yet to hear.
+     */
+    keepsPermissions: z.literal(true).optional(),
     clientContext: ClientContextSchema.optional(),
     /** Doubles as the command id on a paired host, so that the same message is never sent twice. */
     userMessageItemId: nonEmpty.optional(),

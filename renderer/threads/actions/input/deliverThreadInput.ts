@@ -26,6 +26,7 @@ import {
 } from './shownMessages.ts'
 import { withThreadConfigSubmission } from './withThreadConfigSubmission.ts'
 import { inSendOrder } from './inSendOrder.ts'
+import { keepsPermissions } from './keepsPermissions.ts'
 
 export type ThreadInputContent = {
   prompt: string
@@ -179,6 +180,7 @@ async function send(
     prompt,
     segments: localizeThreadMentions(thread, segments),
     config: thread.config,
+    keepsPermissions: keepsPermissions(thread),
     userMessageItemId: message?.userMessageItemId,
     modelSwitchItemId: message?.modelSwitchItemId,
     questionAnswer,

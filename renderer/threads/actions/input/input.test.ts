@@ -64,6 +64,17 @@ it('tells the host at once what the agent may do, and nothing else of the config
   await expect.poll(() => useAppStore.getState().pendingByThreadId.t1?.config?.keys).toEqual(['effort'])
 })
 
+it('sends permissions with a message only where the user has chosen them here', async () => {
+  const host = startFakeHost({ sendThreadInput: accept })
+  showChat({ status: 'idle' })
+  await sendPromptToThread('t1', 'One')
+  useAppStore.getState().updateThreadConfig('t1', { ...threadOf('t1')!.config, approvalPolicy: 'ask' })
+  await sendPromptToThread('t1', 'Two')
+  const sent = host.called('sendThreadInput')
+  expect(sent.map(({ keepsPermissions }) => keepsPermissions)).toEqual([true, undefined])
+  expect(sent[1]).toMatchObject({ config: { approvalPolicy: 'ask' } })
+})
+
 it('lets a choice that reaches the host late give way to what was forbidden elsewhere since', async () => {
   vi.useFakeTimers()
   const elsewhere = { ...threadOf('t1')!, config: { model: 'm1', approvalPolicy: 'ask' } }
@@ -159,6 +170,7 @@ describe('a message to an agent', () => {
         threadId: 't1',
         prompt: 'Look at src/[id].tsx',
         config,
+        keepsPermissions: true,
         userMessageItemId: message?.id,
         modelSwitchItemId: marker?.id,
         ...options,
@@ -298,6 +310,7 @@ describe('at an agent that works', () => {
         threadId: 't1',
         prompt: 'Look here',
         config,
+        keepsPermissions: true,
         segments: [...segments, namedInWords],
         clientContext,
         userMessageItemId: 'user-1',

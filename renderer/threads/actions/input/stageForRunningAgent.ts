@@ -7,6 +7,7 @@ import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import { inSendOrder } from './inSendOrder.ts'
+import { keepsPermissions } from './keepsPermissions.ts'
 
 /*
  * Input for an agent that is at work. The host keeps it and reports what waits, so nothing is shown before that. These
@@ -54,6 +55,7 @@ function stagedInput(
     segments: localizeThreadMentions(thread, segments),
     // While its files were on their way, the user may have forbidden what was allowed when it was written.
     config: withPermissions(thread.config, getThread(thread.id)?.config ?? thread.config),
+    keepsPermissions: keepsPermissions(thread),
     clientContext,
     userMessageItemId,
   })

@@ -15,6 +15,7 @@ import {
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
+import { keepsPermissions } from '../input/keepsPermissions.ts'
 import { withThreadConfigSubmission } from '../input/withThreadConfigSubmission.ts'
 import { isEmptyLaunch, type LaunchRequest } from './launchRequest.ts'
 import { startNewThreadOnHost } from './startNewThreadOnHost.ts'
@@ -35,19 +36,24 @@ export async function startSession(launch: LaunchRequest): Promise<StartOutcome>
   if (host && creation && !providerSwitch && !thread.sessionRef) {
     return startNewThreadOnHost(host, launch, creation)
   }
+  const fields = commonFields(launch)
   const start = () =>
     host && !findExperimentByCandidateThread(thread.id)
-      ? startOnOwningHost(host, launch)
-      : startHere(launch, mcpServers)
+      ? startOnOwningHost(host, launch, fields)
+      : startHere(launch, mcpServers, fields)
   await withThreadConfigSubmission(thread.id, thread.config, start)
   clearPendingHostThreadCreation(thread.id)
   return 'started'
 }
 
-async function startOnOwningHost(host: HostConnectionAdapter, launch: LaunchRequest): Promise<void> {
+async function startOnOwningHost(
+  host: HostConnectionAdapter,
+  launch: LaunchRequest,
+  fields: CommonFields,
+): Promise<void> {
   const { segments, projectLocation } = launch
   const request = definedOnly({
-    ...commonFields(launch),
+    ...fields,
     threadId: host.hostId,
     projectLocation: hostProjectLocation(projectLocation),
     segments: segments && host.toHostSegments(segments),
@@ -56,10 +62,10 @@ async function startOnOwningHost(host: HostConnectionAdapter, launch: LaunchRequ
   await host.withClient((client) => client.startThread(request))
 }
 
-async function startHere(launch: LaunchRequest, mcpServers: McpServers): Promise<void> {
+async function startHere(launch: LaunchRequest, mcpServers: McpServers, fields: CommonFields): Promise<void> {
   const { thread, segments, projectLocation } = launch
   const request: ThreadStart = definedOnly({
-    ...commonFields(launch),
+    ...fields,
     ...mcpServers,
     threadId: thread.id,
     projectLocation,
@@ -70,12 +76,15 @@ async function startHere(launch: LaunchRequest, mcpServers: McpServers): Promise
   await callHost(isEmptyLaunch(launch) && hasSession ? 'ensureThreadRunning' : 'startThread', request)
 }
 
+type CommonFields = ReturnType<typeof commonFields>
+
 function commonFields(launch: LaunchRequest) {
   const { thread, providerSwitch } = launch
   return {
     agentKind: thread.agentKind,
     agentInstanceId: thread.agentInstanceId,
     config: thread.config,
+    keepsPermissions: providerSwitch ? undefined : keepsPermissions(thread),
     prompt: launch.prompt,
     initialSize: launch.initialSize,
     // Another agent can't go on with the session of the last one.
