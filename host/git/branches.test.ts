@@ -235,6 +235,25 @@ describe('with a remote', () => {
     expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
   })
 
+  it('has nothing left to push once a fork has the commits, though the original lacks them', async () => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    const fork = testFolder()
+    fork.git('clone', '--quiet', '--bare', remote.path, '.')
+    mine.git('remote', 'add', 'fork', fork.path)
+    mine.git('config', 'remote.pushDefault', 'fork')
+    mine.git('fetch', '--quiet', 'fork')
+    commit(theirs, { b: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    mine.git('pull', '--quiet')
+    const status = () => call('getGitStatus', { projectLocation: mine.location })
+    // What the fork lacks of the original is no work of the user's.
+    expect(await status()).toMatchObject({ ahead: 0 })
+    commit(mine, { c: '1' })
+    expect(await status()).toMatchObject({ ahead: 1 })
+    await call('gitPush', { projectLocation: mine.location, setUpstream: false })
+    expect(await status()).toMatchObject({ tracking: 'origin/main', ahead: 0, isPushedElsewhere: true })
+  })
+
   it("makes no new branch of a pull request that isn't the user's", async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'patch')

@@ -32,6 +32,23 @@ export async function readTracking(folder: string, branch: string): Promise<Head
   }
 }
 
+/**
+ * What a push would bring. Who follows the original and pushes to a fork stays ahead of the first, however often they push, and
+ * so does a branch that has its own place at the remote and follows the one that it was begun at.
+ */
+export async function countUnpushed(folder: string, { branch, tracking, ahead }: Head, remotes: number) {
+  if (ahead === 0 || (remotes === 1 && tracking.endsWith(`/${branch}`))) return ahead
+  // Not `@{push}`, which git refuses to resolve as soon as the two are different.
+  const to = (
+    await git(folder, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
+  ).trim()
+  if (tracking === `${to}/${branch}`) return ahead
+  const range = ['HEAD', '--not', '@{upstream}', `refs/remotes/${to}/${branch}`]
+  const { exitCode, output } = await runGit(folder, ['rev-list', '--count', ...range, '--'])
+  // Nothing was pushed there yet.
+  return exitCode === 0 ? Number(output.toString('utf8')) : ahead
+}
+
 /** Empty while no branch is checked out. */
 export async function currentBranch(folder: string): Promise<string> {
   const { gitDir } = await requireRepository(folder)

@@ -5,6 +5,7 @@ import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/rec
 import { countChanges } from './countChanges.ts'
 import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
+import { countUnpushed } from './readHead.ts'
 import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
@@ -39,8 +40,9 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
     readRemotes(repository),
     unallowedPrograms(folder),
   ])
-  const { branch, commit, tracking, ahead, behind } = head
-  const [unstaged, conflictFiles] = await Promise.all([
+  const { branch, commit, tracking, behind } = head
+  const [ahead, unstaged, conflictFiles] = await Promise.all([
+    countUnpushed(folder, head, remotes.length),
     withFileTimes(folder, [...changed.files, ...untracked]),
     withFileTimes(folder, changed.conflicts),
   ])
@@ -55,6 +57,7 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
     remoteInfo: remote ? describeRemote(remote) : null,
     ahead,
     behind,
+    ...(ahead < head.ahead && { isPushedElsewhere: true }),
     totalInsertions: sum([...staged, ...unstaged], 'insertions'),
     totalDeletions: sum([...staged, ...unstaged], 'deletions'),
     ...(await mergeState(folder, repository, changed.conflicts.length > 0)),

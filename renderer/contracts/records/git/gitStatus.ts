@@ -33,8 +33,11 @@ export const GitStatusEntrySchema = lazy(() =>
     tracking: text,
     hasRemote: flag,
     remoteInfo: GitRemoteInfoSchema.nullable(),
+    /** What a push would bring. */
     ahead: count,
     behind: count,
+    /** The tracked branch lacks commits that were pushed all the same, such as to the user's fork. */
+    isPushedElsewhere: flag.optional(),
     totalInsertions: count,
     totalDeletions: count,
     mergeInProgress: flag.optional(),

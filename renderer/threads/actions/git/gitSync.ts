@@ -77,7 +77,7 @@ export async function pullAndRefreshStatus(
     const status = await readStatus()
     const remote = trackedRemoteOfBranch(status, branch)
     // With commits of its own the branch would need a merge, which may have conflicts.
-    if (!remote || status.ahead > 0) return
+    if (!remote || status.ahead > 0 || status.isPushedElsewhere) return
     await runGitSyncCommand({ command: 'pull', projectLocation, remote })
     if (projectId) useGitStatusStore.getState().setStatus(projectId, await readStatus())
   } catch {
