@@ -60,6 +60,10 @@ export class Terminal {
     })
   }
 
+  get pid(): number {
+    return this.#pty.pid
+  }
+
   get hasExited(): boolean {
     return this.#exited
   }

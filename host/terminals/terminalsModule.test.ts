@@ -64,6 +64,15 @@ it('runs a shell that windows share, from before its start until after its end',
   expect(await host.client.call('readTerminalSnapshot', { threadId: 's1' })).toBeNull()
 })
 
+it('tells what runs in a shell, which itself is no reason to keep it', async () => {
+  const program = () => host.client.get<{ program: string | null }>('/api/threads/s5/terminal/program')
+  await start('s5')
+  await write('s5', 'sleep 600\r')
+  await vi.waitFor(async () => expect(await program()).toEqual({ program: 'sleep' }))
+  await write('s5', '\x03')
+  await vi.waitFor(async () => expect(await program()).toEqual({ program: null }))
+})
+
 it('refuses what cannot be served', async () => {
   await expect(start('s2', '/no/such/folder')).rejects.toMatchObject({ status: 404 })
 

@@ -11,9 +11,10 @@ import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
-import { post } from '../http/route.ts'
+import { get, post } from '../http/route.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
+import { foregroundProgram } from './foregroundProgram.ts'
 import { writeShellIntegration } from './shellIntegration.ts'
 import { Terminals } from './terminals.ts'
 import { TerminalWatches } from './terminalWatches.ts'
@@ -103,6 +104,10 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
           watches.changed(params.id)
         },
       ),
+      get('/api/threads/:id/terminal/program', 'terminal:operate', async ({ params }) => {
+        const terminal = terminals.find(params.id)
+        return { program: terminal && !terminal.hasExited ? await foregroundProgram(terminal.pid) : null }
+      }),
       post('/api/threads/:id/terminal/close', 'terminal:operate', '64 KB', z.unknown(), ({ params }) =>
         terminals.close(params.id),
       ),

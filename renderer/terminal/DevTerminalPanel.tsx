@@ -15,6 +15,7 @@ import {
   TerminalTabBarLayout,
 } from './panels/terminalLayouts.tsx'
 import type { PanelTab } from './panels/TerminalPaneStack.tsx'
+import { mayEndShells } from './shell/mayEndShells.ts'
 import { isShellStarted } from './shell/shellStartRecords.ts'
 import { tabsOfScope, terminalScopeLabel } from './shell/shellTabs.ts'
 import { closeShells, startTrackedShell } from './shell/startShell.ts'
@@ -41,14 +42,23 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
     useShellTabStore.getInitialState()
   const projectTabs = tabsOfScope(tabs, projectId, worktreePath)
 
-  function closeTab({ id }: PanelTab) {
-    const tab = tabs.find((each) => each.id === id)
+  async function closeTab({ id }: PanelTab) {
+    const find = () => useShellTabStore.getState().tabs.find((each) => each.id === id)
+    const asked = find()
+    const isWanted = asked && (await mayEndShells([asked.id, asked.splitId]))
+    // It may have ended by itself meanwhile.
+    const tab = isWanted && find()
     if (!tab) return
     void closeShells([tab.splitId, tab.id])
     if (
       closeProjectTerminalTab(tab, { panelShowsTab: true, position: positionOverride ? 'bottom' : position })
     )
       onEmpty?.()
+  }
+
+  async function toggleSplit({ id, splitId }: PanelTab) {
+    if (!splitId) splitTab(id)
+    else if (await mayEndShells([splitId])) void closeShells([closeSplit(id)])
   }
 
   const layout: TerminalLayoutProps = {
@@ -61,8 +71,8 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
     onAdd: () =>
       project &&
       setActiveTab(addTab(project.id, pathBaseName(worktreePath ?? '') || project.name, worktreePath).id),
-    onCloseTab: closeTab,
-    onToggleSplit: (tab) => void (tab.splitId ? closeShells([closeSplit(tab.id)]) : splitTab(tab.id)),
+    onCloseTab: (tab) => void closeTab(tab),
+    onToggleSplit: (tab) => void toggleSplit(tab),
     onTitleChange: updateTabTitle,
     onTerminalResize: startShellOfTab,
     // An action may have ended while the page was away.

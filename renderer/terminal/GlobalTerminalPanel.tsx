@@ -6,6 +6,7 @@ import {
   TerminalSidebarLayout,
   TerminalTabBarLayout,
 } from './panels/terminalLayouts.tsx'
+import { mayEndShells } from './shell/mayEndShells.ts'
 import { useHomeShellTabsStore } from './shell/useHomeShellTabsStore.ts'
 import { useShellTabStore } from './shell/useShellTabStore.ts'
 import { closeHomeShellTab } from '../threads/actions/terminals/shellEvents.ts'
@@ -24,7 +25,7 @@ export function GlobalTerminalPanel({ visible }: { visible: boolean }) {
     activeScopeLabel: label,
     onSelect: home.setActiveTab,
     onAdd: home.addTab,
-    onCloseTab: ({ id }) => closeHomeShellTab(id),
+    onCloseTab: ({ id }) => void mayEndShells([id]).then((isWanted) => isWanted && closeHomeShellTab(id)),
     onTitleChange: home.updateTabTitle,
     onTerminalResize: (shellId, size) => void home.ensureStarted(shellId, size).catch(showFailure),
     onTerminalExited: closeHomeShellTab,

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { lazy, nonEmpty } from '../../contracts/kit.ts'
+import { lazy, nonEmpty, text } from '../../contracts/kit.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { threadProcedures } from '../../contracts/procedures/groups/threads.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
@@ -31,6 +31,7 @@ export type StartThreadRequest = OptionalMembers<ThreadStart, 'threadId' | 'init
 export type StartNewThreadRequest = OptionalMembers<Omit<ThreadCommandOf<'start'>, 'kind'>, 'threadId'>
 
 const StartedThreadSchema = lazy(() => z.looseObject({ threadId: nonEmpty }))
+const TerminalProgramSchema = lazy(() => z.object({ program: text.nullable() }))
 
 /** Starts threads, sends them input and acts on running ones. */
 export class HostThreads extends HostCatalog {
@@ -192,6 +193,11 @@ export class HostThreads extends HostCatalog {
 
   resizeTerminal({ threadId, ...size }: ProcedurePayload<'resizeTerminal'>): Promise<void> {
     return this.tell({ path: apiPath`/api/threads/${threadId}/terminal/resize`, body: size })
+  }
+
+  async terminalProgram({ threadId }: ProcedurePayload<'readTerminalProgram'>): Promise<string | null> {
+    const path = apiPath`/api/threads/${threadId}/terminal/program`
+    return (await this.ask({ path, record: TerminalProgramSchema, label: 'terminal' })).program
   }
 
   startShell(request: ProcedurePayload<'startShell'>): Promise<void> {

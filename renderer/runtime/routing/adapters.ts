@@ -34,6 +34,7 @@ const adapters: Adapters = {
   resolveThreadServerRequest: (client, answer) => client.resolveRequest(answer),
   writeTerminal: (client, input) => client.writeTerminal(input),
   resizeTerminal: (client, size) => client.resizeTerminal(size),
+  readTerminalProgram: (client, terminal) => client.terminalProgram(terminal),
   getAutomationsSnapshot: (client, query) => client.automationsSnapshot(query),
   getScheduleRunInbox: (client, query) => client.scheduleRunInbox(query),
   updateScheduleRunState: (client, change) => client.updateScheduleRunState(change),

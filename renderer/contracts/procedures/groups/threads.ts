@@ -280,6 +280,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
   writeTerminal: { payload: () => onThread.extend(terminalData), adapter: 'terminal' },
   resizeTerminal: { payload: () => onThread.extend(terminalSize()), adapter: 'terminal' },
+  /** What runs in a shell. Null while that waits for a command, empty for a program without a name. */
+  readTerminalProgram: { payload: onThread, result: unchecked<string | null>(), adapter: 'terminal' },
   startShell: {
     payload: () =>
       z.object({
