@@ -36,6 +36,8 @@ export type ForgeReach = ForgeCall & {
   /** `<owner>/<name>`. */
   repository: string
   account: PrAccount
+  /** Where the repository was forked from, if it is a fork and nobody was told where its pull requests go. */
+  findParent(): Promise<ForgeReach | undefined>
 }
 
 /** `isPatient`: nobody waits for what is asked, so it lets everything else go first. */
@@ -59,8 +61,8 @@ export async function reachForge(
   const account = { host: hostname, login }
   const env = login === active ? { GH_HOST: hostname } : await accountEnvironment(program, account)
   const call = callForge(program, env, isPatient)
-  const { remote, owner, name, fork } = await chooseRepository(remotes, call, request.forgeRepository)
-  return {
+  const place = await chooseRepository(remotes, call, request.forgeRepository)
+  const reachOf = async ({ remote, owner, name, fork }: Found): Promise<ForgeReach> => ({
     folder,
     remote,
     owner,
@@ -71,7 +73,12 @@ export async function reachForge(
     account: { forge: 'github', ...account },
     query: (...args) => call.query(...args).catch(noteSignOut),
     rest: (...args) => call.rest(...args).catch(noteSignOut),
-  }
+    async findParent() {
+      const parent = fork || remotes.told ? undefined : await parentOf(place, call)
+      return parent && reachOf(parent)
+    },
+  })
+  return reachOf(place)
 }
 
 /** Worktrees lie elsewhere, but belong to the same repository. */
@@ -178,8 +185,14 @@ async function chooseRepository(
   const base = told ?? (usual && (await isForkOf(usual, reached, call)) ? usual : undefined)
   const ofFork = base && !isSameRepository(base, reached) ? { ...base, fork: reached } : undefined
   if (!wanted) return ofFork ?? reached
+  const isWanted = (one: Found | undefined) => one && `${one.owner}/${one.name}` === wanted
+  const parent = async () => {
+    const found = await parentOf(reached, call)
+    return isWanted(found) ? found : undefined
+  }
   return (
-    [ofFork, reached, ...all].find((one) => one && `${one.owner}/${one.name}` === wanted) ??
+    [ofFork, reached, ...all].find(isWanted) ??
+    (await parent()) ??
     refuse(
       'forge_repository_changed',
       'This project now belongs to another repository. Reload its pull requests.',
@@ -195,17 +208,21 @@ const ParentSchema = z.object({
 /** That never changes, and windows ask all the time. */
 const knownParents = new Map<string, string>()
 
-async function isForkOf(
-  base: RemoteRepository,
-  { hostname, owner, name }: Found,
-  { query }: ForgeCall,
-): Promise<boolean> {
+async function isForkOf(base: RemoteRepository, fork: Found, call: ForgeCall): Promise<boolean> {
+  const parent = await parentOf(fork, call)
+  return parent !== undefined && isSameRepository(parent, base)
+}
+
+/** With the fork, where the user's branches are. */
+async function parentOf(fork: Found, { query }: ForgeCall): Promise<Found | undefined> {
+  const { hostname, owner, name } = fork
   const key = `${hostname}/${owner}/${name}`
   const known = knownParents.get(key)
   const parent =
     known ?? (await query(PARENT, { owner, name }, ParentSchema)).repository.parent?.nameWithOwner ?? ''
   knownParents.set(key, parent)
-  return parent.toLowerCase() === `${base.owner}/${base.name}`.toLowerCase()
+  const [parentOwner, parentName] = parent.split('/')
+  return parentOwner && parentName ? { ...fork, owner: parentOwner, name: parentName, fork } : undefined
 }
 
 type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }

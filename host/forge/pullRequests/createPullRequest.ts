@@ -12,6 +12,7 @@ import {
   SummarySchema,
   toSummary,
 } from './records.ts'
+import { readPushedNames } from '../pushedNames.ts'
 import { type ForgeRequest, reachForge, refuse } from '../reachForge.ts'
 
 const FIND = `query($owner: String!, $name: String!, $head: String!, $base: String!) {
@@ -42,8 +43,9 @@ export async function createPullRequest(
   request: ProcedurePayload<'ghCreatePr'> & ForgeRequest,
 ): Promise<PrSummary> {
   const { title, body, isDraft: draft } = request
-  const [head, base] = [checkRef(request.branch), checkRef(request.baseBranch)]
+  const [branch, base] = [checkRef(request.branch), checkRef(request.baseBranch)]
   const forge = await reachForge(host, request)
+  const head = (await readPushedNames(forge.folder)).get(branch) ?? branch
   const { owner, name, fork } = forge
 
   const { repository } = await forge.query(FIND, { owner, name, head, base }, FoundSchema)

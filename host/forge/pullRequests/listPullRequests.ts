@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import type { PrListSummary, PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { readPushedNames } from '../pushedNames.ts'
 import type { ForgeReach } from '../reachForge.ts'
 import {
   LISTED,
@@ -57,15 +58,35 @@ export async function listPullRequests(
   return { listed, hasMore: true }
 }
 
-export async function findForBranch(forge: ForgeReach, branch: string): Promise<PrSummary | undefined> {
-  const found = byBranch((await listPullRequests(forge, { branch })).listed)
-  return Object.hasOwn(found, branch) ? found[branch] : undefined
+type FoundForBranch = { pr: PrSummary | undefined; listed: PrListSummary[] }
+
+/** The pull request of a branch as the user calls it. From a fork, it may go to where that was forked from. */
+export async function findForBranch(forge: ForgeReach, branch: string): Promise<FoundForBranch> {
+  const theirs = (await readPushedNames(forge.folder)).get(branch) ?? branch
+  const find = async (place: ForgeReach): Promise<FoundForBranch> => {
+    const { listed } = await listPullRequests(place, { branch: theirs, isPoll: true })
+    return { pr: new Map(Object.entries(byBranch(listed))).get(theirs), listed }
+  }
+  const found = await find(forge)
+  if (found.pr) return found
+  // Not everybody who may see a fork may see the other.
+  const parent = await forge.findParent().catch(() => undefined)
+  const above = parent && (await find(parent).catch(() => undefined))
+  return above?.pr ? above : found
 }
 
 /** The one that counts for each branch of this repository: an open one before those that have ended. */
-export function byBranch(listed: readonly PrListSummary[]): Record<string, PrSummary> {
+export function byBranch(
+  listed: readonly PrListSummary[],
+  pushedNames: ReadonlyMap<string, string> = new Map(),
+): Record<string, PrSummary> {
   const isOpen = ({ pr }: PrListSummary) => pr.state === 'open' || pr.state === 'draft'
   const own = listed.filter(({ pr }) => !pr.isCrossRepository)
   const inOrder = [...own.filter((one) => !isOpen(one)).reverse(), ...own.filter(isOpen).reverse()]
-  return Object.fromEntries(inOrder.map(({ headBranch, pr }) => [headBranch, pr]))
+  const found = new Map(inOrder.map(({ headBranch, pr }) => [headBranch, pr]))
+  for (const [branch, theirs] of pushedNames) {
+    const pr = found.get(theirs)
+    if (pr) found.set(branch, pr)
+  }
+  return Object.fromEntries(found)
 }

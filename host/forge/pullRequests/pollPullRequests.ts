@@ -4,8 +4,9 @@ import { locationHostPath } from '../../../renderer/contracts/records/projects/l
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
 import { isForgeRefusal } from '../callForge.ts'
+import { readPushedNames } from '../pushedNames.ts'
 import { reachForge } from '../reachForge.ts'
-import { byBranch, listPullRequests } from './listPullRequests.ts'
+import { byBranch, findForBranch, listPullRequests } from './listPullRequests.ts'
 
 type Poll = ProcedurePayload<'ghPollPullRequests'>
 type Problem = { kind: string; executionHost: string }
@@ -25,13 +26,17 @@ export function createPollPullRequests(host: HostContext) {
       const forge = await reachForge(host, { projectLocation, branch }, true)
       // Without a branch this is for the branches of all worktrees, and one that is merged still shows there.
       const states = state === 'open' ? (['OPEN'] as const) : undefined
-      const { listed } = await listPullRequests(forge, {
-        states: states && [...states],
-        branch,
-        isPoll: true,
-      })
+      if (branch) {
+        const { pr, listed } = await findForBranch(forge, branch)
+        paused.delete(folder)
+        return { status: 'ready', prs: pr ? { [branch]: pr } : {}, pullRequests: listed }
+      }
+      const [{ listed }, names] = await Promise.all([
+        listPullRequests(forge, { states: states && [...states], isPoll: true }),
+        readPushedNames(folder),
+      ])
       paused.delete(folder)
-      return { status: 'ready', prs: byBranch(listed), pullRequests: listed }
+      return { status: 'ready', prs: byBranch(listed, names), pullRequests: listed }
     } catch (error) {
       const kind = problemOf(error)
       if (!kind) throw error

@@ -8,6 +8,7 @@ import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
 import { type Procedure, procedure } from '../../http/procedure.ts'
 import { createPullRequest } from './createPullRequest.ts'
+import { readPushedNames } from '../pushedNames.ts'
 import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../reachForge.ts'
 import { changeState, editPullRequest, mergePullRequest, updateBranch } from './changePullRequest.ts'
 import { editComment, postComment, setReaction, submitReview } from './discuss.ts'
@@ -56,10 +57,10 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
     procedure('forgeCreatePr', (payload) => createPullRequest(host, payload)),
 
     ...on(['ghGetPrForBranch', 'forgeGetPrForBranch'], async (forge, { branch }) => {
-      return (await findForBranch(forge, branch)) ?? null
+      return (await findForBranch(forge, branch)).pr ?? null
     }),
     ...on(['ghListPrs', 'forgeListPrs'], async (forge) => ({
-      prs: byBranch((await listPullRequests(forge, {})).listed),
+      prs: byBranch((await listPullRequests(forge, {})).listed, await readPushedNames(forge.folder)),
     })),
     procedure('ghListPullRequests', (request) => list(request, ['OPEN'])),
     procedure('forgeListPullRequests', (request) => list(request, ['OPEN'])),
@@ -67,7 +68,7 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
       list(request, state === 'all' ? undefined : [FORGE_STATES[state]]),
     ),
     ...on(['ghGetPrChecks', 'forgeGetPrChecks'], async (forge, { branch }) => {
-      const found = await findForBranch(forge, branch)
+      const { pr: found } = await findForBranch(forge, branch)
       return { checks: found ? (await readDetails(forge, found.number)).details.checks : [] }
     }),
     ...on(['ghGetPrDetails', 'forgeGetPrDetails'], (forge, { prNumber }) => readDetails(forge, prNumber)),

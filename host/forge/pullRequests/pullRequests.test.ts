@@ -44,6 +44,36 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghGetPrDiff', pr)).diff).toContain('+42')
   })
 
+  it('finds the one of a branch that has another name on the remote', async () => {
+    openOne()
+    const { project, call } = world
+    project.git('config', 'push.default', 'upstream')
+    for (const branch of ['mine', 'begun']) project.git('branch', branch)
+    for (const ref of ['main', 'fix']) project.git('update-ref', `refs/remotes/origin/${ref}`, 'HEAD')
+    project.git('branch', '--quiet', '--set-upstream-to', 'origin/fix', 'mine')
+    project.git('branch', '--quiet', '--set-upstream-to', 'origin/main', 'begun')
+    const found = { mine: { number: 1 } }
+    expect(await call('ghPollPullRequests', { branch: 'mine' })).toMatchObject({ prs: found })
+    const { prs } = await call('ghPollPullRequests', {})
+    expect(prs).toMatchObject(found)
+    expect(prs).not.toHaveProperty('begun')
+    const again = { branch: 'mine', baseBranch: 'main', title: 'Again', body: '', isDraft: false }
+    expect(await call('ghCreatePr', again)).toMatchObject({ number: 1 })
+  })
+
+  it('finds the one of a cloned fork where that was forked from, and nothing of strangers', async () => {
+    const { project, forge, shop, call } = world
+    openOne({ isCrossRepository: true, headRepository: 'eve/shop' })
+    const fork = forge.serve('shop', shop.folder, 'Robin')
+    project.git('remote', 'set-url', 'origin', 'https://github.com/Robin/shop.git')
+    expect((await call('ghPollPullRequests', { branch: 'fix' })).prs).toEqual({})
+    openOne({ isCrossRepository: true, headRepository: fork.nameWithOwner })
+    const { fix } = (await call('ghPollPullRequests', { branch: 'fix' })).prs
+    expect(fix).toMatchObject({ number: 2, isCrossRepository: false })
+    const { repository: forgeRepository } = fix!.source!
+    expect((await call('forgeGetPrDetails', { ...pr, prNumber: 2, forgeRepository })).details.number).toBe(2)
+  })
+
   it('reads a list to its end, or says that there is more', async () => {
     const first = openOne()
     for (let number = 2; number <= 60; number += 1)

@@ -49,7 +49,7 @@ const REASONS: Record<string, Message> = {
   BEHIND: msg("The branch isn't up to date with its base branch."),
   DIRTY: msg('The branch conflicts with its base branch.'),
   UNSTABLE: msg("Some checks haven't passed."),
-  [IN_MERGE_QUEUE]: msg('It waits in the merge queue.'),
+  [IN_MERGE_QUEUE]: msg('The forge merges it when its turn comes.'),
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
 /** With hooks of its own the forge takes any merge, and then asks them: nobody could merge if they counted as a block. */
