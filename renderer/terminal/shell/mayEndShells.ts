@@ -8,7 +8,8 @@ const PATIENCE_MS = 1_500
 
 /** Asks the user first where a program runs, such as a server: it would end with its shell. */
 export async function mayEndShells(shellIds: readonly (string | undefined)[]): Promise<boolean> {
-  const programs = await Promise.all(shellIds.map((id) => (id === undefined ? null : readProgram(id))))
+  const ids = shellIds.filter((id) => id !== undefined)
+  const programs = await Promise.all(ids.map(readProgram))
   const program = programs.find((name) => name !== null)
   if (program === undefined) return true
   return askToConfirm({
