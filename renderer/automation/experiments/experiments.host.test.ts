@@ -405,6 +405,13 @@ describe('a merge', () => {
     expect(repository.git('log', '--format=%s')).toBe('chore: apply experiment winner\nfirst\n')
   })
 
+  it('says when the winner has changed nothing', async () => {
+    const { id, worktrees } = await crowned()
+    for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
+    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect(toast.info).toHaveBeenCalledWith(expect.stringMatching(/nothing to merge/))
+  })
+
   it('loses nothing when it conflicts, and admits nothing else meanwhile', async () => {
     const { id, worktrees, threadIds } = await crowned()
     repository.write({ 'from-2.txt': 'mine\n' })

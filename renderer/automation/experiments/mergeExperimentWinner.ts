@@ -29,10 +29,13 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
   const { crown, candidates, baseBranch: sourceBranch } = experiment
   const winner = candidates.find(({ threadId }) => threadId === crown?.threadId)
   if (!crown || !winner || experiment.status === 'decided') return false
-  if (!(await mergeCandidate(experiment, project, winner))) return false
+  const merged = await mergeCandidate(experiment, project, winner)
+  if (!merged) return false
 
   // Git has merged: whatever goes wrong from here on is no failed merge.
-  toast.success(t('The winner was merged into {sourceBranch}.', { sourceBranch }))
+  if (merged.headCommit === experiment.baseCommit)
+    toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
+  else toast.success(t('The winner was merged into {sourceBranch}.', { sourceBranch }))
   const decided = await commitManagedExperimentChange(experiment.id, (current) => ({
     record: {
       ...current,
@@ -63,7 +66,7 @@ async function mergeCandidate(
   experiment: Experiment,
   project: Project,
   winner: ExperimentCandidate,
-): Promise<boolean> {
+): Promise<{ headCommit: string } | false> {
   const { crown, baseBranch } = experiment
   const { location: projectLocation } = project
   const { worktreeBranch } = winner
@@ -99,8 +102,9 @@ async function mergeCandidate(
     })
   // The first may have lost only its answer. Merging the same commit again changes nothing, and says how things stand.
   const result = await merge().catch(merge)
-  if (!result.merged) showMergeFailure(result)
-  return result.merged
+  if (result.merged) return { headCommit: expectedWorktreeCommit }
+  showMergeFailure(result)
+  return false
 }
 
 /** The crowned candidate has no button to crown it with, so the message brings one. */
