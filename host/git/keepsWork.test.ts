@@ -251,7 +251,7 @@ describe('an unfinished merge', () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })
     await call('gitStageAll', { projectLocation: folder.location })
-    await expect(commit()).rejects.toMatchObject({ code: 'open_conflicts' })
+    await expect(commit()).rejects.toThrow(/^Some files still have conflicts/)
     folder.write({ a: 'resolved\n' })
     await commit()
     expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
@@ -73,11 +74,14 @@ export async function listOpenConflicts(folder: string): Promise<string[]> {
   return (await readConflicts(folder)).flatMap(({ path, isOpen }) => (isOpen ? path : []))
 }
 
+/** A rebase or stashed changes bring conflicts as well as a merge. */
+const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
+
 /** Stages what was resolved, so that it can be committed. Does nothing but say so while any conflict is open. */
 export async function settleConflicts(folder: string): Promise<string | undefined> {
   const conflicts = await readConflicts(folder)
   const open = conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
-  if (open.length > 0) return `These files still have conflicts:\n${open.join('\n')}`
+  if (open.length > 0) return `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${open.join('\n')}`
   const paths = conflicts.map(({ path }) => path)
   if (paths.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...paths])
   return undefined

@@ -12,7 +12,6 @@ export const ERROR_CODE_MESSAGE_KEYS: ReadonlyMap<string, MessageKey> = new Map(
   ['project_has_running_threads', 'remote.project.runningThreads'],
   ['experiment_owned', 'remote.project.experimentsOwned'],
   ['worktree_threads_changed', 'remote.worktree.threadsChanged'],
-  ['open_conflicts', 'git.merge.conflicts'],
   ['follow_up_queue_unsupported', 'supervisor.followUpQueue.unsupported'],
   ['thread_transfer_not_chat', 'thread.transferNotChat'],
   ['thread_transfer_busy', 'thread.transferBusy'],
