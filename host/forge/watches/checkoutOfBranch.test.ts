@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { ProjectSchema } from '../../../renderer/contracts/records/projects/project.ts'
-import { testRepository } from '../../git/testRepository.ts'
+import { testFolder, testRepository } from '../../git/testRepository.ts'
 import { createSettingsStore } from '../../settings/settingsStore.ts'
 import { createCatalog } from '../../store/catalog.ts'
 import { openStore } from '../../store/openStore.ts'
@@ -11,7 +11,9 @@ import { checkoutOfBranch } from './checkoutOfBranch.ts'
 it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
   const folder = testRepository({ a: '1\n' })
   folder.git('branch', 'cakes')
-  folder.git('remote', 'add', 'origin', folder.path)
+  const remote = join(testFolder().path, 'shop.git')
+  folder.git('clone', '--quiet', '--bare', '--template=', folder.path, remote)
+  folder.git('remote', 'add', 'origin', remote)
   const project = ProjectSchema.parse({
     id: 'shop',
     name: 'Shop',
@@ -35,4 +37,10 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   rmSync(ready)
   await checkout(running)
   expect(existsSync(ready)).toBe(false)
+
+  // The agent would publish what the user keeps for later.
+  folder.git('-C', worktreePath!, 'commit', '--quiet', '--allow-empty', '--message=Half done')
+  await expect(checkout(running)).rejects.toThrow(/never pushed/)
+  folder.git('push', '--quiet', remote, 'cakes')
+  expect(await checkout(running)).toMatchObject({ worktreePath })
 })

@@ -11,6 +11,7 @@ import { requireRepository } from '../../git/repository.ts'
 import { runProjectScript } from '../../git/runProjectScript.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
 import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
 
 /** An agent can do without the rest of it. */
 const SETUP_LIMIT_MS = 10 * 60_000
@@ -31,6 +32,7 @@ export async function checkoutOfBranch(
 ): Promise<Pick<Thread, 'worktreePath' | 'worktreeBranch'> & { isSetupFailed?: boolean }> {
   const branch = checkRef(headBranch)
   const known = await findCheckout(project, branch)
+  if (known) await requireAllPushed(locationHostPath(project.location), { remote, branch })
   if (known?.isMain) return {}
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
   const place = { worktreePath: path, worktreeBranch: branch }
@@ -49,15 +51,33 @@ export async function checkoutOfBranch(
   return { ...place, isSetupFailed: !isSetUp }
 }
 
+/** The agent pushes the branch, and would publish whatever the user keeps there for later. */
+async function requireAllPushed(folder: string, place: { remote: string; branch: string }): Promise<void> {
+  const isPushed = async () =>
+    (await git(folder, ['rev-list', '--max-count=1', `refs/heads/${place.branch}`, '--not', '--remotes'])) ===
+    ''
+  if (await isPushed()) return
+  // They may have been pushed from elsewhere.
+  await fetchBranch(folder, place)
+  if (!(await isPushed())) throw new HostError(409, 'unpushed_commits', UNPUSHED)
+}
+
+const UNPUSHED =
+  'This branch has commits here that were never pushed, and an agent would publish them. Push them first, or take them off the branch.'
+
+async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
+  // Told where to, git can't replace the user's own branch, as the settings of a mirror ask for.
+  const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
+  await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
+}
+
 async function createWorktree(
   host: Pick<HostContext, 'catalog' | 'settings'>,
   project: Project,
   { remote, branch }: { remote: string; branch: string },
 ): Promise<string> {
   const folder = locationHostPath(project.location)
-  // Told where to, git can't replace the user's own branch, as the settings of a mirror ask for.
-  const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
-  await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
+  await fetchBranch(folder, { remote, branch })
   const createBranch = !(await hasBranch(folder, branch))
   const { path } = await addWorktree(folder, {
     branch,
