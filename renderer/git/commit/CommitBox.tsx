@@ -63,7 +63,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
       ]
     : []
 
-  if (!facts.hasSomethingToCommit && !status.hasRemote) {
+  if (!facts.hasSomethingToCommit && !facts.canSync) {
     const [pullFromSource] = fromSource
     return (
       pullFromSource && (

@@ -28,11 +28,16 @@ it.each([
   ],
   [
     'one that a pull request has merged',
-    { headSha: 'a' },
+    { headSha: 'a', tracking: '' },
     { pullRequest: squashed },
-    { sourceToMergeInto: undefined },
+    { sourceToMergeInto: undefined, canSync: false },
   ],
-  ['one with commits since then', { headSha: 'b' }, { pullRequest: squashed }, { sourceToMergeInto: 'main' }],
+  [
+    'one with commits since then',
+    { headSha: 'b' },
+    { pullRequest: squashed },
+    { sourceToMergeInto: 'main', canSync: true },
+  ],
   [
     'one that was merged elsewhere',
     { headSha: 'a' },

@@ -1,6 +1,6 @@
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
-import { isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
+import { isMergedAndDeleted, isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 
 /** What a review shows and offers. */
@@ -8,6 +8,8 @@ export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
   /** A merge wants its commit even when it changes no file. */
   hasSomethingToCommit: boolean
+  /** Whether there is a remote, and anything left to do with it. */
+  canSync: boolean
   emptyState: 'folder-gone' | 'not-a-repository' | 'no-changes' | 'only-a-merge' | undefined
   sourceToMergeInto: string | undefined
   sourceToPull: { branch: string; count: number } | undefined
@@ -36,6 +38,7 @@ export function reviewFacts(
   return {
     conflicts: (isMerging && status.conflictFiles) || [],
     hasSomethingToCommit,
+    canSync: status.hasRemote && !isMergedAndDeleted(pullRequest, status),
     emptyState: emptyStateOf(status),
     sourceToMergeInto: (isWorktree && !hasSomethingToCommit && hasWorkToMerge && sourceBranch) || undefined,
     sourceToPull:

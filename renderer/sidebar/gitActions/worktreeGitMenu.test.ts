@@ -12,6 +12,8 @@ it.each<[Facts, string[]]>([
   [{ behind: 3 }, ['Pull (3)', 'Create pull request']],
   [{ prState: 'draft' }, ['Sync', 'Open pull request #1234']],
   [{ prState: 'closed' }, ['Sync', 'Create pull request']],
+  [{ prState: 'merged', tracking: '' }, []],
+  [{ prState: 'merged', headSha: 'b', tracking: '' }, ['Push']],
   [{ prState: 'merged', commitsAhead: 1 }, ['Sync', 'Create pull request']],
   [
     { ahead: 1, behind: 1, commitsAhead: 1, sourceAhead: 2 },

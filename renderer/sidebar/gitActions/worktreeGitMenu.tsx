@@ -21,7 +21,11 @@ import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { isMergedByPullRequest, pullRequestIsActive } from '../../state/git/pullRequests/badgeState.ts'
+import {
+  isMergedAndDeleted,
+  isMergedByPullRequest,
+  pullRequestIsActive,
+} from '../../state/git/pullRequests/badgeState.ts'
 import {
   mergeAndRemoveWorktree,
   mergeWorktreeIntoSource,
@@ -58,7 +62,9 @@ export function worktreeGitMenuState(
   const summary = git.prData[key]
   const pullRequest = hasForge && pullRequestIsActive(summary?.state) ? summary : undefined
   return {
-    syncAction: chooseGitSyncCommand(Boolean(tracking), ahead, behind),
+    syncAction: isMergedAndDeleted(summary, { tracking, headSha })
+      ? undefined
+      : chooseGitSyncCommand(Boolean(tracking), ahead, behind),
     ahead,
     behind,
     sourceAhead,
@@ -79,7 +85,7 @@ export function buildGitMenuItems(state: WorktreeGitMenuState): ContextMenuItem[
   return [
     item('git-review', t('Review changes'), FileDiff),
     item('github-actions', t('CI runs'), Workflow),
-    syncItems[state.syncAction],
+    state.syncAction !== undefined && syncItems[state.syncAction],
     sourceAhead > 0 &&
       item('git-pull-from-source', t('Pull from source ({sourceAhead})', { sourceAhead }), ArrowDownToLine),
     showMerge && item('git-merge-to-source', t('Merge into source'), GitMerge),

@@ -65,6 +65,12 @@ export function isMergedByPullRequest(
   return pullRequest?.state === 'merged' && pullRequest.headSha === headSha && pullRequest.baseBranch === into
 }
 
+/** After a merge the forge mostly deletes the branch, and a push would only bring it back. */
+export const isMergedAndDeleted = (
+  pullRequest: Pick<PrSummary, 'state' | 'headSha'> | null | undefined,
+  { tracking, headSha }: { tracking?: string | undefined; headSha?: string | undefined },
+): boolean => pullRequest?.state === 'merged' && !tracking && pullRequest.headSha === headSha
+
 export function pullRequestIsActive(state: string | undefined): boolean {
   return state === 'open' || state === 'draft'
 }
