@@ -18,6 +18,10 @@ function openPage() {
     restore: (persisted: boolean) =>
       window.dispatchEvent(Object.assign(new Event('pageshow'), { persisted })),
     goOnline: () => window.dispatchEvent(new Event('online')),
+    sleepFor(milliseconds: number) {
+      now += milliseconds
+      vi.advanceTimersByTime(10_000)
+    },
     hideFor(milliseconds: number) {
       show('hidden')
       now += milliseconds
@@ -35,6 +39,19 @@ it.each([
   await Promise.resolve()
   const { forceTransportReconnect } = example
   expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect })
+})
+
+it('trusts no connection after its machine has slept with the page in sight', async () => {
+  vi.useFakeTimers()
+  const page = openPage()
+  page.sleepFor(20_000)
+  await Promise.resolve()
+  expect(page.onResume).not.toHaveBeenCalled()
+  page.sleepFor(8 * 3_600_000)
+  await Promise.resolve()
+  expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect: true })
+  page.stop()
+  vi.useRealTimers()
 })
 
 it('takes several signs of one return as one', async () => {

@@ -1,5 +1,6 @@
 /** A page that was hidden this long has probably lost its sockets without being told. */
 const STALE_AFTER_MS = 60_000
+const LOOK_EVERY_MS = 10_000
 
 export interface PageResumeEnvironment {
   window: Pick<Window, 'addEventListener' | 'removeEventListener'>
@@ -8,8 +9,8 @@ export interface PageResumeEnvironment {
 }
 
 /**
- * Calls back when the page is used again: after it was hidden, restored from the browser's cache or offline. Several
- * signs of it in one turn count once. `forceTransportReconnect`: the connections can't be trusted.
+ * Calls back when the page is used again: after it was hidden, restored from the browser's cache or offline, or its machine
+ * slept, which a page in sight isn't told. Several signs of it in one turn count once. `forceTransportReconnect`: the connections can't be trusted.
  */
 export function watchPageResume(
   onResume: (options: { forceTransportReconnect: boolean }) => Promise<unknown>,
@@ -45,11 +46,19 @@ export function watchPageResume(
     hiddenSince = undefined
     request(wasHiddenFor >= STALE_AFTER_MS)
   }
+  let lastLookAt = now()
+  const lookForSleep = () => {
+    const hasSlept = now() - lastLookAt >= LOOK_EVERY_MS + STALE_AFTER_MS
+    lastLookAt = now()
+    if (hasSlept) request(true)
+  }
+  const timer = setInterval(lookForSleep, LOOK_EVERY_MS)
   window.addEventListener('pageshow', onPageShow)
   window.addEventListener('online', onOnline)
   document.addEventListener('visibilitychange', onVisibilityChange)
   return () => {
     isDisposed = true
+    clearInterval(timer)
     window.removeEventListener('pageshow', onPageShow)
     window.removeEventListener('online', onOnline)
     document.removeEventListener('visibilitychange', onVisibilityChange)
