@@ -27,6 +27,11 @@ export function startRemoteHosts(): void {
   watchRefusedHosts()
   remoteServers.subscribe(({ runtime }, before) => {
     if (runtime === before.runtime) return
-    if (Object.values(runtime).every(({ status }) => status === 'online')) noteHostsReached()
+    const hosts = Object.entries(runtime)
+    const isOneBack = hosts.some(
+      ([key, { status }]) => status === 'online' && before.runtime[key]?.status !== 'online',
+    )
+    // Not only when all are there: one that is always off, at home perhaps, would keep the notices about others.
+    if (isOneBack || hosts.every(([, { status }]) => status === 'online')) noteHostsReached()
   })
 }

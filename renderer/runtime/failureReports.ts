@@ -60,7 +60,7 @@ const ofUnreachable = new Set<() => void>()
 /** For a report that says no more than that a host is out of reach: what it kept from being done stays to be read. */
 export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreachable.add(withdraw)
 
-/** All hosts can be reached again. */
+/** A host can be reached again. */
 export function noteHostsReached(): void {
   for (const withdraw of ofUnreachable) onceRead(withdraw)
   ofUnreachable.clear()
