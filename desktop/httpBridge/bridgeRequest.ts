@@ -1,5 +1,7 @@
 import { request as plainRequest, type Agent, type IncomingMessage } from 'node:http'
 import { request as secureRequest } from 'node:https'
+import { pipeline } from 'node:stream'
+import { createGunzip } from 'node:zlib'
 import {
   HTTP_BRIDGE_WINDOW_BYTES,
   type HttpBridgeErrorCode,
@@ -29,6 +31,7 @@ export function bridgeRequest(
     method,
     headers: {
       ...Object.fromEntries(Object.entries(headers).filter(([name]) => !OWN_HEADERS.test(name))),
+      'accept-encoding': 'gzip',
       ...(hasBody && { 'content-length': bodyBytes }),
     },
   })
@@ -62,15 +65,21 @@ export function bridgeRequest(
   }
 
   async function download(response: IncomingMessage) {
+    const isPacked = response.headers['content-encoding'] === 'gzip'
+    const body = isPacked ? pipeline(response, createGunzip(), () => undefined) : response
+    // The window gets it unpacked, as a page's own requests do.
+    const isTold = (name: string) => !isPacked || !/^content-(?:encoding|length)$/.test(name)
     answer({
       kind: 'head',
       status: response.statusCode!,
       statusText: (response.statusMessage ?? '').slice(0, 1024),
       headers: Object.fromEntries(
-        Object.entries(response.headersDistinct).map(([name, values = []]) => [name, values.join(', ')]),
+        Object.entries(response.headersDistinct)
+          .filter(([name]) => isTold(name))
+          .map(([name, values = []]) => [name, values.join(', ')]),
       ),
     })
-    for await (let rest of response as AsyncIterable<Buffer>) {
+    for await (let rest of body as AsyncIterable<Buffer>) {
       while (rest.length > 0) {
         while (credit === 0 && !isOver) await new Promise<void>((resolve) => (onCredit = resolve))
         if (isOver) return

@@ -5,6 +5,7 @@ import { createServer, type RequestListener } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
+import { gzipSync } from 'node:zlib'
 import { expect, it, onTestFinished } from 'vitest'
 import {
   HTTP_BRIDGE_WINDOW_BYTES,
@@ -57,6 +58,22 @@ it('sends a stalled reader no more than it has asked for', async () => {
   request.send({ kind: 'credit', bytes: 199_999 })
   await expect.poll(request.last).toMatchObject({ kind: 'end' })
   expect(request.body().equals(body)).toBe(true)
+})
+
+it('unpacks what a host has compressed, and tells when some of it is missing', async () => {
+  const text = 'word '.repeat(20_000)
+  const packed = gzipSync(text)
+  const { open } = await bridgeTo(({ url, headers }, response) => {
+    expect(headers['accept-encoding']).toBe('gzip')
+    response
+      .writeHead(200, { 'content-encoding': 'gzip' })
+      .end(url === '/' ? packed : packed.subarray(0, -20))
+  })
+  const request = open()
+  request.send({ kind: 'credit', bytes: text.length })
+  await expect.poll(request.last).toMatchObject({ kind: 'end' })
+  expect(request.body().toString()).toBe(text)
+  expect(request.frames()[0]).not.toHaveProperty('headers.content-encoding')
 })
 
 it('grants an upload piece by piece', async () => {

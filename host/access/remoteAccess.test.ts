@@ -1,7 +1,11 @@
 import { statSync, readFileSync } from 'node:fs'
+import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
 import { request } from 'node:https'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { gunzipSync } from 'node:zlib'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import type { RemoteAccessPairingInfo } from '../../renderer/contracts/records/hosts/remoteAccess.ts'
@@ -162,6 +166,19 @@ describe('a device', () => {
     const { refreshToken } = viewer as unknown as { refreshToken: string }
     const renewal = { grantType: 'refresh_token', refreshToken, scopes: SCOPES }
     expect((await ask('/oauth/token', { body: renewal })).body.scopes).toEqual(SCOPE_PRESETS.viewer)
+  })
+
+  it('gets long answers compressed, which this machine has no use for', async () => {
+    const { accessToken } = await pairDevice('operator')
+    const read = async (name: string) => {
+      const headers = { host: name, authorization: `Bearer ${accessToken}`, 'accept-encoding': 'gzip' }
+      const asked = request({ port, path: '/api/settings', rejectUnauthorized: false, headers }).end()
+      const [answer] = (await once(asked, 'response')) as [IncomingMessage]
+      return { encoding: answer.headers['content-encoding'], body: await buffer(answer) }
+    }
+    const [far, near] = [await read('lan.test'), await read('localhost')]
+    expect([far.encoding, near.encoding]).toEqual(['gzip', undefined])
+    expect(gunzipSync(far.body).equals(near.body)).toBe(true)
   })
 
   it('pairs once with a link, and not with one that was replaced', async () => {

@@ -51,5 +51,10 @@ export function refuseForeignHost(request: IncomingMessage, names: HostNames): v
   )
 }
 
+/** Whether another machine asks, perhaps by way of a proxy on this one. */
+export const isFromElsewhere = (request: IncomingMessage): boolean =>
+  !LOOPBACK_NAMES.includes(hostNameOf(request).toLowerCase()) ||
+  PROXY_HEADERS.some((header) => request.headers[header] !== undefined)
+
 /** The name by which the request came here. */
 export const hostNameOf = ({ headers }: IncomingMessage) => (headers.host ?? '').replace(/:\d+$/, '')

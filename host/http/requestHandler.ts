@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import { promisify } from 'node:util'
+import { gzip, type ZlibOptions } from 'node:zlib'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import type { HostLog } from '../hostContext.ts'
 import type { PassThrough } from '../hostModule.ts'
@@ -11,7 +13,7 @@ import type { createLaterAnswers } from './laterAnswers.ts'
 import { bytesOf, readLimited, readText, refuseTooLarge, TOO_MUCH, tooMuch } from './readBody.ts'
 import { parseJsonBody } from './readJsonBody.ts'
 import { admitOtherOrigins, answerPreflight, isFromOtherOrigin } from './otherOrigins.ts'
-import { refuseForeignHost, type HostNames } from './requestGuards.ts'
+import { isFromElsewhere, refuseForeignHost, type HostNames } from './requestGuards.ts'
 import { requestUrl } from './requestUrl.ts'
 import { RawAnswer, type Route } from './route.ts'
 import { isReservedPath, type RouteTable } from './routeTable.ts'
@@ -132,7 +134,7 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
     )
   const result = await (isLater ? later.answer(session, laterName, run) : run())
   if (result instanceof RawAnswer) await sendRaw(response, result)
-  else sendJson(request, response, result)
+  else await sendJson(request, response, result)
 }
 
 /** Reads and pairings leave no receipt: it would hand their answer to whoever names the id. */
@@ -154,7 +156,11 @@ function authorize(route: Route, url: URL, request: IncomingMessage, sessions: S
   return session
 }
 
-function sendJson(request: IncomingMessage, response: ServerResponse, value: unknown): void {
+/** A phone on a train waits for each packet. What is shorter needs only one. */
+const COMPRESSED_FROM_CHARS = 1400
+const compress = promisify<string, ZlibOptions, Buffer>(gzip)
+
+async function sendJson(request: IncomingMessage, response: ServerResponse, value: unknown): Promise<void> {
   const text = JSON.stringify(value ?? {})
   const headers: Record<string, string | number> = {
     'content-type': 'application/json; charset=utf-8',
@@ -168,8 +174,17 @@ function sendJson(request: IncomingMessage, response: ServerResponse, value: unk
       return
     }
   }
-  headers['content-length'] = Buffer.byteLength(text)
-  response.writeHead(200, headers).end(text)
+  let body: string | Buffer = text
+  if (
+    text.length >= COMPRESSED_FROM_CHARS &&
+    /\bgzip\b/.test(String(request.headers['accept-encoding'])) &&
+    isFromElsewhere(request)
+  ) {
+    body = await compress(text, { level: 4 })
+    headers['content-encoding'] = 'gzip'
+  }
+  headers['content-length'] = Buffer.byteLength(body)
+  response.writeHead(200, headers).end(body)
 }
 
 async function sendRaw(response: ServerResponse, { status, headers, body }: RawAnswer): Promise<void> {
