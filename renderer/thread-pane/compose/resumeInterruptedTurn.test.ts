@@ -39,3 +39,25 @@ it('brings a first message that its host refused under its own id, and takes its
   expect(starts).toMatchObject([{ prompt, userMessageItemId: messages[0]?.id }])
   expect(messages).toHaveLength(1)
 })
+
+it('sends from all devices the same message, and another one after the next break', () => {
+  const sent: string[] = []
+  const resume = () =>
+    resumeInterruptedTurn('t1', async (_prompt, _segments, itemId) => void sent.push(itemId))
+  const show = (itemId: string) =>
+    useAppStore.setState({
+      runtimeItemIdsByThread: { t1: [itemId] },
+      runtimeItemsByIdByThread: {
+        t1: { [itemId]: { id: itemId, type: 'user_message', payload: {} } as never },
+      },
+    })
+  show('first')
+  resume()
+  resume()
+  expect(sent[1]).toBe(sent[0])
+  for (let time = 0; time < 2; time += 1) {
+    show(sent.at(-1)!)
+    resume()
+  }
+  expect(new Set(sent).size).toBe(3)
+})

@@ -15,7 +15,7 @@ const CONTINUE_PROMPT = 'Continue from where you left off.'
 /** Sends a message again that got no answer; an agent that had begun is asked to go on. No draft is at stake. */
 export function resumeInterruptedTurn(
   threadId: string,
-  send: (prompt: string, segments?: PromptSegment[]) => Promise<void>,
+  send: (prompt: string, segments: PromptSegment[] | undefined, itemId: string) => Promise<void>,
 ): void {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread, requestChatScrollToPrompt } =
     useAppStore.getState()
@@ -24,8 +24,11 @@ export function resumeInterruptedTurn(
   const lastMessage = itemIds.findLast((id) => items[id]?.type === 'user_message')
   const candidate = findResendCandidate(itemIds, items)
   requestChatScrollToPrompt(threadId)
+  const itemId = continuationId(lastMessage ?? threadId, getThread(threadId)?.interruptedTurn?.startedAt)
   const again = () =>
-    candidate?.kind === 'resend' ? send(candidate.prompt, candidate.segments) : send(CONTINUE_PROMPT)
+    candidate?.kind === 'resend'
+      ? send(candidate.prompt, candidate.segments, itemId)
+      : send(CONTINUE_PROMPT, undefined, itemId)
   // One that the host has and no agent got would stand there twice.
   const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
   // Nor one that only this window has.
@@ -36,6 +39,12 @@ export function resumeInterruptedTurn(
       ? launchAgain(threadId, { ...candidate, userMessageItemId: lastMessage })
       : again()
   sent.catch(reportCommandFailure)
+}
+
+/** The same on all devices: the host takes the message once, though the button was pressed on two of them. */
+function continuationId(messageId: string, startedAt = ''): string {
+  const [, first, count = '1'] = /^(.*?)(?:~(\d+)~[^~]*)?$/s.exec(messageId)!
+  return `${first}~${Number(count) + 1}~${startedAt}`
 }
 
 /** The launch that failed has also given its text back to the project's draft, and said so. Neither holds any more. */

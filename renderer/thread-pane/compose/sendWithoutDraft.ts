@@ -1,6 +1,7 @@
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { QuestionAnswerRecord } from '../../contracts/records/threads/threadInput.ts'
+import { definedOnly } from '../../runtime/client/apiPath.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { insertSendUserMessage } from '../../threads/actions/input/optimisticInputs.ts'
 import { sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
@@ -9,6 +10,8 @@ import { learnMessageFate, removeOwnMessage } from './messageFate.ts'
 type Options = {
   segments?: PromptSegment[] | undefined
   questionAnswer?: QuestionAnswerRecord
+  /** The message's own id, where other devices may send the same one. */
+  itemId?: string
   onLost?: () => void
 }
 
@@ -19,10 +22,11 @@ type Options = {
 export async function sendWithoutDraft(
   threadId: string,
   prompt: string,
-  { segments, questionAnswer, onLost }: Options = {},
+  { segments, questionAnswer, itemId, onLost }: Options = {},
 ): Promise<void> {
   const thread = getThread(threadId)
-  const shown = thread && insertSendUserMessage(thread, prompt, segments, { questionAnswer })
+  const shown =
+    thread && insertSendUserMessage(thread, prompt, segments, definedOnly({ itemId, questionAnswer }))
   const outcome = await sendPromptToThread(threadId, prompt, segments, { shown, questionAnswer })
   if (outcome.kind === 'accepted') return
   if (shown)

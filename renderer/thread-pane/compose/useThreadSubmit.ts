@@ -119,7 +119,7 @@ export function useThreadSubmit({
   const resume = () =>
     resumeInterruptedTurn(
       id,
-      onSubmitInput ?? ((prompt, segments) => sendWithoutDraft(id, prompt, { segments })),
+      onSubmitInput ?? ((prompt, segments, itemId) => sendWithoutDraft(id, prompt, { segments, itemId })),
     )
   const button: ComposerButtonProps = {
     submitLabel: t('Send'),
