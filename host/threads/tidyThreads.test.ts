@@ -4,8 +4,13 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
-import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
+import {
+  normalizeScheduleAutomation,
+  type Schedule,
+  type ScheduleRun,
+} from '../../renderer/contracts/records/automation/schedule.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { threadFolder } from '../files/attachments.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
@@ -92,6 +97,39 @@ it('archives threads that have been done for as long as the settings say', async
   expect(await archivedAfter(1, 2)).toEqual([])
   expect(await archivedAfter(2, 0)).toEqual([])
   expect(await archivedAfter(1, 2)).toEqual([done.threadId])
+})
+
+it('puts the threads of old runs away of which nobody archives the results', async () => {
+  const run = async (prompt: string) => {
+    const task = {
+      name: 'Check',
+      prompt,
+      agentKind: PRACTICE_AGENT_KIND,
+      projectId: null,
+      config: { model: 'quick' },
+      recurrence: { kind: 'once', runAt: new Date(Date.now() + 10_000 * HOUR_MS).toISOString() },
+      automation: normalizeScheduleAutomation(undefined),
+      enabled: true,
+    }
+    const { client } = host()
+    const { schedule } = await client.post<{ schedule: Schedule }>('/api/schedules/command', {
+      kind: 'create',
+      task,
+    })
+    await client.post('/api/schedules/command', { kind: 'run', id: schedule.id })
+    const last = async () =>
+      (await client.get<{ runs: ScheduleRun[] }>(`/api/schedules/runs?id=${schedule.id}`)).runs[0]
+    await expect.poll(async () => (await last())?.result).toBeDefined()
+    return (await last())!.threadId!
+  }
+  host().client = await host().pair(['session:read', 'session:operate'])
+  await host().client.post('/api/settings', { autoArchiveDoneAfterDays: 5 })
+  const [fine, faulty] = [await run(script({ say: 'Fine' })), await run('error')]
+  vi.advanceTimersByTime(6 * 24 * HOUR_MS)
+  host().client = await host().pair(['session:read', 'session:operate'])
+  const { threads } = await host().client.get<{ threads: Thread[] }>('/api/snapshot')
+  const isDone = (threadId: string) => threads.find(({ id }) => id === threadId)?.done
+  expect([isDone(fine), isDone(faulty)]).toEqual([true, false])
 })
 
 it('deletes uploaded files that no message has named for a month', async () => {

@@ -1,5 +1,6 @@
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
+import { putOldRunsAway } from '../schedules/putOldRunsAway.ts'
 import { createScheduleStore } from '../schedules/scheduleStore.ts'
 import type { Store } from '../store/openStore.ts'
 import type { AttachmentRelease } from './releaseAttachments.ts'
@@ -12,7 +13,8 @@ const DAY_MS = 24 * 60 * MINUTE_MS
  * Ends idle agents, archives threads that are long done and clears files away that nobody needs, from now until the
  * answered function is called.
  */
-export function tidyThreads({ host, threads }: ThreadParts, attachments: AttachmentRelease): () => void {
+export function tidyThreads(parts: ThreadParts, attachments: AttachmentRelease): () => void {
+  const { host, threads } = parts
   archiveOldDoneThreads(host)
   let clearedAt = 0
   const timer = setInterval(() => {
@@ -20,6 +22,8 @@ export function tidyThreads({ host, threads }: ThreadParts, attachments: Attachm
     if (Date.now() - clearedAt >= DAY_MS) {
       clearedAt = Date.now()
       attachments.ofNobody()
+      const days = host.settings.read().autoArchiveDoneAfterDays
+      if (days > 0) putOldRunsAway(parts, Date.now() - days * DAY_MS)
     }
     const minutes = host.settings.read().staleThreadUnloadMinutes
     if (minutes > 0) threads.closeIdle(Date.now() - minutes * MINUTE_MS)

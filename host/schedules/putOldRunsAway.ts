@@ -1,0 +1,21 @@
+import type { ThreadParts } from '../threads/threadParts.ts'
+import { putRunThreadAway } from './putRunThreadAway.ts'
+import { runIdOf } from './runMessage.ts'
+import { createScheduleStore } from './scheduleStore.ts'
+
+/**
+ * An hourly schedule leaves a thread each hour, and few users archive its results. Their threads are done by themselves once
+ * nothing has happened there since that time; a fault waits until somebody has read of it.
+ */
+export function putOldRunsAway(parts: ThreadParts, since: number): void {
+  const { catalog, store } = parts.host
+  const records = createScheduleStore(store)
+  for (const { id, done, archived, updatedAt } of catalog.threads()) {
+    if (done || archived || Date.parse(updatedAt) > since) continue
+    const [first] = parts.histories.items.allOf(id, 'user_message')
+    const runId = first && runIdOf(first.item.id)
+    const run = runId === undefined ? undefined : records.run(runId)
+    if (!run?.result || run.phase || (run.result.unread && run.result.severity !== 'info')) continue
+    store.transaction(() => putRunThreadAway(parts, run, new Date().toISOString()))
+  }
+}
