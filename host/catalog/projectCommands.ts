@@ -13,8 +13,11 @@ import {
 } from '../../renderer/contracts/records/projects/project.ts'
 import type {
   ProjectCommand,
+  ProjectCommandOf,
   ProjectCommandResult,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { rebaseChange } from '../../renderer/contracts/settings/rebaseChange.ts'
 import { removeProjectExperiments } from '../experiments/experimentStore.ts'
 import { leaveNotes, takeNotesBack } from '../files/formerNotes.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
@@ -39,7 +42,7 @@ export function applyProjectCommand(
       removeProject(host, command.projectId)
       return {}
     case 'update':
-      return { project: save(host, patched(requireProject(host, command.projectId), command.patch)) }
+      return { project: save(host, updated(requireProject(host, command.projectId), command)) }
     case 'set-draft-config': {
       const project = requireProject(host, command.projectId)
       return { project: save(host, { ...project, lastDraftConfig: command.lastDraftConfig }) }
@@ -153,6 +156,15 @@ function requireProject({ catalog }: HostContext, id: string): Project {
 }
 
 /** Null removes a member. What tells the project apart stays. */
+function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'update'>): Project {
+  if (!scriptsBefore || !isRecord(patch.scripts)) return patched(project, patch)
+  const [mine, before, theirs] = [patch.scripts, scriptsBefore, project.scripts].map((scripts) => ({
+    actions: [],
+    ...scripts,
+  }))
+  return patched(project, { ...patch, scripts: rebaseChange(mine, before, theirs) })
+}
+
 function patched(project: Project, patch: Record<string, unknown>): Project {
   const merged = { ...project, ...patch, id: project.id, createdAt: project.createdAt }
   const kept = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== null))

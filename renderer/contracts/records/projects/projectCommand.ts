@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty } from '../../kit.ts'
 import { CloneSourceSchema } from '../../procedures/groups/forgeCommandLine.ts'
-import { ProjectSchema } from './project.ts'
+import { ProjectSchema, ProjectScriptsSchema } from './project.ts'
 import { DraftSelectionSchema } from '../threads/threadConfig.ts'
 
 /** A change of a host's project list, with the host's own ids and paths. */
@@ -24,7 +24,13 @@ export const ProjectCommandSchema = lazy(() => {
     }),
     z.object({ kind: z.literal('remove'), ...project }),
     /** Null in a patch removes the member. */
-    z.object({ kind: z.literal('update'), ...project, patch: z.record(nonEmpty, z.unknown()) }),
+    z.object({
+      kind: z.literal('update'),
+      ...project,
+      patch: z.record(nonEmpty, z.unknown()),
+      /** With scripts in the patch: what its window knew. Others may have changed some before it reaches the host. */
+      scriptsBefore: ProjectScriptsSchema.optional(),
+    }),
     z.object({ kind: z.literal('set-draft-config'), ...project, lastDraftConfig: DraftSelectionSchema }),
     z.object({ kind: z.literal('set-workspace'), ...project, workspaceId: nonEmpty.nullable() }),
     z.object({
@@ -36,6 +42,7 @@ export const ProjectCommandSchema = lazy(() => {
   ])
 })
 export type ProjectCommand = z.infer<typeof ProjectCommandSchema>
+export type ProjectCommandOf<Kind extends ProjectCommand['kind']> = Extract<ProjectCommand, { kind: Kind }>
 
 /** `created` is false when the folder was a project already. Hosts leave the list out when they were asked to. */
 export const ProjectCommandResultSchema = lazy(() =>

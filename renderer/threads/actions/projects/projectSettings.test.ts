@@ -1,10 +1,10 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { overlayOptimisticPatch } from '../../../state/app/pendingEdits.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject } from '../../../state/app/testStore.ts'
 import { settled, startOwningHost, stopFakeHosts } from '../testActions.ts'
-import { toggleProjectPinnedBranch } from './projectSettings.ts'
+import { setProjectScripts, toggleProjectPinnedBranch } from './projectSettings.ts'
 import { setProjectDisabledCommand } from './setProjectDisabledCommand.ts'
 
 afterEach(stopFakeHosts)
@@ -23,4 +23,16 @@ it.each<[string, Partial<Project>, () => void]>([
   const row = Object.fromEntries(members) as Project
   const { edits } = overlayOptimisticPatch(useAppStore.getState().pendingEditsByProjectId.p, row)
   expect(edits).toBeUndefined()
+})
+
+it('tells with the last of several edits of scripts what they were before the first that was not sent', async () => {
+  useAppStore.setState({ projects: [testProject('p', { scripts: { setupScript: 'a' } })] })
+  const { commands } = startOwningHost()
+  for (const setupScript of ['ab', 'abc', 'abcd']) setProjectScripts('p', { setupScript })
+  await vi.waitFor(() =>
+    expect(commands).toMatchObject([
+      { patch: { scripts: { setupScript: 'ab' } }, scriptsBefore: { setupScript: 'a' } },
+      { patch: { scripts: { setupScript: 'abcd' } }, scriptsBefore: { setupScript: 'ab' } },
+    ]),
+  )
 })
