@@ -258,8 +258,8 @@ export async function keepDownload(from: string, folder: string, filename: strin
       throw error
     }
     try {
-      // The folder may lie on another disk.
-      await rename(from, path).catch(() => copyFile(from, path).then(() => rm(from)))
+      // The folder may lie on another disk. What stays behind, as with a virus scanner in it, goes at the next start.
+      await rename(from, path).catch(() => copyFile(from, path).then(() => ignoreFailure(rm(from))))
       return path
     } catch (error) {
       await rm(path, { force: true })

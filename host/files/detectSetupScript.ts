@@ -1,5 +1,10 @@
 import { readdir } from 'node:fs/promises'
 
+const PYTHON_PACKAGES =
+  process.platform === 'win32'
+    ? 'python -m venv .venv\n.venv\\Scripts\\pip install -r requirements.txt'
+    : 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt'
+
 /** What makes a fresh checkout ready, by the file that tells. The first match of each line counts. */
 const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])[] = [
   [
@@ -14,7 +19,7 @@ const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])
     ['uv.lock', 'uv sync'],
     ['poetry.lock', 'poetry install'],
     ['Pipfile.lock', 'pipenv sync'],
-    ['requirements.txt', 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt'],
+    ['requirements.txt', PYTHON_PACKAGES],
   ],
   [['Gemfile.lock', 'bundle install']],
   [['composer.lock', 'composer install']],

@@ -11,6 +11,8 @@ export function fileError(error: unknown, path: string): Error {
       return new HostError(409, 'EEXIST', `"${path}" exists already.`)
     case 'ENOTDIR':
       return new HostError(409, 'ENOTDIR', `"${path}" is not in a folder.`)
+    case 'EBUSY':
+      return new HostError(409, code, `Another program uses "${path}". Close it there, then try again.`)
     case 'EACCES':
     case 'EPERM':
     case 'EROFS':

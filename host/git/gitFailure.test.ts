@@ -70,6 +70,11 @@ See \`man xcode-select\` for more details.`,
     "Git needs Apple's command line tools. Run xcode-select --install in a terminal, then try again.",
   ],
   [
+    `error: unable to create file docs/a: Filename too long
+fatal: Could not reset index file to revision 'HEAD'.`,
+    'A path in this repository is longer than git may use on Windows. Run git config --global core.longpaths true in a terminal, then try again.',
+  ],
+  [
     `git-lfs filter-process: 1: git-lfs: not found
 fatal: the remote end hung up unexpectedly`,
     'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',

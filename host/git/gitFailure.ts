@@ -90,6 +90,11 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
   ],
   [
+    // So it says on Windows alone.
+    /: Filename too long\r?$/m,
+    'A path in this repository is longer than git may use on Windows. Run git config --global core.longpaths true in a terminal, then try again.',
+  ],
+  [
     /^(error: unknown (option|switch) `.*\nusage: git |git: '(restore|switch)' is not a git command)/,
     "This machine's git is too old for this. Update git, then try again.",
   ],

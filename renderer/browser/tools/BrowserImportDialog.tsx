@@ -152,7 +152,8 @@ async function runImport(request: ImportRequest): Promise<boolean> {
     )
   }
   if (hasImported) {
-    if (errors.length > 0) toast.warning(t("Some of it couldn't be read."))
+    if (errors.length > 0)
+      toast.warning(t("Some of it couldn't be read. Close that browser, then import again."))
   } else if (protectedItemsSkipped === 0) {
     // Whatever isn't protected is skipped only when it is here already.
     if (hasSkipped && errors.length === 0) toast.info(t('There is nothing new to import.'))

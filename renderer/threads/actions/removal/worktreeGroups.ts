@@ -49,7 +49,8 @@ export function isOnlyThreadOnWorktree(
   worktreePath: string,
 ): boolean {
   const own = threads.find(({ id }) => id === threadId)
-  const isThere = (path = '') => path === worktreePath || path.startsWith(`${worktreePath}/`)
+  const isThere = (path = '') =>
+    path === worktreePath || ['/', '\\'].some((separator) => path.startsWith(worktreePath + separator))
   // Another machine may have a worktree of the same path.
   const isElsewhere = ({ remoteServerId }: Thread | Project) =>
     own !== undefined && remoteServerId !== own.remoteServerId
