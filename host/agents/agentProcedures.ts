@@ -41,6 +41,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
   /** `expected` holds for an agent that does not show whether someone is signed in. */
   async function lookAgain(kind: string, expected: 'authenticated' | 'missing'): Promise<void> {
     agents.noteSignIn(kind, expected)
+    agents.noteOtherAccount()
     await agents.refresh([kind])
   }
 

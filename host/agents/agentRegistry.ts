@@ -45,6 +45,8 @@ export type AgentRegistry = {
   /** A session tells more than a look from outside, some of it only of the project in this folder. */
   noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
+  /** Somebody has signed in or out, whichever agent it was. */
+  noteOtherAccount(): void
   /** Stops looking: the store is about to close. */
   close(): Promise<void>
 }
@@ -66,6 +68,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   const known = new Map(Object.entries(readHostValue<Record<string, Known>>(store, KNOWN_AGENTS) ?? {}))
   let updatedAt = Date.now()
   let refreshes = 0
+  let signIns = 0
   let lastLook = Promise.resolve()
   const closing = new AbortController()
   const { signal } = closing
@@ -161,7 +164,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
   function find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined {
     const located = locate(kind, config)
-    return located?.state === 'ready' && !lacksSecrets(located.runnable) ? located.runnable : undefined
+    if (located?.state !== 'ready' || lacksSecrets(located.runnable)) return undefined
+    return { ...located.runnable, signIns }
   }
 
   /** Without them the agent would work under another account, or ask for a sign-in that it has. */
@@ -240,6 +244,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       // Whoever asked for the look hears how it failed.
       await lastLook.catch(() => undefined)
     },
+    noteOtherAccount: () => void (signIns += 1),
     noteSignIn(kind, authState) {
       const before = known.get(kind)
       if (before) save(before.status.kind, before.program, { ...before.status, authState })

@@ -7,7 +7,10 @@ export function createAgentRoutes({ log, signals }: HostContext, agents: AgentRe
     void agents.refresh(kinds).catch((error: unknown) => log('agents', String(error)))
   look()
   // A sign-in changes no program, and its shell does not say whose it was.
-  signals.onAgentSetupEnded((setup) => look(setup === 'login' ? 'all' : undefined))
+  signals.onAgentSetupEnded((setup) => {
+    if (setup === 'login') agents.noteOtherAccount()
+    look(setup === 'login' ? 'all' : undefined)
+  })
   return [
     get('/api/agent-statuses', 'session:read', ({ query }) => {
       if (!agents.report().detecting && agents.isOutdated()) look()

@@ -11,6 +11,8 @@ export type AgentDefinition = {
   env?: Readonly<Record<string, string>>
   /** Only the process gets these: `env` also goes out to clients, for a sign-in in a terminal. */
   secretEnv?: Readonly<Record<string, string>>
+  /** How many sign-ins and sign-outs there had been. One that runs keeps the account with which it was started. */
+  signIns?: number
   /** The row stands for this profile of an agent. */
   profile?: AgentProfile
   /** The folder of its own in which it keeps its settings, and files that the host puts there. */

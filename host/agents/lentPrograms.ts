@@ -46,8 +46,9 @@ export function findLentProgram(definition: AgentDefinition): LentProgram | unde
   return [...lent].findLast((program) => isSameData(setUpOf(program.definition), setUpOf(definition)))
 }
 
-const setUpOf = ({ kind, command, args, env = {}, secretEnv = {}, home }: AgentDefinition) => ({
+const setUpOf = ({ kind, command, args, env = {}, secretEnv = {}, home, signIns }: AgentDefinition) => ({
   kind,
+  signIns,
   command,
   args,
   env,

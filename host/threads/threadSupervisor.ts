@@ -180,18 +180,26 @@ export function createThreadSupervisor(
     if (project && locationHostPath(placeIn(project, thread)) !== session.cwd) return true
     return (
       !isSameData(setUpOf(definition), setUpOf(session.definition)) ||
-      hasOtherServers(thread, session, config)
+      hasNews(thread, session, config, definition)
     )
   }
 
   /**
-   * Also one that was corrected, switched off or signed in to since. What the agent has left running counts for more, and a
-   * locked key store tells nothing of the servers.
+   * The user has signed in with another account, or has added, corrected or switched off an MCP server. What the agent has
+   * left running counts for more, and a locked key store tells nothing of the servers.
    */
-  function hasOtherServers({ id, projectId }: Thread, session: ThreadSession, config: Thread['config']) {
-    const isAtRest = !session.hasOpenCalls && !histories.states.read(id).backgroundTasks
-    if (!isAtRest || !host.secrets.isReadable()) return false
-    return starter.offerMcpServers(projectId, config).key !== session.userMcpServers.key
+  function hasNews(
+    { id, projectId }: Thread,
+    session: ThreadSession,
+    config: Thread['config'],
+    { signIns }: AgentDefinition,
+  ): boolean {
+    if (session.hasOpenCalls || histories.states.read(id).backgroundTasks) return false
+    if (signIns !== session.definition.signIns) return true
+    return (
+      host.secrets.isReadable() &&
+      starter.offerMcpServers(projectId, config).key !== session.userMcpServers.key
+    )
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {

@@ -13,6 +13,7 @@ import {
   RUN_PRACTICE_AGENT,
   startPackageRegistry,
 } from '../../testing/startPackageRegistry.ts'
+import { driveThread, script } from '../../testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
 import { REGISTRY_PLATFORM } from './fetchDistribution.ts'
 
@@ -165,8 +166,13 @@ it('signs in by the agent and by a key, signs out, and tells the key to nobody e
 
   await host.client.call('authenticateAcpAgent', { agentKind, methodId: 'account' })
   expect(await authState()).toBe('authenticated')
+  const thread = await driveThread(host.client, script({ say: 'Hello' }), { agentKind })
+  await thread.until('finished')
   await host.client.call('logoutAcpAgent', { agentKind })
   expect(await authState()).toBe('missing')
+  // Its agent still runs, and would go on with the account that was signed out.
+  await thread.send(script({ say: 'Hello again' }))
+  await thread.until('error')
 
   await expect(setKey({ NODE_OPTIONS: '--inspect' })).rejects.toThrow('does not ask for NODE_OPTIONS')
   await setKey({ PRACTICE_KEY: 'open-sesame' })

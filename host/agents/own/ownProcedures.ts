@@ -38,6 +38,7 @@ export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegis
         ['auth', 'logout', credentialId],
         signal,
       )
+      agents.noteOtherAccount()
       return {}
     }),
     procedure('manageAgentPlugins', async (request, { signal }) => {

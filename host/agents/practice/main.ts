@@ -73,6 +73,7 @@ const app = agent({ name: 'practice' })
     return { sessionId, ...opened }
   })
   .onRequest(methods.agent.session.resume, ({ params, client }) => {
+    account?.requireSignIn()
     offerCommands(client, params.sessionId)
     return open(params.sessionId, params)
   })
