@@ -136,13 +136,18 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.settings.write({ ...host.settings.read(), remotePushEnabled: false })
   host.events.publish(notice)
   host.settings.write({ ...host.settings.read(), remotePushEnabled: true })
+  // The service, or the way to it, is away for a moment.
+  status = 503
+  await tell()
+  status = 201
+  await expect.poll(() => received.length).toBe(6)
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
   // Neither the four before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(received).toHaveLength(5)
+  expect(received).toHaveLength(7)
   store.close()
   rmSync(folder, { recursive: true })
 })

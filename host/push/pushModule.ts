@@ -29,6 +29,8 @@ type Devices = z.infer<typeof DevicesSchema>
 
 /** Who sits at another device answers there at once. A phone need not ring for that. */
 const PATIENCE_MS = 10_000
+/** In turns of the same patience. An agent often fails because the host has no network, which then brings no message either. */
+const TRIES_AGAIN_AFTER = [3, 12, 60, 180]
 const DEVICES = 'push-devices'
 const SECRETS = 'push'
 
@@ -82,24 +84,31 @@ export function createPushModule(
     if (away.length === 0) return
     latest.set(threadId, notice)
     await wait(patienceMs, undefined, { ref: false, signal: closing.signal })
-    if (latest.get(threadId) !== notice) return
-    latest.delete(threadId)
-    if (isInRow && catalog.thread(threadId)?.status !== news) return
+    const isNews = () =>
+      latest.get(threadId) === notice &&
+      settings.read().remotePushEnabled &&
+      !(isInRow && catalog.thread(threadId)?.status !== news)
     const vapid = vapidKeys()
     await Promise.all(
       away.map(async ([id, { sessionId, subscription, basePath, wishes }]) => {
-        if (!sessions.exists(sessionId)) return
         const url = `${basePath}thread/${encodeURIComponent(threadId)}`
-        const message = {
-          ...describe(notice, wishes),
-          threadId,
-          url,
-          ...(wishes?.silent && { silent: true }),
+        for (const turns of [...TRIES_AGAIN_AFTER, 0]) {
+          if (!isNews() || !sessions.exists(sessionId)) return
+          const message = {
+            ...describe(notice, wishes),
+            threadId,
+            url,
+            ...(wishes?.silent && { silent: true }),
+          }
+          const outcome = await sendPush(subscription, message, vapid, network)
+          if (outcome === 'gone') keepDevices((other) => other !== id)
+          if (outcome !== 'failed') return
+          await wait(turns * patienceMs, undefined, { ref: false, signal: closing.signal })
+          if (await connected.get(sessionId)?.()) return
         }
-        const outcome = await sendPush(subscription, message, vapid, network)
-        if (outcome === 'gone') keepDevices((other) => other !== id)
       }),
     )
+    if (latest.get(threadId) === notice) latest.delete(threadId)
   }
 
   const unsubscribe = events.subscribe(({ event }) => {
