@@ -5,6 +5,7 @@ import {
 } from '../../contracts/wire/timings.ts'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -50,6 +51,10 @@ const { connectTimeoutMs, healthPingIntervalMs, reconnectBaseMs, reconnectMaxMs,
   REMOTE_CONNECTION_TIMINGS
 /** Refusals in a row after which attempts come at long intervals. */
 const UNAUTHORIZED_RETRIES = 3
+/** A tunnel, or the way from one network to the next. After a night nobody wants a notification for each thread. */
+const SHORT_BREAK_MS = 5 * 60_000
+/** When each host was last heard. A socket may be dead for long before it ends. */
+const lastHeard = new PerHost<number>()
 
 /**
  * Keeps one event socket to a host open. Every socket goes on where the last one ended. An entry that the registry no
@@ -84,6 +89,7 @@ export class HostEventSocket implements HostSocketEntry {
   #failures = 0
   #refusals = 0
   #lastNudgeAt = -Infinity
+  #heardAt: number | undefined
 
   constructor(
     connectionKey: string,
@@ -195,6 +201,7 @@ export class HostEventSocket implements HostSocketEntry {
     const handleFrame = createHostFrameHandler({
       connectionKey: this.#key,
       isResuming: offer.isResuming,
+      isShortBreak: Date.now() - (lastHeard.get(this.#key) ?? 0) < SHORT_BREAK_MS,
       acceptPong: (id) => this.health.acceptPong(id),
       noteLostEvents: () => this.noteLostEvents(),
     })
@@ -209,6 +216,7 @@ export class HostEventSocket implements HostSocketEntry {
     })
     socket.onmessage = ({ data }: { data: unknown }) => {
       if (!this.#isCurrent(socket)) return
+      this.#heardAt = Date.now()
       this.health.noteActivity()
       if (typeof data === 'string') this.#decoder.push(data)
     }
@@ -289,6 +297,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.socket.onmessage = null
     this.socket.onclose = null
     this.socket = null
+    if (this.#heardAt !== undefined) lastHeard.set(this.#key, this.#heardAt)
     this.#hasOpened = false
     this.disposeFrames()
     clearTimeout(this.connectTimeout)

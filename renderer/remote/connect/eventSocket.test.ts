@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
-import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import {
   connectionSequence,
   adoptSnapshotSequence,
   setConnectionResumePoint,
 } from '../../runtime/connections/connectionSequences.ts'
+import { ports } from '../../threads/ports.ts'
 import { environmentSessions, type EnvironmentSession } from '../clients/environmentClients.ts'
 import { removeServer } from '../servers/removeServer.ts'
 import { remoteServers } from '../servers/state.ts'
@@ -204,6 +205,27 @@ it('goes on after the last event that came in order', async () => {
   expect(connectionSequence('desk')).toBe(10)
   expect(scheduleServerRefresh).toHaveBeenCalled()
   expect(recoverWatchedThreads).toHaveBeenLastCalledWith('desk', { isFull: true })
+})
+
+it.each([
+  { minutes: 2, told: 1 },
+  { minutes: 20, told: 0 },
+])('tells $told of what an agent had to say in $minutes minutes without a network', async (example) => {
+  const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
+  setConnectionResumePoint('desk', 4, 'one')
+  await connect()
+  lastSocket().open()
+  lastSocket().tell({ type: 'ready', seq: 4, epoch: 'one' })
+  websocketTicket.mockRejectedValue(hostUnreachableError())
+  lastSocket().close()
+  await vi.advanceTimersByTimeAsync(example.minutes * 60_000)
+  websocketTicket.mockResolvedValue('ticket')
+  await vi.advanceTimersByTimeAsync(20_000)
+  lastSocket().open()
+  const notice = { type: 'remote-user-notification', threadId: 't', projectId: 'p', title: 'Bake' }
+  const ended = event(5, { ...notice, outcome: 'finished', isTerminal: false })
+  lastSocket().tell({ type: 'ready', seq: 5, epoch: 'one' }, ended)
+  expect(notify).toHaveBeenCalledTimes(example.told)
 })
 
 it('notices a host that restarted after events were lost, though its rows were read before', async () => {

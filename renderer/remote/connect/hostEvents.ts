@@ -41,7 +41,7 @@ const agentStatusEvents: ReadonlySet<string> = new Set([
 ])
 const threadStateEvents: ReadonlySet<string> = new Set(['thread-state', 'thread-exited'])
 
-/** Takes in the next event of a host. `readySeq`: events up to there happened before the socket opened. */
+/** Takes in the next event of a host. `readySeq`: events up to there happened too long ago to notify of. */
 export function takeHostEvent(
   connectionKey: string,
   frame: EventFrame,

@@ -10,6 +10,8 @@ export interface HostFrameSource {
   connectionKey: string
   /** The host was told after which event this socket goes on. */
   isResuming: boolean
+  /** The last socket ended only just now: what agents have to tell since is still news. */
+  isShortBreak: boolean
   acceptPong: (id: string | undefined) => void
   /** An event is missing: the socket must be replaced. */
   noteLostEvents: () => void
@@ -17,7 +19,7 @@ export interface HostFrameSource {
 
 /** Takes the frames of one socket to those who understand them. */
 export function createHostFrameHandler(source: HostFrameSource): (frame: HostSocketFrame) => void {
-  const { connectionKey, isResuming } = source
+  const { connectionKey, isResuming, isShortBreak } = source
   let readySeq = 0
   let epoch: string | undefined
   let isNewEpoch = false
@@ -42,7 +44,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
     if (frame.seq > known + 1) return source.noteLostEvents()
     // Applied once already: text would appear twice.
     if (frame.seq <= known) return
-    takeHostEvent(connectionKey, frame, { readySeq })
+    takeHostEvent(connectionKey, frame, { readySeq: isShortBreak ? 0 : readySeq })
   }
 
   return (frame) => {
