@@ -46,7 +46,7 @@ export const pageFunctions = {
     { shell }: Call,
   ): Promise<void> {
     const page = await shell.host.context.browser.pageOfView(viewId)
-    await sendPageInput(page, PageInputSchema.parse(input))
+    await sendPageInput(page, PageInputSchema.parse(input), process.platform === 'darwin')
   },
   async answerPage(answer: PageAnswer, { shell }: Call): Promise<void> {
     const { viewId, ...given } = PageAnswerSchema.parse(answer)

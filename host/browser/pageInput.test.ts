@@ -156,3 +156,16 @@ it('asks for the name and password that a site wants, until they are right', asy
   await expect.poll(() => shown.title).toBe('Inside')
   expect(asked).toEqual(Array(2).fill({ kind: 'sign-in', message: `${address}\nStaging` }))
 })
+
+it("goes to a line's start with Control+A on a Mac, where that selects nothing", async () => {
+  const { page, shown } = await openPage()
+  const field = '<title>-</title><textarea autofocus oninput="document.title = value">bread</textarea>'
+  await page.navigate(`data:text/html,${encodeURIComponent(field)}`)
+  await expect.poll(() => shown.title).toBe('-')
+  const chord = { kind: 'key', key: 'a', code: 'KeyA', keyCode: 65, isRepeat: false, modifiers: 2 } as const
+  await expect.poll(() => page.call('() => document.activeElement.localName')).toBe('textarea')
+  await page.call('() => document.activeElement.setSelectionRange(5, 5)')
+  await sendPageInput(page, { ...chord, action: 'down' }, true)
+  await sendPageInput(page, { kind: 'text', text: 'rye ' })
+  await expect.poll(() => shown.title).toBe('rye bread')
+})

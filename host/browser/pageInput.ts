@@ -6,10 +6,11 @@ import { PASTE_PICTURE, READ_SELECTION } from './pageClipboard.ts'
 
 type Page = Pick<LivePage, 'target' | 'stream' | 'drag' | 'call' | 'noteUse'>
 
-/** From a desktop window, which knows all that a mouse and a keyboard can do. */
+/** From a desktop window, which knows all that a mouse and a keyboard can do. `hasMacKeys`: Control is not its Command. */
 export async function sendPageInput(
   { target: page, stream, drag, call, noteUse }: Page,
   input: PageInput,
+  hasMacKeys = false,
 ): Promise<void> {
   if (input.kind === 'key' || (input.kind === 'mouse' && input.action !== 'moved')) noteUse()
   // The browser looks for places in its pictures, but turns a wheel by the page's own pixels.
@@ -50,7 +51,7 @@ export async function sendPageInput(
         modifiers,
         windowsVirtualKeyCode: keyCode,
         autoRepeat: isRepeat,
-        commands: editingCommands(input),
+        commands: editingCommands(input, hasMacKeys),
       })
       return
     }
@@ -70,10 +71,29 @@ const END_COMMANDS: Readonly<Record<string, string>> = {
   ArrowDown: 'moveToEndOfDocument',
 }
 
+const CONTROL = 2
+
+/** With Control, as in a Mac's other text fields. */
+const MAC_CONTROL_COMMANDS: Readonly<Record<string, string>> = {
+  a: 'moveToBeginningOfParagraph',
+  e: 'moveToEndOfParagraph',
+  b: 'moveBackward',
+  f: 'moveForward',
+  p: 'moveUp',
+  n: 'moveDown',
+  h: 'deleteBackward',
+  d: 'deleteForward',
+  k: 'deleteToEndOfParagraph',
+}
+
 /** The system turns these chords into commands, and no system looks at a browser without windows. */
-function editingCommands(input: Extract<PageInput, { kind: 'key' }>): string[] {
+function editingCommands(input: Extract<PageInput, { kind: 'key' }>, hasMacKeys: boolean): string[] {
   const { action, key, modifiers } = input
   if (action === 'up' || (modifiers & 6) === 0) return []
+  if (hasMacKeys && modifiers === CONTROL) {
+    const command = MAC_CONTROL_COMMANDS[commandLetter(input)]
+    return command ? [command] : []
+  }
   const isShifted = (modifiers & 8) > 0
   if (modifiers & 4) {
     const end = END_COMMANDS[key]
@@ -96,8 +116,6 @@ const NAMED_KEYS = {
   'arrow-left': { key: 'ArrowLeft', keyCode: 37 },
   'arrow-right': { key: 'ArrowRight', keyCode: 39 },
 }
-
-const CONTROL = 2
 
 /** From a mirror, which sends gestures. */
 export async function sendMirrorInput(
