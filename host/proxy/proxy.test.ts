@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, get, type IncomingMessage } from 'node:http'
-import { connect, type AddressInfo, type LookupFunction } from 'node:net'
+import { connect, createServer as createTcpServer, type AddressInfo, type LookupFunction } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -35,6 +35,28 @@ async function startProxy() {
   return { asked, own: `http://127.0.0.1:${port()}/` }
 }
 
+/** Leads there, too, for those who know the password. */
+async function startSocksProxy(sitePort: number) {
+  const asked: string[] = []
+  const proxy = createTcpServer(async (socket) => {
+    const next = async () => ((await once(socket, 'data')) as [Buffer])[0]
+    await next()
+    socket.write(Buffer.from([5, 2]))
+    const isKnown = (await next()).toString().endsWith('pass word')
+    socket.write(Buffer.from([1, isKnown ? 0 : 1]))
+    if (!isKnown) return void socket.end()
+    const request = await next()
+    asked.push(`${request.subarray(5, -2).toString()}:${request.readUInt16BE(request.length - 2)}`)
+    socket.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]))
+    const far = connect(sitePort, '127.0.0.1')
+    socket.pipe(far).pipe(socket)
+    for (const end of [socket, far]) end.on('error', () => undefined)
+  }).listen(0, '127.0.0.1')
+  await once(proxy, 'listening')
+  onTestFinished(() => void proxy.close())
+  return { asked, address: `127.0.0.1:${(proxy.address() as AddressInfo).port}` }
+}
+
 const account = `Basic ${Buffer.from('me:pass word').toString('base64')}`
 
 it('takes fetches through the proxy, but not to this machine', async () => {
@@ -67,12 +89,36 @@ it("takes requests of Node's own modules there, unless they may not go where a n
   expect(asked).toHaveLength(2)
 })
 
+it('takes both through a SOCKS proxy', async () => {
+  const { own } = await startProxy()
+  const { asked, address } = await startSocksProxy(Number(new URL(own).port))
+  vi.stubEnv('HTTP_PROXY', '')
+  vi.stubEnv('ALL_PROXY', `socks5h://me:pass%20word@${address}`)
+  const before = getGlobalDispatcher()
+  onTestFinished(() => setGlobalDispatcher(before))
+  await followProxy()
+  expect(await (await fetch('http://registry.example/')).text()).toBe('site')
+  const ask = () =>
+    new Promise<string>((resolve, reject) => {
+      const agent = tunnelAgent('http://push.example/')
+      get('http://push.example/', { agent }, (response) => void text(response).then(resolve, reject)).on(
+        'error',
+        reject,
+      )
+    })
+  expect(await ask()).toBe('site')
+  expect(asked).toEqual(['registry.example:80', 'push.example:80'])
+  vi.stubEnv('ALL_PROXY', `socks5://me:wrong@${address}`)
+  await expect(ask()).rejects.toThrow(`The proxy ${address} refused the password.`)
+})
+
 it.each([
   ['https://a.example/', {}, undefined],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1' }, 'http://p:1/'],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1', https_proxy: 'http://s:1' }, 'http://s:1/'],
   ['https://a.example/', { HTTP_PROXY: 'p.corp:1' }, 'http://p.corp:1/'],
   ['https://a.example/', { HTTP_PROXY: 'http://' }, undefined],
+  ['https://a.example/', { HTTP_PROXY: 'http://p:1', all_proxy: 'socks://s:1/' }, 'socks5://s:1/'],
   ['http://a.example/', { https_proxy: 'http://s:1' }, undefined],
   ['http://[::1]:8080/', { HTTP_PROXY: 'http://p:1' }, undefined],
   ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'other, .corp' }, undefined],

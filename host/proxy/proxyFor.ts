@@ -13,9 +13,10 @@ const KNOWN_KIND = /^(https?|socks5):\/\/[^/]/i
 
 /** Most programs also take `proxy.example:8080`, so that is what many people have there. */
 export function readProxy(env: Environment, name: 'HTTP_PROXY' | 'HTTPS_PROXY'): string | undefined {
-  const proxy = readVariable(env, name)?.trim()
+  // That one is where most people have a SOCKS proxy, which desktops write as "socks://".
+  const proxy = (readVariable(env, name) ?? readVariable(env, 'ALL_PROXY'))?.trim()
   const address =
-    proxy && (proxy.includes('://') ? proxy.replace(/^socks5h:/i, 'socks5:') : `http://${proxy}`)
+    proxy && (proxy.includes('://') ? proxy.replace(/^socks(5h)?:/i, 'socks5:') : `http://${proxy}`)
   return address && KNOWN_KIND.test(address) && URL.canParse(address) ? address : undefined
 }
 

@@ -3,6 +3,7 @@ import https from 'node:https'
 import type { Duplex } from 'node:stream'
 import { connect, type ConnectionOptions } from 'node:tls'
 import { proxyFor } from './proxyFor.ts'
+import { openSocksTunnel } from './socksTunnel.ts'
 
 type Connected = (error: Error | null, socket?: Duplex) => void
 
@@ -36,6 +37,11 @@ export function tunnelAgent(address: string | URL): Agent | false {
 }
 
 function openTunnel(proxy: URL, to: string, connected: Connected): void {
+  if (proxy.protocol === 'socks5:') {
+    const [, hostname = '', port] = /^\[?(.*?)\]?:(\d+)$/.exec(to) ?? []
+    openSocksTunnel(proxy, hostname, Number(port)).then((socket) => connected(null, socket), connected)
+    return
+  }
   const { username, password } = proxy
   const account = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`
   const headers = {
