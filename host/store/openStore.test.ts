@@ -23,6 +23,17 @@ it.each([
   expect(readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([0o600, 0o600])
 })
 
+it('gives the room of what was deleted back to the disk at the next start', () => {
+  const { folder } = openIn((file) => {
+    const earlier = openStore(file)
+    earlier.prepare('CREATE TABLE threads_of_years AS SELECT zeroblob(40000000)').run()
+    earlier.prepare('DROP TABLE threads_of_years').run()
+    earlier.close()
+    expect(statSync(file).size).toBeGreaterThan(40_000_000)
+  })
+  expect(statSync(join(folder, 'data')).size).toBeLessThan(1_000_000)
+})
+
 it('waits for the disk except in a quick transaction, also after one that failed', () => {
   const { store } = openIn()
   const isSynced = () =>

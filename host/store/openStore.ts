@@ -26,6 +26,8 @@ export type Store = {
   close(): void
 }
 
+const WRITE_ANEW = 'VACUUM; PRAGMA wal_checkpoint(TRUNCATE)'
+
 /** Opens the host's one database file and brings it up to date. */
 export function openStore(file: string): Store {
   if (file !== ':memory:') keepPrivate(file)
@@ -40,6 +42,7 @@ export function openStore(file: string): Store {
       PRAGMA foreign_keys = ON;
       BEGIN IMMEDIATE; COMMIT`)
     migrate(database, file)
+    giveRoomBack(database)
   } catch (error) {
     if (error instanceof StartError) throw error
     const reason = error instanceof Error ? error.message : String(error)
@@ -93,7 +96,7 @@ export function openStore(file: string): Store {
       else followUp()
     },
     forgetRemains() {
-      database.exec('VACUUM; PRAGMA wal_checkpoint(TRUNCATE)')
+      database.exec(WRITE_ANEW)
     },
     close() {
       // Prepared statements keep the file open until they are collected, and with it the lock. Leaving the log
@@ -111,6 +114,21 @@ function keepPrivate(file: string): void {
   // Closing a file gives up all locks that this process has on it, so one that exists is not opened.
   if (!existsSync(file)) writeFileSync(file, '', { mode: 0o600, flag: 'a' })
   for (const part of [file, `${file}-wal`]) if (existsSync(part)) chmodSync(part, 0o600)
+}
+
+const WORTH_WAITING = 32 * 1024 * 1024
+
+/** The room of what was deleted stays in the file until that is written anew. Nobody works yet while the host starts. */
+function giveRoomBack(database: InstanceType<typeof DatabaseSync>): void {
+  const count = (pragma: string) =>
+    Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get() as Record<string, number>)[0])
+  const [free, all] = [count('freelist_count'), count('page_count')]
+  if (free * count('page_size') < WORTH_WAITING || free < all / 2) return
+  try {
+    database.exec(WRITE_ANEW)
+  } catch {
+    // It takes room for a second file, which the disk may lack.
+  }
 }
 
 function migrate(database: InstanceType<typeof DatabaseSync>, file: string): void {
