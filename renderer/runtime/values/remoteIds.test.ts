@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { hostClockOf } from '../connections/hostClocks.ts'
+import { hostClockOf, toOwnIso } from '../connections/hostClocks.ts'
 import {
   localizeThreadMentions,
   parseRemoteEntityId,
@@ -83,6 +83,9 @@ it('times a running turn by this clock, however wrong that of the host is', () =
   hostClockOf('slow').note(new Date(Date.now() - 600_000).toUTCString())
   const shown = Date.parse(threadOf(minuteAgo - 600_000).activeTurnStartedAt!)
   expect(Math.abs(shown - minuteAgo)).toBeLessThan(2000)
+  // And the age of a thread.
+  const updatedAt = new Date(minuteAgo - 600_000).toISOString()
+  expect(toOwnIso('slow', updatedAt)).toBe(threadOf(minuteAgo - 600_000).activeTurnStartedAt)
   // The header knows whole seconds only.
   hostClockOf('slow').note(new Date(Date.now() - 601_000).toUTCString())
   expect(Date.parse(threadOf(minuteAgo - 600_000).activeTurnStartedAt!)).toBe(shown)

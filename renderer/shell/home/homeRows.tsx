@@ -17,6 +17,7 @@ import {
   useProjectRemoteInfo,
 } from '../../projects/machines/useProjectMachines.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
+import { toOwnIso } from '../../runtime/connections/hostClocks.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
@@ -84,7 +85,7 @@ export const RecentThreadRow = memo(function RecentThreadRow(props: {
         </span>
       )}
       <RelativeTime
-        iso={thread.updatedAt}
+        iso={toOwnIso(thread.remoteServerId, thread.updatedAt)}
         className="min-w-[4ch] shrink-0 text-right text-xs text-muted tabular-nums"
       />
       <ChevronRight aria-hidden className="size-3.5 shrink-0 text-muted opacity-0 group-hover:opacity-100" />

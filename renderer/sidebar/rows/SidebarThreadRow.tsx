@@ -138,7 +138,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
               {hasCheckout && !isCompact && !isHomeProject(project) && <FilesButton {...checkout} />}
               {hasCheckout && !isCompact && <TerminalButton {...checkout} />}
               {!isTagged && git}
-              <TimeSlot iso={thread.updatedAt}>
+              <TimeSlot iso={thread.updatedAt} hostKey={thread.remoteServerId}>
                 {!isCandidate && <RemoveThreadButton thread={thread} />}
               </TimeSlot>
             </>

@@ -144,7 +144,7 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
                 {isDiscarding ? (
                   <PixelLoader size="xs" />
                 ) : (
-                  <TimeSlot iso={lastUpdateOf(threads)}>
+                  <TimeSlot iso={lastUpdateOf(threads)} hostKey={project.remoteServerId}>
                     <RemoveButton
                       name={groupName}
                       hostKey={project.remoteServerId}

@@ -98,7 +98,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
               {!isCompact && <FilesButton {...checkout} />}
               {!isCompact && <TerminalButton {...checkout} />}
               {!isTagged && git}
-              <TimeSlot iso={lastUpdateOf(threads)}>
+              <TimeSlot iso={lastUpdateOf(threads)} hostKey={project.remoteServerId}>
                 <RemoveButton
                   deletes
                   name={name}

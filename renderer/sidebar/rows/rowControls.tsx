@@ -4,6 +4,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { t } from '../../frame/text/t.ts'
+import { toOwnIso } from '../../runtime/connections/hostClocks.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import {
@@ -147,13 +148,21 @@ export function TerminalCursorIcon({ isBusy }: { isBusy: boolean }) {
   )
 }
 
-/** Under the pointer the time gives way to the button, where there is one. A phone has none. */
-export function TimeSlot({ iso, children }: { iso: string; children?: ReactNode }) {
+/** Under the pointer the time gives way to the button, where there is one. A phone has none. `hostKey`: who noted the time. */
+export function TimeSlot({
+  iso,
+  hostKey,
+  children,
+}: {
+  iso: string
+  hostKey: string | undefined
+  children?: ReactNode
+}) {
   const button = !useCompactLayout() && children
   return (
     <span className="flex min-w-6 shrink-0 items-center justify-end">
       <RelativeTime
-        iso={iso}
+        iso={toOwnIso(hostKey, iso)}
         className={`ps-1 pe-0.5 tabular-nums ${button ? 'sidebar-row__off-hover' : ''}`}
       />
       {button}
