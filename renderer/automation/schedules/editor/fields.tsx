@@ -1,5 +1,5 @@
 import { Input } from '@heroui/react/input'
-import type { ReactNode } from 'react'
+import type { FormEvent, ReactNode } from 'react'
 import { Select } from '../../../frame/controls/select/Select.tsx'
 import type { SelectOption } from '../../../frame/controls/select/selectOption.ts'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
@@ -97,7 +97,12 @@ export function NumberRow({ description, ...field }: Labelled & NumberProps) {
   )
 }
 
-export function NumberFieldWithSuffix({ label, suffix, onChange, ...input }: NumberProps) {
+/** The browser tells of "5-" only that it is no number, which must not pass for an empty field. */
+const UNREADABLE = '?'
+
+export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input }: NumberProps) {
+  const read = ({ currentTarget: field }: FormEvent<HTMLInputElement>) =>
+    onChange(field.validity.badInput ? UNREADABLE : field.value)
   return (
     <>
       <Input
@@ -105,7 +110,11 @@ export function NumberFieldWithSuffix({ label, suffix, onChange, ...input }: Num
         type="number"
         aria-label={label}
         className="w-0 flex-1 tabular-nums"
-        onChange={(event) => onChange(event.target.value)}
+        // Empty is also what the browser makes of such a text, which so stays to be mended.
+        value={value === UNREADABLE ? '' : value}
+        // From an empty field to such a text, there is no change to tell.
+        onInput={read}
+        onChange={read}
       />
       {suffix && <span className="text-xs text-muted">{suffix}</span>}
     </>

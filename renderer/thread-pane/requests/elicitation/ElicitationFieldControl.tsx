@@ -1,5 +1,5 @@
 import { Input } from '@heroui/react/input'
-import { useState } from 'react'
+import { type FormEvent, useState } from 'react'
 import { msg, t } from '../../../frame/text/t.ts'
 import { CustomValuesEditor } from '../formKit/CustomValuesEditor.tsx'
 import {
@@ -124,6 +124,9 @@ const inputProps = ({ field, hintId, isInvalid, isDisabled }: ControlProps) => (
 
 function NumberInput(props: ControlProps) {
   const { field, value, onChange } = props
+  // Of a text that is no number, the browser only tells that: it must not pass for an empty field.
+  const read = ({ currentTarget: { value: text, validity } }: FormEvent<HTMLInputElement>) =>
+    onChange(validity.badInput ? NaN : text.trim() === '' ? '' : Number(text))
   return (
     <div className="pl-6">
       <Input
@@ -134,7 +137,7 @@ function NumberInput(props: ControlProps) {
         step={field.type === 'integer' ? 1 : 'any'}
         // Left to the browser while the user types: "1." and "-" are on their way to being numbers.
         defaultValue={typeof value === 'number' ? value : ''}
-        onChange={({ target }) => onChange(target.value.trim() === '' ? '' : Number(target.value))}
+        onInput={read}
       />
     </div>
   )
