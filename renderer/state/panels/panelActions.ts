@@ -1,6 +1,7 @@
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { clampDrawerWidth, normalizeToolRailOffset } from './panelLayoutRecord.ts'
 import {
+  closePhonePage,
   closeAllPanels,
   dockAtBottom,
   isSameContext,
@@ -76,7 +77,14 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
         'worktreePath',
         'originComposerId',
       ])
-      return isSame ? {} : { gitReviewContext: context, ...(!context && undock(state, 'git')) }
+      if (isSame) return {}
+      // A phone's page of the folder would stay and show nothing, such as after another device has deleted the worktree.
+      const isPageLost = !context && state.mobileUtilityPage === 'workspace'
+      return {
+        gitReviewContext: context,
+        ...(!context && undock(state, 'git')),
+        ...(isPageLost && closePhonePage(state)),
+      }
     }),
   setGitReviewAsPanel: (gitReviewAsPanel) => set({ gitReviewAsPanel }),
   setGitOverlayOpen: (gitOverlayOpen) => set({ gitOverlayOpen }),

@@ -139,6 +139,15 @@ it('shows settings as pages on a phone', async () => {
   has({ mobileUtilityPage: null, githubActionsContext: null, prReviewContext: null })
 })
 
+it("leaves a phone's page of a folder that is gone", async () => {
+  const { panels, has } = await openPanels()
+  compact.is = true
+  panels().setGitReviewContext({ projectId: 'p', worktreePath: '/w' })
+  panels().openMobileUtilityPage('workspace')
+  panels().setGitReviewContext(null)
+  has({ mobileUtilityPage: null })
+})
+
 it('wakes nobody when nothing changes', async () => {
   vi.resetModules()
   const { usePanelStore } = await import('./usePanelStore.ts')
