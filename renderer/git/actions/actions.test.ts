@@ -4,6 +4,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { noteFailedCall } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -283,6 +284,20 @@ it("takes git's merge message only in place of none or of its own", () => {
   expect(panel().commitMessage).toBe('Merge b')
   takeMergeMessage(review, null)
   expect(panel().commitMessage).toBe('')
+})
+
+it('takes back what a commit said of conflicts once the merge is over', async () => {
+  hostAnswers((name) => {
+    if (name !== 'gitCommit') return testStatus()
+    const error = new Error('The merge has conflicts.')
+    noteFailedCall(error, { name, args: [{ projectLocation: review.projectLocation }] })
+    throw error
+  })
+  takeMergeMessage(review, 'Merge a')
+  await commit(review, { pushAfter: false })
+  const close = vi.spyOn(toast, 'close')
+  takeMergeMessage(review, null)
+  expect(close).toHaveBeenCalledWith(danger.mock.results.at(-1)!.value)
 })
 
 it('takes a move back when the host can be reached neither for it nor for the truth', async () => {

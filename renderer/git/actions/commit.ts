@@ -18,6 +18,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
@@ -132,8 +133,11 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
 export function takeMergeMessage(review: ReviewTarget, template: string | null): void {
   const { commitMessage, mergeMessageTemplate } = getGitReviewPanelState(review.storeKey)
   if (template === mergeMessageTemplate) return
-  // Nobody need resolve its conflicts any more.
-  if (template === null) withdrawMergeFailure()
+  if (template === null) {
+    // Nobody need resolve its conflicts any more, whoever has ended it, and where.
+    withdrawMergeFailure()
+    withdrawReports({ name: 'gitAbortMerge', args: [{ projectLocation: review.projectLocation }] })
+  }
   const isUntouched = commitMessage === '' || commitMessage === mergeMessageTemplate
   patchPanel(review, {
     mergeMessageTemplate: template,
@@ -240,7 +244,8 @@ function showCommitFailure(review: ReviewTarget, error: unknown): void {
   showFailure(error, {
     ...failureDetails(error),
     // Often the message is what had to be mended.
-    identify: ([payload]) => isRecord(payload) && payload.projectLocation,
+    identify: OUTDATED_GIT_ERROR.identify,
+    settledBy: ['gitAbortMerge'],
     ...(isPush && OUTDATED_GIT_ERROR),
   })
 }
