@@ -77,7 +77,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
     const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder, options))
     if (stash !== undefined) await requireChangesBack(folder, stash)
-    throw isUndone ? new HostError(409, 'pull_undone', UNDONE) : error
+    throw isUndone ? new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE) : error
   }
   if (stash !== undefined) await requireChangesBack(folder, stash)
 }
@@ -90,7 +90,8 @@ async function requireChangesBack(folder: string, stash: string): Promise<void> 
   throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : sentence)
 }
 
-const UNDONE =
+const UNDONE = 'The pull ran into conflicts and was undone. Pull with a merge to resolve them.'
+const CHANGES_UNDONE =
   'The pull ran into conflicts and was undone. Commit your changes and pull with a merge to resolve them.'
 
 /** Before a pull, which then holds up its checkout only for a moment: this may take minutes, or get no answer at all. */
