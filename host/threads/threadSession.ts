@@ -7,6 +7,7 @@ import type {
   StopReason,
 } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 import type {
   HostRuntimeItem,
@@ -17,6 +18,7 @@ import type { SessionRef, Thread } from '../../renderer/contracts/records/thread
 import {
   type AgentSelection,
   type ThreadConfig,
+  permissionsOf,
   type ThreadPermissions,
   withPermissions,
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -136,6 +138,8 @@ export class ThreadSession {
   #wanted: ThreadConfig
   /** The mode that the agent had when it last took over what it may do. */
   #modeInForce: string | undefined
+  /** What the thread allowed at that time. */
+  #permitted: ThreadPermissions | undefined
   #work: Promise<void> | undefined
   #isFirstTurn = true
   #isWorking = false
@@ -316,6 +320,7 @@ export class ThreadSession {
 
   /** Holds for the running turn and for what waits here until the agent is ready. */
   permit(permissions: ThreadPermissions): void {
+    const { threadId, feed } = this.#options
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
     // The answer to its plan takes an agent out of planning, and may still be on its way.
@@ -324,7 +329,12 @@ export class ThreadSession {
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
     const lateHelpers = this.#delegation?.permit() ?? []
-    if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) this.#warnOfLatePermissions(lateHelpers)
+    if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
+      feed.record(threadId, this.#takeWarningsBack())
+      // Who takes a choice back at once has changed nothing for the agent.
+      const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
+      if (!isBack) this.#warnOfLatePermissions(lateHelpers)
+    }
     this.#configureSoon()
   }
 
@@ -574,10 +584,11 @@ export class ThreadSession {
   }
 
   /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
-  #warnOfLatePermissions(helpers: readonly string[]): void {
+  #warnOfLatePermissions(helpers: readonly string[], isForGoal = !this.#isWorking): void {
     const { threadId, feed, definition } = this.#options
+    const end = isForGoal ? 'your next message' : 'it has finished'
     for (const label of new Set([...(definition.permitsByTurn ? [definition.label] : []), ...helpers])) {
-      const message = `${label} goes by the new permissions from your next message on. Stop it if it must not work with the earlier ones until then.`
+      const message = `${label} keeps the earlier permissions until ${end}. Stop it if it must not.`
       const warning = errorItem(threadId, { message, severity: 'warning' })
       feed.record(threadId, warning)
       this.#lateWarnings.push(...warning)
@@ -587,6 +598,7 @@ export class ThreadSession {
   /** An ordinary message brings an agent the permissions that were chosen before it. */
   #notePermitted(session: AgentSession): void {
     this.#modeInForce = modeOf(session)
+    this.#permitted = permissionsOf(this.#config)
     this.#options.feed.record(this.#options.threadId, this.#takeWarningsBack())
   }
 
@@ -594,7 +606,7 @@ export class ThreadSession {
   #warnOfEarlierMode(): void {
     const isLate = this.#session && modeOf(this.#session) !== this.#modeInForce
     if (isLate && this.#options.definition.keepsGoals && this.#lateWarnings.length === 0)
-      this.#warnOfLatePermissions([])
+      this.#warnOfLatePermissions([], true)
   }
 
   /** Nobody works with the earlier permissions any more. A notice without words is none. */
