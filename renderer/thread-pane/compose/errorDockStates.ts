@@ -39,11 +39,16 @@ export function selectErrorDockStates(
     return !entry || (isSentAgain && index < errors.atStart && isFailure(entry)) ? [] : entry
   })
   if (known && isSameList(known.told, told)) return known.shown
-  const shown =
-    told.length > 0 ? told.filter((entry, index) => !saysTheSame(entry, told[index + 1])) : noErrors
+  const shown = told.length > 0 ? told.filter(isNews) : noErrors
   knownByIds.set(ids, { errors, told, shown })
   return shown
 }
+
+/** An agent may warn of the same in each step towards its goal, also of what the user has dismissed. */
+const isNews = (entry: ErrorDockState, index: number, told: readonly ErrorDockState[]) =>
+  isFailure(entry)
+    ? !saysTheSame(entry, told[index + 1])
+    : told.findIndex((other) => saysTheSame(entry, other)) === index
 
 function errorsSinceLastPrompt(ids: readonly string[], items: Readonly<Record<string, RuntimeItem>>): Errors {
   const lastPrompt = ids.findLastIndex((id) => items[id]?.type === 'user_message')

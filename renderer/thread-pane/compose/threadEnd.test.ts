@@ -39,7 +39,7 @@ function errorsOf(...entries: Entry[]) {
 }
 
 describe('the error docks', () => {
-  it('show what went wrong since the last message, a repeated error once and under its newest id', () => {
+  it('show what went wrong since the last message, a repeated error under its newest id and a warning under its first', () => {
     expect(
       errorsOf(
         error('Old'),
@@ -48,6 +48,7 @@ describe('the error docks', () => {
         error(' Down '),
         error('Down'),
         error(' '),
+        error('Slow', { severity: 'warning' }),
       ),
     ).toEqual([
       { sourceItemId: 'i2', message: 'Slow', severity: 'warning' },
