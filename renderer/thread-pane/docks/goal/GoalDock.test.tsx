@@ -1,6 +1,8 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { toast } from '../../../frame/toast/toast.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
 import '../../../theme/theme.css'
 import { refused, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
@@ -42,4 +44,17 @@ it('offers what the host allows, and keeps an edit that the host refuses', async
   await expect
     .poll(() => host.called('controlThreadGoal'))
     .toEqual([edit, edit, { threadId: 't1', action: 'pause' }])
+})
+
+it('offers a goal back that was cleared before it was reached', async () => {
+  startFakeHost({ controlThreadGoal: () => undefined })
+  const told = vi.spyOn(toast, 'info')
+  const state: ThreadGoalSummary = { ...goal, availableActions: ['clear'] }
+  await render(<GoalDock threadId="t1" state={state} placement="composer" />)
+  await button('Clear the goal').click()
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce())
+  told.mock.calls[0]?.[1]?.actionProps?.onPress?.()
+  expect(useAppStore.getState().threadDraftContents.t1?.segments).toEqual([
+    { kind: 'text', content: '/goal Ship it' },
+  ])
 })

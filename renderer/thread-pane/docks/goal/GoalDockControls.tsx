@@ -7,10 +7,12 @@ import { Modal } from '../../../frame/controls/Modal.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { text } from '../../../contracts/kit.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { offerUndo } from '../../../frame/toast/offerUndo.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 import type { GoalAction, ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
+import { addToDraft } from '../followUps/addToDraft.ts'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 
 const BUTTONS = [
@@ -27,7 +29,7 @@ type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => vo
 /** Only asks the host. The goal changes when the host's next item says so. */
 export function GoalDockControls({
   threadId,
-  state: { objective, availableActions = [] },
+  state: { objective, status, availableActions = [] },
   onDismiss,
 }: Props) {
   const [pendingAction, setPendingAction] = useState<GoalAction>()
@@ -40,11 +42,20 @@ export function GoalDockControls({
     setEdited(undefined)
   }
 
+  /** Its button looks like one that only puts the dock away. */
+  function offerBack(): void {
+    const segment = { kind: 'text' as const, content: `/goal ${objective}` }
+    offerUndo(t('The goal was cleared.'), () => addToDraft(threadId, [segment]), {
+      label: t('Add to prompt'),
+    })
+  }
+
   async function run(payload: ProcedurePayload<'controlThreadGoal'>) {
     setPendingAction(payload.action)
     try {
       await callHost('controlThreadGoal', payload)
       endEdit()
+      if (payload.action === 'clear' && status !== 'complete') offerBack()
     } catch (error) {
       showFailure(error)
     } finally {
