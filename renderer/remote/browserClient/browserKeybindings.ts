@@ -12,9 +12,9 @@ import type { StoredKeybindings } from '../../contracts/procedures/groups/deskto
 const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
 const PATH = 'browser-storage://keybindings.json'
 
-/** Only where Quorvane was installed as an app do these chords reach it. */
+/** Only where Quorvane was installed as an app do these chords reach it. With the last, Firefox opens a private window. */
 const isKeptByBrowser = ({ key = '' }: KeybindingEntry) =>
-  /^Ctrl\+(?:Shift\+)?(?:[NTW]|Tab|Page.*)$/.test(key)
+  /^Ctrl\+(?:(?:Shift\+)?(?:[NTW]|Tab|Page.*)|Shift\+P)$/.test(key)
 
 /** A tab never hears of the chord that opens another tab. Hints show a command's first chord: it should work. */
 export const BROWSER_DEFAULT_KEYBINDINGS: KeybindingsFile = {

@@ -5,8 +5,11 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { findServer } from '../../projects/machines/machine.ts'
+import { remoteServers } from '../../remote/servers/state.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
+import { currentPlatform } from '../../runtime/values/platform.ts'
 import { openWrittenLink } from '../../browser/openWrittenLink.ts'
 import { isManagedLoopbackTerminalLegActive } from '../feed/terminalFeeds.ts'
 import { pairedTerminalOwner, watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
@@ -45,7 +48,7 @@ export const DEFAULT_FONT_SIZE = 12
 
 /** A widget that is joined to a terminal of a host. It can leave the page and come back, and misses nothing. */
 export class LiveTerminal {
-  readonly widget = createWidget()
+  readonly widget: Terminal
   readonly search = new SearchAddon()
   readonly session: TerminalSession
   readonly fitter: TerminalFitter
@@ -55,8 +58,8 @@ export class LiveTerminal {
   readonly #screen = document.createElement('div')
 
   constructor(options: LiveTerminalOptions) {
-    const { widget } = this
     const { terminalId, outputOwner, projectFileScope, initialScrollback } = options
+    const widget = (this.widget = createWidget(isOnWindows(terminalId, outputOwner)))
     this.#options = options
     this.#screen.className = 'size-full'
     this.session = new TerminalSession(widget, linkTo(terminalId, outputOwner))
@@ -181,7 +184,16 @@ function linkTo(threadId: string, ownerKey: string | undefined): TerminalLink {
   }
 }
 
-function createWidget(): Terminal {
+function isOnWindows(threadId: string, ownerKey: string | undefined): boolean {
+  const owner = pairedTerminalOwner(threadId, ownerKey)
+  const { servers } = remoteServers.getState()
+  return (owner ? findServer(servers, owner.desktopId)?.platform : currentPlatform()) === 'win32'
+}
+
+/** As of this build, Windows wraps lines anew by itself. Any newer one does for all that the widget wants to know. */
+const WINDOWS_PTY = { backend: 'conpty', buildNumber: 21376 } as const
+
+function createWidget(onWindows: boolean): Terminal {
   const { terminalFontFamily } = useSharedSettingsStore.getState()
   Terminal.strings.promptLabel = t('Terminal input')
   const widget = new Terminal({
@@ -196,6 +208,8 @@ function createWidget(): Terminal {
     fontFamily: terminalFontStack(terminalFontFamily),
     minimumContrastRatio: 4.5,
     rescaleOverlappingGlyphs: true,
+    // A taller one would else bring back lines from above, over which Windows then writes.
+    ...(onWindows && { windowsPty: WINDOWS_PTY }),
     wordSeparator: ` ()[]{}'",;:`,
     vtExtensions: {
       kittyKeyboard: true,
