@@ -110,6 +110,8 @@ journey('opens a thread and a message by touch', { on: ['phone'] }, async ({ pag
   await page.getByRole('heading', { name: world.threads.inWorktree.title }).waitFor()
   await press((await search(page, 'releases.md'))('Messages'))
   await page.getByRole('heading', { name: world.threads.archived.title }).waitFor()
+  const find = page.getByRole('search').filter({ has: page.getByLabel('Find in conversation') })
+  expect((await find.boundingBox())!.x).toBeGreaterThan(0)
 })
 
 journey('drags a thread out of the palette beside another', {}, async ({ page, world }) => {

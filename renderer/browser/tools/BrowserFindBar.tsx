@@ -44,7 +44,7 @@ function BrowserFindBar({ tabId }: { tabId: string }) {
     <div className="pointer-events-none absolute inset-x-2 top-2 z-20 flex justify-end">
       <FindBar
         ref={input}
-        className="pointer-events-auto"
+        className="pointer-events-auto max-w-full"
         placeholder={t('Find in page')}
         query={query}
         onQueryChange={(text) => {

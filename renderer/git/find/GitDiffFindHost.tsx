@@ -23,6 +23,7 @@ function GitDiffFind(scope: DiffFindScope) {
     <div className="absolute end-4 top-2 z-10 flex max-w-[min(32rem,90%)] flex-col items-end gap-2">
       <FindBar
         ref={input}
+        className="max-w-full"
         placeholder={t('Find in diffs')}
         query={find.query}
         caseSensitive={find.caseSensitive}

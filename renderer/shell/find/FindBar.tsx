@@ -23,10 +23,11 @@ type Props = {
   onPrev: () => void
   onClose: () => void
   placeholder?: string
-  className?: string
+  /** Says how wide it may get: what floats keeps its distance on both sides. */
+  className: string
 }
 
-export function FindBar({ ref, placeholder = t('Find'), className = '', ...props }: Props) {
+export function FindBar({ ref, placeholder = t('Find'), className, ...props }: Props) {
   const { query, matchCount, onNext, onPrev, onClose } = props
   function handleKeyDown(event: KeyboardEvent): void {
     const isStep = event.key === 'Enter' && event.target instanceof HTMLInputElement
@@ -41,7 +42,7 @@ export function FindBar({ ref, placeholder = t('Find'), className = '', ...props
   return (
     <div
       role="search"
-      className={`flex max-w-full items-center gap-0.5 rounded-panel border border-border bg-overlay p-1 ps-3 text-sm shadow-overlay ${className}`}
+      className={`flex items-center gap-0.5 rounded-panel border border-border bg-overlay p-1 ps-3 text-sm shadow-overlay ${className}`}
       onKeyDownCapture={handleKeyDown}
     >
       <input

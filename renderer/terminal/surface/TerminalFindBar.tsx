@@ -34,7 +34,7 @@ export function TerminalFindBar({ search, openToken, onClose }: Props) {
   return (
     <FindBar
       ref={input}
-      className="absolute top-2 right-4 z-20"
+      className="absolute top-2 right-4 z-20 max-w-[calc(100%-2rem)]"
       placeholder={t('Find in the terminal')}
       query={query}
       onQueryChange={setQuery}
