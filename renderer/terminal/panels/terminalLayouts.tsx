@@ -1,4 +1,4 @@
-import { SquareTerminal, X } from 'lucide-react'
+import { ChevronDown, SquareTerminal } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { readStoredNumber, writeStoredNumber } from '../../contracts/settings/storedValues.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -156,7 +156,8 @@ function ScopeHeader({ label }: { label: string | undefined }) {
         label={t('Hide the terminals')}
         onPress={() => useShellTabStore.getState().closePanel()}
       >
-        <X className="size-3.5" />
+        {/* A cross would make the heading look like a tab, whose cross ends its shell. */}
+        <ChevronDown className="size-3.5" />
       </IconButton>
     </div>
   )
