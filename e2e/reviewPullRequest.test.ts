@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { hasGh } from '../host/testing/forge/startForge.ts'
 import { journey } from './harness/journey.ts'
@@ -129,6 +130,14 @@ describe.skipIf(!hasGh)('reviews', () => {
     await chat.getByText('Times to pick up').first().waitFor()
     await chat.getByRole('textbox').press('Escape')
     await chat.waitFor({ state: 'detached' })
+
+    // The button for questions floats, and lets what stands last rise above it.
+    await (await openCommentForm(app, 'src/pickUp.ts', 10)).fill('Until when on Saturdays?')
+    await page.getByRole('region', { name: 'Changes of all files' }).press('End')
+    const add = page.getByRole('button', { name: 'Add to review' })
+    const topOf = async (button: Locator) => (await button.boundingBox())!.y
+    await expect.poll(async () => (await topOf(ask)) - (await topOf(add))).toBeGreaterThan(28)
+    await press(add)
 
     await press(page.getByRole('button', { name: 'Automation is off' }))
     await press(page.getByText('Fix', { exact: true }))

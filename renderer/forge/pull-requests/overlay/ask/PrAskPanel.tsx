@@ -134,7 +134,7 @@ function statusOf({ available, error }: PrAskSession, readOnly: boolean): string
   return error && t("The agent didn't start.")
 }
 
-/** Over the pull request, while nobody asks. */
+/** Over the pull request, while nobody asks. What scrolls there ends above it (`pb-20`). */
 export function PrAskFloatingButton({ session }: { session: PrAskSession }) {
   if (!session.available || session.open) return null
   return (

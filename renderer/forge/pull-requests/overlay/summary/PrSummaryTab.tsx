@@ -53,7 +53,7 @@ export function PrSummaryTab() {
   }
   return (
     <div className="@container h-full overflow-y-auto">
-      <div className="mx-auto grid max-w-[75rem] gap-8 px-6 pb-8 @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
+      <div className="mx-auto grid max-w-[75rem] gap-8 px-6 pb-20 @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
         {conversation}
         <aside aria-label={facts}>
           <PrMergeStatusSection />

@@ -54,7 +54,7 @@ export function PrTimelineTab() {
         />
         <OrderToggle isNewestFirst={isNewestFirst} onChange={setNewestFirst} />
       </div>
-      <div className={isFlow ? '' : 'min-h-0 flex-1 overflow-y-auto px-6 pb-8'}>
+      <div className={isFlow ? '' : 'min-h-0 flex-1 overflow-y-auto px-6 pb-20'}>
         {shown.length === 0 ? (
           <p className="py-8 text-center text-sm text-muted">
             {entries.length === 0 ? t('Nothing has happened yet.') : t('Nothing matches the filter.')}
