@@ -39,7 +39,7 @@ import { tokenSubjectOf } from '../servers/tokenSubjectOf.ts'
 import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import { FrameDecoder } from './FrameDecoder.ts'
 import { createHostFrameHandler } from './hostFrames.ts'
-import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
+import { clearUnreachableLatch, latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { scheduleOwedRefresh, scheduleServerRefresh } from './refresh.ts'
 import { socketCapabilitiesOf, type SocketCapabilities } from './describedHost.ts'
 import { setRemoteTerminalSocketSender } from '../../terminal/feed/terminalFeeds.ts'
@@ -258,6 +258,7 @@ export class HostEventSocket implements HostSocketEntry {
     setConnectionLive(this.#key, true)
     this.healthPingInterval = setInterval(() => this.health.probe(this.socket), healthPingIntervalMs)
 
+    clearUnreachableLatch(this.#key)
     const before = remoteServers.getState().runtime[this.#key]
     setRemoteServerStatus(this.#key, 'online')
     hostSocketChanged.send(this.#key)

@@ -9,6 +9,7 @@ import {
 } from '../../runtime/connections/connectionSequences.ts'
 import { ports } from '../../threads/ports.ts'
 import { environmentSessions, type EnvironmentSession } from '../clients/environmentClients.ts'
+import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { removeServer } from '../servers/removeServer.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
@@ -155,6 +156,15 @@ it('shows a host as offline whose socket never opened, and tries on at growing i
     times.push(Date.now() - lostAt)
   }
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
+})
+
+it('shows a host as there after a slow answer, also when its tunnel once answered in its place', async () => {
+  latchUnreachable('desk')
+  await connect()
+  lastSocket().open()
+  setRemoteServerStatus('desk', 'offline')
+  setHostRows('desk', {})
+  expect(status()).toBe('online')
 })
 
 it('stops when the host speaks another protocol', async () => {
