@@ -15,6 +15,8 @@ export type Tailscale = {
 }
 
 const MAX_RUN_MS = 20_000
+/** Most Macs have it as an app alone, whose program takes the same commands. */
+const MAC_APP = '/Applications/Tailscale.app/Contents/MacOS/Tailscale'
 
 const StatusSchema = z.object({
   BackendState: z.string(),
@@ -26,7 +28,7 @@ const ServeSchema = z.object({ Web: z.record(z.string(), z.unknown()).nullish() 
 export function createTailscale(searchPath: string, port: () => number): Tailscale {
   /** Answers also when the program fails; nothing when it isn't there. */
   function run(...args: string[]): Promise<{ ok: boolean; output: string; errors: string } | undefined> {
-    const program = findExecutable('tailscale', searchPath)
+    const program = findExecutable('tailscale', searchPath) ?? findExecutable(MAC_APP, '')
     if (!program) return Promise.resolve(undefined)
     const options = { env: userEnvironment(), timeout: MAX_RUN_MS, windowsHide: true }
     return new Promise((resolve) => {
