@@ -18,6 +18,7 @@ import {
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { freePort } from '../ports/freePort.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
@@ -157,7 +158,11 @@ export function isSignInMissing(error: unknown): boolean {
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
   const { definition, cwd, listener, appVersion, signal, within } = start
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
-  const background = trackBackgroundCommands(commands, (tasks) => listener.onBackgroundTasks?.(tasks))
+  const background = trackBackgroundCommands(
+    commands,
+    (tasks) => listener.onBackgroundTasks?.(tasks),
+    () => state.stopWorkflows?.(),
+  )
   const subSessionIds = new Set<string>()
   const state: SessionState = {
     choices: [],
@@ -323,6 +328,8 @@ type SessionState = {
   /** They tell why the turn has failed, unless it hasn't. */
   lastWords?: SessionUpdate | undefined
   sayLastWords(): void
+  /** Once the session is open. */
+  stopWorkflows?: () => void
   signIn?: AgentSession['signIn']
 }
 
@@ -440,6 +447,13 @@ function describeSession(
     }
   }
 
+  let turns = 0
+  // Between turns, there is nothing else to cancel.
+  state.stopWorkflows = () => {
+    if (turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
+    void agent.notify(methods.agent.session.cancel, { sessionId: id })
+  }
+
   return {
     id,
     program,
@@ -468,6 +482,7 @@ function describeSession(
     async prompt(prompt) {
       const { steered } = state
       let wasCutOff = true
+      turns += 1
       Object.assign(state, { hasFailed: false, failure: '' })
       try {
         const { stopReason, usage } = await revived(() => {
@@ -488,6 +503,7 @@ function describeSession(
         wasCutOff = false
         return stopReason
       } finally {
+        turns -= 1
         state.hasFailed = false
         state.lastWords = undefined
         // One that came too late for the turn is the next one.
@@ -531,6 +547,8 @@ function describeSession(
     },
   }
 }
+
+const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'
 
 /** Answers every choice as it stands afterwards, when the agent tells: one may change another. */
 async function changeChoice(

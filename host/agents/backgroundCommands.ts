@@ -16,6 +16,8 @@ export type BackgroundCommands = {
   act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown>
 }
 
+const isWorkflow = ({ category }: BackgroundTask) => category === 'workflow'
+
 const STOP = 'background-task.stop.v1'
 const OUTPUT = 'background-task.output.v1'
 
@@ -56,9 +58,11 @@ export function actOnTask(
   }
 }
 
+/** `stopWorkflows` ends all that an agent has started. */
 export function trackBackgroundCommands(
   commands: AgentCommands,
   onChange: (tasks: BackgroundTask[]) => void,
+  stopWorkflows: () => void,
 ): BackgroundCommands {
   const running = new Map<string, BackgroundTask>()
   let shown: BackgroundTask[] = []
@@ -93,15 +97,25 @@ export function trackBackgroundCommands(
     },
     endTurn: () => show([...running.values()]),
     noteOwn(tasks) {
-      own = tasks
+      const isOnly = tasks.filter(isWorkflow).length === 1
+      own = tasks.map((task) =>
+        isOnly && isWorkflow(task) ? { ...task, stopAction: taskActions(task.taskId).stopAction } : task,
+      )
       onChange([...shown, ...own])
     },
-    act: (actionId, payload) =>
-      actOnTask(
-        running,
-        { stop: (taskId) => commands.kill(taskId), output: (taskId) => commands.output(taskId) },
-        actionId,
-        payload,
-      ),
+    act(actionId, payload) {
+      if (
+        actionId === STOP &&
+        own.some(({ taskId, stopAction }) => stopAction && taskId === payload?.taskId)
+      ) {
+        stopWorkflows()
+        return {}
+      }
+      const controls = {
+        stop: (taskId: string) => commands.kill(taskId),
+        output: (taskId: string) => commands.output(taskId),
+      }
+      return actOnTask(running, controls, actionId, payload)
+    },
   }
 }

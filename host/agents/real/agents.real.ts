@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
+import type { BackgroundTask } from '../../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
 import type { WorkflowRun } from '../../../renderer/contracts/records/threads/workflowRun.ts'
 import type { ProviderUsageAnswer } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
@@ -266,6 +267,26 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       })
       await thread.finish()
       await machine.record('Workflow')
+      await thread.post('close')
+    })
+
+    it.runIf(agent.workflow)('stops its workflow alone, and goes on', async ({ expect }) => {
+      const { model, client } = machine
+      const script =
+        "export const meta = { name: 'wait', description: 'Wait', phases: [{ title: 'Wait' }] }\n" +
+        `phase('Wait')\nreturn agent('${model.cue('sleeper', agent.run('sleep 600'))}', { label: 'sleeper' })`
+      const thread = await start(model.cue('waiting', agent.workflow!(script)))
+      const { threadId } = thread
+      const tasks = () => client.call<BackgroundTask[]>('readThreadBackgroundTasks', { threadId })
+      await thread.finish()
+      await thread.answering('allow_once', async () => (await tasks())[0]?.stopAction !== undefined)
+      const [{ stopAction }] = (await tasks()) as [BackgroundTask]
+      const { id: actionId, payload } = stopAction!
+      await client.call('invokeThreadSessionAction', { threadId, actionId, payload })
+      await expect.poll(tasks, PATIENCE).toEqual([])
+      await thread.goOn(model.cue('afterwards'))
+      await expect.poll(() => model.requests('afterwards').length, PATIENCE).toBeGreaterThan(0)
+      await thread.finish()
       await thread.post('close')
     })
 
