@@ -200,8 +200,11 @@ journey(
     const branch = picker(page, 'Branch')
     await app.openDraft('tides')
     await press(branch)
+    await page.getByRole('combobox', { name: 'Search branches' }).fill('neap')
     await press(page.getByRole('button', { name: 'Create branch' }))
+    await expect.poll(() => page.getByPlaceholder('Name of the new branch').inputValue()).toBe('neap')
     // What git refuses stays to be mended.
+    await page.keyboard.press('Control+A')
     await page.keyboard.type(`${main}\n`)
     await page.getByText(`'${main}' already exists`).waitFor()
     await page.keyboard.press('Control+A')

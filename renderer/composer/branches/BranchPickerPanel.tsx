@@ -140,7 +140,13 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
         }}
       </BranchPickerList>
       {!selectionOnly && (
-        <BranchPickerFooter {...props} worktreePaths={worktreePaths} onLeave={() => field.current?.focus()} />
+        <BranchPickerFooter
+          {...props}
+          worktreePaths={worktreePaths}
+          // Whoever looked for a branch in vain need not write its name again.
+          missingBranch={items.length > 0 ? '' : search.trim()}
+          onLeave={() => field.current?.focus()}
+        />
       )}
     </>
   )
@@ -168,7 +174,11 @@ const FOOTER_ROW =
   'flex min-h-row w-full items-center gap-2 rounded-md px-2 py-1 text-start outline-focus hover:bg-default focus-visible:outline-2 disabled:opacity-45'
 
 function BranchPickerFooter(
-  props: BranchPickerPanelProps & { worktreePaths: Map<string, string>; onLeave: () => void },
+  props: BranchPickerPanelProps & {
+    worktreePaths: Map<string, string>
+    missingBranch: string
+    onLeave: () => void
+  },
 ) {
   const { onSelect, onClose, baseBranch } = props
   const { mobile } = useResponsiveMenuMode()
@@ -219,7 +229,7 @@ function BranchPickerFooter(
   return (
     <div className="shrink-0 border-t border-separator p-1">
       {newName === undefined ? (
-        <button type="button" className={FOOTER_ROW} onClick={() => setNewName('')}>
+        <button type="button" className={FOOTER_ROW} onClick={() => setNewName(props.missingBranch)}>
           <Plus aria-hidden className="size-4 text-muted" />
           {t('Create branch')}
         </button>
