@@ -97,6 +97,17 @@ it.each<[string, Report[], string[]]>([
     ],
     ['tool_call success: First', 'tool_call error: Second'],
   ],
+  [
+    'an MCP server that did not start',
+    [
+      call('mcp_startup.notes.1', {
+        title: 'mcp__notes__startup',
+        status: 'failed',
+        content: prints('[forwarded startup error] MCP server `notes` failed to start: gone'),
+      }),
+    ],
+    ['error: MCP server `notes` failed to start: gone'],
+  ],
 ])('tells %s', (_name, reports, lines) => {
   expect(readTurns([reports])).toEqual(lines)
 })

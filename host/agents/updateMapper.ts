@@ -319,6 +319,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       case 'agent_thought_chunk':
         return appendText('reasoning_text', update, speaker ?? awaitedSubAgent())
       case 'tool_call':
+        if (isServerStart(update))
+          return errorItem(threadId, { message: whyNotStarted(update), severity: 'warning' })
         return changeCall(withoutTag(update), speaker, true)
       case 'tool_call_update': {
         const { toolCallId: _id, _meta: _unshown, ...rest } = withoutTag(update)
@@ -440,6 +442,18 @@ export function errorItem(
     { type: 'item.started', threadId, itemId, itemType: 'error', payload },
     { type: 'item.completed', threadId, itemId },
   ]
+}
+
+/**
+ * Codex tells as a failed call that it could not start an MCP server, often long after the turn. As work, that would show a
+ * thread at work again, and then one that failed as finished.
+ */
+const isServerStart = ({ toolCallId, status }: ToolCallUpdate): boolean =>
+  status === 'failed' && toolCallId.startsWith('mcp_startup.')
+
+function whyNotStarted({ title, content }: ToolCallUpdate): string {
+  const told = content?.map((part) => (part.type === 'content' ? plainText(part.content) : '')).join('\n')
+  return told?.replace(/^\[[^\]]*\] /, '') || `${title} failed.`
 }
 
 /** What its model is told is not for the user. Nor was it done, though some agents call it completed. */
