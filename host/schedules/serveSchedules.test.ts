@@ -105,8 +105,13 @@ it.each([
   [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
 ])('a run of %s ends as %s', async (prompt, status, stopReason) => {
-  const run = await (await create({ prompt })).run()
+  const schedule = await create({ prompt })
+  const run = await schedule.run()
   expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
+  // The schedule tells of the next attempt, which comes long before its next day.
+  const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
+  const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!
+  expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
 })
 
 const lastWordIn = async (threadId: string | undefined) =>

@@ -4,6 +4,7 @@ import {
   ScheduleRunQuerySchema,
   ScheduleRunStateChangeSchema,
   ScheduleTaskSchema,
+  type Schedule,
   type ScheduleRun,
   type ScheduleTask,
   type ScheduleRunStateChange,
@@ -71,10 +72,21 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     return toldRun(run)
   }
 
+  function toldSchedules(): Schedule[] {
+    const retries = new Map(
+      records
+        .openRuns()
+        .flatMap(({ scheduleId, phase }) =>
+          phase?.kind === 'retry' ? [[scheduleId, new Date(phase.at).toISOString()]] : [],
+        ),
+    )
+    return records.schedules().map((schedule) => ({ ...schedule, retryAt: retries.get(schedule.id) }))
+  }
+
   const routes = [
-    get('/api/schedules', 'session:read', () => ({ schedules: records.schedules() })),
+    get('/api/schedules', 'session:read', () => ({ schedules: toldSchedules() })),
     get('/api/automations', 'session:read', ({ query }) => ({
-      schedules: records.schedules(),
+      schedules: toldSchedules(),
       runs: inbox(query),
       unreadCount: records.unreadCount(),
     })),

@@ -40,8 +40,9 @@ export function formatWeekly(days: readonly number[], timeOfDay: string): string
   return t('{days} at {time}', { days: days.map((day) => names[day]).join(', '), time })
 }
 
-export function formatNextRun({ lastStatus, enabled, nextRunAt }: Schedule): string {
+export function formatNextRun({ lastStatus, enabled, nextRunAt, retryAt }: Schedule): string {
   if (lastStatus === 'running') return t('Running now')
   if (lastStatus === 'waiting-for-approval') return t('Waiting for approval')
-  return enabled && nextRunAt ? t('Next: {time}', { time: formatDateTime(nextRunAt) }) : t('Paused')
+  const [next] = [retryAt, nextRunAt].filter((time) => time != null).toSorted()
+  return enabled && next ? t('Next: {time}', { time: formatDateTime(next) }) : t('Paused')
 }

@@ -136,6 +136,8 @@ export const ScheduleSchema = lazy(() =>
     /** Older schedules lack it or have a part of it. */
     automation: z.unknown().transform(normalizeScheduleAutomation).optional(),
     nextRunAt: text.nullable(),
+    /** When the run that has failed is tried again. */
+    retryAt: text.optional(),
     lastStatus: ScheduleRunStatusSchema.nullish(),
     lastError: text.nullish(),
   }),
