@@ -1,5 +1,5 @@
 import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, posix } from 'node:path'
 import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { HostError } from '../http/hostError.ts'
 import { fileError } from './fileError.ts'
@@ -37,7 +37,10 @@ export async function moveEntry(
   if (isInside(place, parent)) {
     throw new HostError(409, 'move_into_itself', `"${path}" can't be moved into itself.`)
   }
-  await move(place, join(parent, basename(place)), { path, nextPath: `${nextParentPath}/${basename(place)}` })
+  await move(place, join(parent, basename(place)), {
+    path,
+    nextPath: posix.join(nextParentPath, basename(place)),
+  })
 }
 
 export async function deleteEntry(location: ProjectLocation, path: string): Promise<void> {

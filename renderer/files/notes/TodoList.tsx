@@ -27,7 +27,7 @@ export function TodoList({ projectId, isReadOnly }: { projectId: string; isReadO
     setText('')
   }
   return (
-    <div className="flex h-full flex-col">
+    <div className="flex h-full flex-col" data-keep-clear-of-toasts="">
       <div className="flex h-row shrink-0 items-center gap-2 px-3">
         <h3 className={SECTION_HEADER_LABEL_CLASS}>{t('Todos')}</h3>
         {todos.length > 0 && (

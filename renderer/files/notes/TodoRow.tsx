@@ -28,7 +28,7 @@ export function TodoRow({ todo, index, projectId }: { todo: ProjectTodo; index: 
     thread: () => seedComposerFromNote(projectId, text),
     delete() {
       removeTodo(projectId, id)
-      offerUndo(t('Removed {name}.', { name: text }), () => restoreTodo(projectId, todo, index))
+      offerUndo(t('The todo was deleted.'), () => restoreTodo(projectId, todo, index))
     },
   }
   const menu: ContextMenuItem[] = [

@@ -79,7 +79,7 @@ function ActionCard({ projectId, action }: { projectId: string; action: ProjectA
           }
           onPress={() => {
             const restore = removeGroupProjectAction(projectId, actionId)
-            offerUndo(t('Removed {name}.', { name: action.name ?? '' }), restore)
+            offerUndo(t('The action was deleted.'), restore)
           }}
         >
           <Trash2 className="text-danger" />
