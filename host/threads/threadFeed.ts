@@ -131,7 +131,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       })
       announceOutcome(thread, next)
       // The row says more than the event: see there.
-      if (next.status === 'finished') events.publish({ type: 'remote-threads-changed' })
+      if (next.status === 'finished') events.publish({ type: 'remote-threads-changed', rows: [next] })
     })
   }
 

@@ -34,6 +34,18 @@ import type { ThreadParts } from './threadParts.ts'
 /** Other windows have more to do about these than to read the list again. */
 const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
 
+/** These change one row and no order: windows needn't read a list of thousands for each thread that somebody has seen. */
+const ONE_ROW_COMMANDS = new Set<ThreadCommand['kind']>([
+  'acknowledge',
+  'rename',
+  'set-starred',
+  'set-done',
+  'archive',
+  'unarchive',
+  'set-group',
+  'clear-group',
+])
+
 const nothing = z.unknown()
 /** The thread's id stands in the path. */
 const InputSchema = ThreadInputSchema.omit({ threadId: true })
@@ -93,7 +105,12 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         default:
           apart(commit)(() => applyThreadCommand(host, command))
       }
-      events.publish({ type: 'remote-threads-changed', ...(TOLD_COMMANDS.has(command.kind) && { command }) })
+      const row = ONE_ROW_COMMANDS.has(command.kind) && host.catalog.thread(command.threadId)
+      events.publish({
+        type: 'remote-threads-changed',
+        ...(TOLD_COMMANDS.has(command.kind) && { command }),
+        ...(row && { rows: [row] }),
+      })
       // Agents take a moment to leave, and nobody needs to see that.
       for (const threadId of threadsAtRest(host, command)) ignoreFailure(threads.close(threadId))
       return {}

@@ -1,9 +1,12 @@
+import * as z from 'zod'
+import { lazy } from '../../contracts/kit.ts'
 import { FolderChangeNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
 import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
+import { ThreadSchema } from '../../contracts/records/threads/thread.ts'
 import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
-import { noteRemoteCatalogChange } from '../../runtime/catalogSync/catalogSync.ts'
+import { noteRemoteCatalogChange, takeChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
 import { noteScheduleEvent } from '../../runtime/scheduleNews.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
@@ -27,6 +30,8 @@ import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 import { noteStashEvent } from '../../git/actions/stashNotices.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
+
+const RowsSchema = lazy(() => z.array(ThreadSchema))
 
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
@@ -87,7 +92,7 @@ function deliver(
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
-  noteCatalogChange(connectionKey, event.type, seq, isWanted)
+  if (!takeChangedRows(connectionKey, event, seq)) noteCatalogChange(connectionKey, event.type, seq, isWanted)
 }
 
 /** How git sees the change comes by itself, as a patch of the git state. */
@@ -122,6 +127,14 @@ function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: nu
   const session = pairedHostSession(connectionKey)
   const isNews = ({ threadId }: RuntimeEventBatch) => (session.threadSequence(threadId) ?? 0) < seq
   return { ...message, batches: (message.batches as RuntimeEventBatch[]).filter(isNews) }
+}
+
+function takeChangedRows(connectionKey: string, event: HostMessage, seq: number): boolean {
+  const rows = event.type === 'remote-threads-changed' && RowsSchema.safeParse(event.rows).data
+  if (!rows || !takeChangedThreadRows(connectionKey, rows, seq)) return false
+  // Pages that were asked for before hold older ones.
+  for (const { id } of rows) noteThreadStateSequence(connectionKey, id, seq)
+  return true
 }
 
 function noteCatalogChange(connectionKey: string, type: string, seq: number, isForwarded: boolean): void {

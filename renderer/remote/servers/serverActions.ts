@@ -61,7 +61,8 @@ export async function sendThreadCommand(
     await withClient(key, (client) => sendHostThreadCommand(client, command, options))
   } finally {
     endIntent()
-    scheduleServerRefresh(key)
+    // Sent at the end of each turn that somebody watches, and the host's event tells what came of it.
+    if (command.kind !== 'acknowledge') scheduleServerRefresh(key)
   }
 }
 

@@ -1,4 +1,5 @@
 import type { BoundedShellSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { PerHost } from '../connections/connectedHost.ts'
 import { INVENTORY_DELAY_MS, scheduleInventoryPass } from './inventoryPass.ts'
 import { catalogSyncOwnerFor, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
@@ -41,6 +42,19 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
   // Threads go with their project.
   if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
   if (eventType === 'remote-threads-changed') readAgain(key, ['threads'])
+}
+
+/**
+ * Takes rows that came with the event of that number. False where the lists have to be read all the same: before they are
+ * known, and for new rows, whose place only the host knows.
+ */
+export function takeChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
+  const state = catalogSyncStates.get(key)
+  const deps = state && depsOfState(state)
+  // A snapshot that was read later may hold newer ones.
+  if (!deps || !state.passesStarted || deps.connectionSeq(key) >= sequence) return false
+  const known = new Set(idsOf(deps.runtimeThreads(key)))
+  return rows.every(({ id }) => known.has(id)) && commitCatalogThreadRows(deps, key, rows, sequence)
 }
 
 /** A new attempt begins: what runs for the last one ends at its next step. */

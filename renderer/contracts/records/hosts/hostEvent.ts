@@ -74,6 +74,7 @@ export const hostEventSchema = lazy(() =>
       type: z.literal('provider-usage-all'),
       snapshots: z.array(ProviderUsageSnapshotSchema),
     }),
+    /** With `rows` of threads that clients know, those are all that has changed. */
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
     z.looseObject({ type: z.literal('remote-settings-changed') }),
