@@ -102,7 +102,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
 
   // What somebody has changed since then is theirs.
   folder.write({ code: 'mine by now\n' })
-  const broughtBack = checkpoints.restore(folder.path, threadId, reverted!.copyItemId)
+  const broughtBack = checkpoints.restore(folder.path, threadId, reverted!.copyItemId!)
   await expect(broughtBack).rejects.toThrow('left as they are:\ncode')
   expect([...files, 'mine/last'].map((path) => folder.read(path))).toEqual([
     'mine by now\n',
@@ -110,6 +110,21 @@ it('takes back only what the turns have changed, and brings it back at a press',
     'y',
     'mine\n',
   ])
+})
+
+it('leaves what was changed after a kill of the host, and names it', async () => {
+  const folder = testRepository({ code: 'one\n', notes: 'one\n' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  await checkpoints.create(folder.path, 't14', 'm1')
+  folder.write({ code: 'by the agent\n' })
+  await wait(20)
+  const killedAt = new Date().toISOString()
+  await wait(20)
+  folder.write({ notes: 'mine\n' })
+  await checkpoints.endCutTurn(folder.path, 't14', killedAt)
+  const reverted = await checkpoints.revert(folder.path, 't14', 'm1')
+  expect(reverted).toMatchObject({ files: ['code'], left: ['notes'] })
+  expect(folder.read('notes')).toBe('mine\n')
 })
 
 it('leaves files as they are that are ignored or too large by now, and offers them neither way', async () => {
@@ -126,11 +141,11 @@ it('leaves files as they are that are ignored or too large by now, and offers th
 
   const read = () => ['.env', 'kept', 'code', 'old.log'].map((path) => folder.read(path))
   const reverted = await checkpoints.revert(folder.path, 't8', 'm1')
-  expect(reverted?.files).toEqual(['.gitignore', 'code', 'old.log'])
+  expect(reverted).toMatchObject({ files: ['.gitignore', 'code', 'old.log'], left: ['.env', 'data', 'kept'] })
   expect(read()).toEqual(['A=1\nKEY=mine\n', 'mine\n', 'one\n', 'one\n'])
   // No longer ignored, they are as little part of the way back.
   folder.write({ '.env': 'A=2\n' })
-  await checkpoints.restore(folder.path, 't8', reverted!.copyItemId)
+  await checkpoints.restore(folder.path, 't8', reverted!.copyItemId!)
   expect(read()).toEqual(['A=2\n', 'mine\n', 'by the agent\n', undefined])
   expect(folder.read('data')).toHaveLength(large.length)
 })

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import type {
   FileCheckpoint,
   FileCheckpointTurn,
@@ -17,13 +18,13 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /**
  * `before` a message was sent, or `after` the turn that it began, by the item that a client names. Both may be told by the
- * same item. At the `end` of each turn the host itself looks, by its message. A revert keeps a `copy` of the files and
- * what it made of them.
+ * same item. At the `end` of each turn the host itself looks, by its message; with the one that a kill of the host cut off,
+ * `later` lists what has changed since then. A revert keeps a `copy` of the files and what it made of them.
  */
-type Moment = 'before' | 'after' | 'end' | 'copy' | 'reverted'
+type Moment = 'before' | 'after' | 'end' | 'later' | 'copy' | 'reverted'
 
-/** What a revert did, and the name under which `restore` takes it back. */
-export type FilesReverted = { files: string[]; copyItemId: string }
+/** What a revert did, and the name under which `restore` takes it back. `left`: what the agent changed too, and stays. */
+export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 
 /** By thread. Turns end in one place and are asked about in others. */
 const ending = new Map<string, Promise<unknown>>()
@@ -32,6 +33,7 @@ const ending = new Map<string, Promise<unknown>>()
 const inForgettingQueue = createKeyedQueue()
 
 const JUST_MADE_MS = 30_000
+const WORTH_PACKING = 1000
 
 type BriefRow = {
   key: number
@@ -43,7 +45,8 @@ type BriefRow = {
   tree: string
   created_at: string
 }
-type Row = BriefRow & { left_out: string }
+/** Of many ignored files the names are packed. */
+type Row = BriefRow & { left_out: string | Uint8Array }
 
 /** All but the list of ignored files, which can be long and would be read for every message of a thread. */
 const BRIEF = 'key, thread_id, moment, item_id, base_item_id, repository, tree, created_at'
@@ -124,7 +127,18 @@ export class FileCheckpoints {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
     // An older one is that of the turn during which the message was sent.
-    if (!end || end.created_at < endedAt) await this.endTurn(folder, threadId)
+    if (!message || (end && end.created_at >= endedAt)) return
+    await this.endTurn(folder, threadId)
+    const { item_id: itemId, repository, tree: before } = message
+    const { tree } = this.#find(threadId, 'end', itemId)!
+    const later: string[] = []
+    for (const { path } of await changesBetween(folder, before, tree)) {
+      const file = await lstat(join(folder, path)).catch(() => undefined)
+      if (file && file.ctimeMs > Date.parse(endedAt)) later.push(path)
+    }
+    if (later.length === 0) return
+    this.#drop(threadId, 'later', itemId)
+    await this.#keep(threadId, 'later', { itemId, repository, snapshot: { tree, leftOut: later } })
   }
 
   async #whileEnding(threadId: string, work: Promise<unknown>): Promise<void> {
@@ -139,22 +153,23 @@ export class FileCheckpoints {
 
   /** The files that a revert to this moment would change: those of the agent's turns since. */
   async filesToRevert(folder: string, threadId: string, itemId: string): Promise<string[]> {
-    return this.#filesSince(folder, threadId, this.#require(threadId, itemId), await snapshotFolder(folder))
+    const row = this.#require(threadId, itemId)
+    return (await this.#filesSince(folder, threadId, row, await snapshotFolder(folder))).files
   }
 
   /** Takes back what the agent's turns have changed since. What others did between them stays. */
   async revert(folder: string, threadId: string, itemId: string): Promise<FilesReverted | undefined> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
-    const files = await this.#filesSince(folder, threadId, row, present)
-    if (files.length === 0) return undefined
+    const { files, left } = await this.#filesSince(folder, threadId, row, present)
+    if (files.length === 0) return left.length > 0 ? { files, left } : undefined
     const { repository } = row
     const copyItemId = randomUUID()
     await this.#keep(threadId, 'copy', { itemId: copyItemId, repository, snapshot: present })
     await restoreFiles(folder, asSnapshot(row), new Set(files))
     const snapshot = await snapshotFolder(folder)
     await this.#keep(threadId, 'reverted', { itemId: copyItemId, repository, snapshot })
-    return { files, copyItemId }
+    return { files, copyItemId, left }
   }
 
   list(threadId: string): { checkpoints: FileCheckpoint[]; turns: FileCheckpointTurn[] } {
@@ -252,22 +267,19 @@ export class FileCheckpoints {
            (thread_id, moment, item_id, base_item_id, repository, tree, left_out, created_at)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
       )
-      .run(
-        threadId,
-        moment,
-        itemId,
-        baseItemId,
-        repository,
-        tree,
-        JSON.stringify(leftOut),
-        new Date().toISOString(),
-      )
+      .run(threadId, moment, itemId, baseItemId, repository, tree, packed(leftOut), new Date().toISOString())
     return this.#find(threadId, moment, itemId)!
   }
 
-  async #filesSince(folder: string, threadId: string, row: Row, present: Snapshot): Promise<string[]> {
+  async #filesSince(
+    folder: string,
+    threadId: string,
+    row: Row,
+    present: Snapshot,
+  ): Promise<Pick<FilesReverted, 'files' | 'left'>> {
     await ending.get(threadId)
     const byAgent = new Set<string>()
+    const changedLater = new Set<string>()
     for (const message of this.#all(threadId)) {
       const isLater = row.moment === 'before' ? message.key >= row.key : message.key > row.key
       if (message.moment !== 'before' || !isLater) continue
@@ -277,10 +289,18 @@ export class FileCheckpoints {
       if (changes.length === 0) continue
       const until = end?.created_at ?? new Date().toISOString()
       const moved = await movedFiles(folder, { since: message.created_at, until, tree })
-      for (const { path } of changes) if (!moved.has(path)) byAgent.add(path)
+      const later = this.#find(threadId, 'later', message.item_id)
+      const since = new Set(later && asSnapshot(later).leftOut)
+      for (const { path } of changes)
+        if (!moved.has(path)) (since.has(path) ? changedLater : byAgent).add(path)
     }
-    const changes = await changesToRestore(folder, present, asSnapshot(row))
-    return changes.flatMap(({ path }) => (byAgent.has(path) ? path : []))
+    const restorable = new Set(
+      (await changesToRestore(folder, present, asSnapshot(row))).map(({ path }) => path),
+    )
+    const files = [...restorable].filter((path) => byAgent.has(path))
+    const changed = await changesBetween(folder, present.tree, row.tree)
+    const isLeft = (path: string) => (byAgent.has(path) ? !restorable.has(path) : changedLater.has(path))
+    return { files, left: changed.flatMap(({ path }) => (isLeft(path) ? path : [])) }
   }
 
   /** What was there before the next message is nearer to a turn's end than what is there now. */
@@ -336,7 +356,14 @@ async function snapshotMovedTo(folder: string): Promise<Snapshot> {
 }
 
 function asSnapshot({ tree, left_out: leftOut }: Row): Snapshot {
-  return { tree, leftOut: JSON.parse(leftOut) as string[] }
+  const text = typeof leftOut === 'string' ? leftOut : inflateRawSync(leftOut).toString()
+  return { tree, leftOut: JSON.parse(text) as string[] }
+}
+
+/** Each message has a list of its own, and some projects ignore thousands of files one by one. */
+function packed(leftOut: readonly string[]): string | Uint8Array {
+  const text = JSON.stringify(leftOut)
+  return text.length < WORTH_PACKING ? text : deflateRawSync(text)
 }
 
 function asCheckpoint({

@@ -1,6 +1,7 @@
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { endOfCutTurn } from './noteLife.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { withWritten } from './terminalThreads.ts'
 import { createUnheardMessages, NOT_SENT } from './unheardMessages.ts'
@@ -39,7 +40,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
         continue
       }
       if (thread.status === 'inactive' || thread.status === 'finished') continue
-      const rested = atRest(thread)
+      const rested = atRest(thread, endOfCutTurn(store, thread))
       catalog.saveThread(rested)
       if (rested.interruptedTurn && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
         histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt, rested.turnWaitedMs)
@@ -54,7 +55,7 @@ function withUnsentMessage({ activeTurnStartedAt: _none, ...thread }: Thread, er
   return { ...thread, status: 'error', attention: 'error', errorMessage }
 }
 
-function atRest(thread: Thread): Thread {
+function atRest(thread: Thread, endedAt: string): Thread {
   const { activeTurnStartedAt, ...rest } = thread
   if (thread.status === 'error') return rest
   const rested: Thread = { ...rest, status: 'inactive', attention: 'none' }
@@ -63,7 +64,7 @@ function atRest(thread: Thread): Thread {
   return {
     ...rested,
     lastTurnStartedAt: activeTurnStartedAt,
-    lastTurnEndedAt: new Date().toISOString(),
+    lastTurnEndedAt: endedAt,
     interruptedTurn: turnCutByHost(thread),
   }
 }

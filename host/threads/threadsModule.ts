@@ -28,6 +28,7 @@ import { createTransferRoutes } from '../transfers/transferRoutes.ts'
 import { withFirstMessages } from './firstMessages.ts'
 import { createFollowUps } from './followUps.ts'
 import { moveToProjectPart } from './moveToProjectPart.ts'
+import { noteLife } from './noteLife.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import { createAttachmentRelease } from './releaseAttachments.ts'
 import { withTerminalThreads } from './terminalThreads.ts'
@@ -66,6 +67,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const guides = createReviewGuideProcedures(host, agents)
   const attachments = createAttachmentRelease(host)
   const stopTidying = tidyThreads(parts, attachments)
+  const stopNoting = noteLife(parts)
   const stopRefreshing = keepUsageFresh(host)
   host.signals.onThreadRemoved((threadId) => {
     attachments.ofThread(threadId)
@@ -115,6 +117,7 @@ export function createThreadsModule(host: HostContext): HostModule {
     ],
     async close() {
       stopTidying()
+      stopNoting()
       stopRefreshing()
       guides.close()
       sessionFinder.close()

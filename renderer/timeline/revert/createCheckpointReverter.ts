@@ -57,7 +57,7 @@ export function createCheckpointReverter(threadId: string) {
 
     isRunning = true
     const { operationKey, content } = attempt
-    const { outcome, files, copyItemId } = await untilAnswered(() =>
+    const { outcome, files, copyItemId, left } = await untilAnswered(() =>
       actions.revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey }),
     ).finally(() => (isRunning = false))
     unanswered.delete(itemId)
@@ -73,6 +73,12 @@ export function createCheckpointReverter(threadId: string) {
     }
     if (files?.length && copyItemId && projectLocation) {
       offerFilesBack(files, { threadId, checkpointItemId: copyItemId, projectLocation })
+    }
+    if (left?.length) {
+      const title = t('{count, plural, one {# file stayed as it is} other {# files stayed as they are}}', {
+        count: left.length,
+      })
+      toast.warning(title, { description: listed(left), timeout: 0 })
     }
     if (content?.length) useDraftRestoreStore.getState().restore(threadId, content)
     const thread = getThread(threadId)
@@ -104,14 +110,18 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
 
 const MAX_NAMED = 3
 
-/** Stays until it is closed: nothing else brings them back. */
-function offerFilesBack(files: readonly string[], copy: ProcedurePayload<'restoreFileCheckpoint'>): void {
+function listed(files: readonly string[]): string {
   const unnamed = files.length - MAX_NAMED
   const names = files.slice(0, MAX_NAMED).join('\n')
+  return unnamed > 0 ? `${names}\n${t('{count} more', { count: unnamed })}` : names
+}
+
+/** Stays until it is closed: nothing else brings them back. */
+function offerFilesBack(files: readonly string[], copy: ProcedurePayload<'restoreFileCheckpoint'>): void {
   toast.info(
     t('{count, plural, one {# file went back} other {# files went back}}', { count: files.length }),
     {
-      description: unnamed > 0 ? `${names}\n${t('{count} more', { count: unnamed })}` : names,
+      description: listed(files),
       timeout: 0,
       actionProps: {
         children: t('Undo'),

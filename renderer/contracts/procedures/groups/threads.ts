@@ -133,6 +133,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         /** Those that were taken back. `restoreFileCheckpoint` undoes that by the name of the copy. */
         files: z.array(nonEmpty).optional(),
         copyItemId: nonEmpty.optional(),
+        /** The agent changed these too, but they stay: others have changed them since, or they are ignored by now. */
+        left: z.array(nonEmpty).optional(),
       }),
     adapter: 'thread',
   },

@@ -1,0 +1,26 @@
+import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import type { Store } from '../store/openStore.ts'
+import type { ThreadParts } from './threadParts.ts'
+
+const NAME = 'aliveAt'
+const NOTE_EVERY_MS = 5000
+
+/**
+ * Notes while agents work that the host is alive. Once it was killed nothing else tells when, and the next one would count a
+ * night as work, and what the user wrote since as the agent's.
+ */
+export function noteLife({ host: { catalog, store }, threads }: ThreadParts): () => void {
+  const isAtWork = (threadId: string) => isTurnActiveStatus(catalog.thread(threadId)?.status ?? 'inactive')
+  const timer = setInterval(() => {
+    if (threads.liveThreadIds().some(isAtWork))
+      store.quickTransaction(() => writeHostValue(store, NAME, Date.now()))
+  }, NOTE_EVERY_MS).unref()
+  return () => clearInterval(timer)
+}
+
+/** When a turn that was cut off by the end of the last host was over at the latest. */
+export function endOfCutTurn(store: Store, { activeTurnStartedAt }: Thread): string {
+  const seenAt = Math.max(readHostValue<number>(store, NAME) ?? 0, Date.parse(activeTurnStartedAt ?? '') || 0)
+  return new Date(Math.min(Date.now(), seenAt + NOTE_EVERY_MS)).toISOString()
+}
