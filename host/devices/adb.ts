@@ -1,4 +1,6 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
 import { findExecutable } from '../agents/findExecutable.ts'
 import { HostError } from '../http/hostError.ts'
 import { endWithHost, OWN_GROUP } from '../processGroup.ts'
@@ -11,7 +13,7 @@ export type Adb = (args: readonly string[], signal?: AbortSignal) => Promise<Buf
 
 /** The user's own `adb`, which knows their devices and emulators. */
 export function findAdb(path: string): Adb | undefined {
-  const program = findExecutable('adb', path)
+  const program = findExecutable('adb', [path, ...toolFolders()].join(delimiter))
   if (!program) return undefined
   return (args, signal) =>
     new Promise((resolve, reject) => {
@@ -36,9 +38,25 @@ export function findAdb(path: string): Adb | undefined {
     })
 }
 
+/** Android Studio brings it along, and puts it on no PATH. */
+function toolFolders(): string[] {
+  const { ANDROID_HOME, ANDROID_SDK_ROOT, LOCALAPPDATA } = process.env
+  const usual = [
+    ['Library', 'Android', 'sdk'],
+    ['Android', 'Sdk'],
+  ].map((names) => join(homedir(), ...names))
+  const places = [
+    ANDROID_HOME,
+    ANDROID_SDK_ROOT,
+    ...usual,
+    LOCALAPPDATA && join(LOCALAPPDATA, 'Android', 'Sdk'),
+  ]
+  return places.flatMap((sdk) => (sdk ? join(sdk, 'platform-tools') : []))
+}
+
 /** Starts it for as long as it takes. Whoever does so ends it with `endGroup`. */
 export function startAdb(path: string, args: readonly string[]): ChildProcess {
-  const program = findExecutable('adb', path)
+  const program = findExecutable('adb', [path, ...toolFolders()].join(delimiter))
   if (!program) throw noAdb()
   const child = spawn(program, [...args], {
     env: userEnvironment(),
