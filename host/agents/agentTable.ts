@@ -102,6 +102,8 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
+    // Else its first turn begins without the servers that take a moment to start. Codex itself gives them as long.
+    sessionMeta: { mcpStartupAwaitTimeoutMs: 10_000 },
     leavesCommandsRunning: true,
     permitsByTurn: true,
     recordsLimits: true,
