@@ -43,4 +43,10 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   await expect(checkout(running)).rejects.toThrow(/never pushed/)
   folder.git('push', '--quiet', remote, 'cakes')
   expect(await checkout(running)).toMatchObject({ worktreePath })
+
+  // Called otherwise here, it is still the one.
+  folder.git('config', 'push.default', 'upstream')
+  folder.git('branch', '--quiet', '--set-upstream-to', 'origin/cakes', 'cakes')
+  folder.git('branch', '--move', 'cakes', 'sweets')
+  expect(await checkout(running)).toMatchObject({ worktreePath, worktreeBranch: 'sweets' })
 })

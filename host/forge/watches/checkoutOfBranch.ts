@@ -12,16 +12,18 @@ import { runProjectScript } from '../../git/runProjectScript.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
+import { readPushedNames } from '../pushedNames.ts'
 
 /** An agent can do without the rest of it. */
 const SETUP_LIMIT_MS = 10 * 60_000
 /** Lies in git's own folder of a worktree until the set-up script has ended there. */
 const SETUP_MARK = 'quorvane-setup'
 
-/** Where a branch is checked out, if anywhere. */
+/** Where a branch of the forge is checked out, if anywhere. It may have another name here. */
 export async function findCheckout(project: Project, headBranch: string) {
-  const worktrees = await listWorktrees(locationHostPath(project.location))
-  return worktrees.find((worktree) => worktree.branch === headBranch)
+  const folder = locationHostPath(project.location)
+  const [worktrees, names] = await Promise.all([listWorktrees(folder), readPushedNames(folder)])
+  return worktrees.find(({ branch }) => branch === headBranch || names.get(branch) === headBranch)
 }
 
 /** Where an agent can work on a branch: wherever it is checked out, else in a new worktree. None is the project's folder. */
@@ -32,10 +34,11 @@ export async function checkoutOfBranch(
 ): Promise<Pick<Thread, 'worktreePath' | 'worktreeBranch'> & { isSetupFailed?: boolean }> {
   const branch = checkRef(headBranch)
   const known = await findCheckout(project, branch)
-  if (known) await requireAllPushed(locationHostPath(project.location), { remote, branch })
+  const name = known?.branch ?? branch
+  if (known) await requireAllPushed(locationHostPath(project.location), { remote, branch, name })
   if (known?.isMain) return {}
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
-  const place = { worktreePath: path, worktreeBranch: branch }
+  const place = { worktreePath: path, worktreeBranch: name }
   const setupScript = project.scripts?.setupScript
   // The end of a host may have cut it off.
   const mark = join((await requireRepository(path)).gitDir, SETUP_MARK)
@@ -52,10 +55,12 @@ export async function checkoutOfBranch(
 }
 
 /** The agent pushes the branch, and would publish whatever the user keeps there for later. */
-async function requireAllPushed(folder: string, place: { remote: string; branch: string }): Promise<void> {
+async function requireAllPushed(
+  folder: string,
+  { name, ...place }: { remote: string; branch: string; name: string },
+): Promise<void> {
   const isPushed = async () =>
-    (await git(folder, ['rev-list', '--max-count=1', `refs/heads/${place.branch}`, '--not', '--remotes'])) ===
-    ''
+    (await git(folder, ['rev-list', '--max-count=1', `refs/heads/${name}`, '--not', '--remotes'])) === ''
   if (await isPushed()) return
   // They may have been pushed from elsewhere.
   await fetchBranch(folder, place)

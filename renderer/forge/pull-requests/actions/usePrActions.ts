@@ -18,6 +18,7 @@ import {
 import { refreshBranchPullRequest } from '../../../state/git/pullRequests/refreshBranchPullRequest.ts'
 import { listedPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { isCheckedOut } from './isCheckedOut.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 
 export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' | 'edit' | 'update'
@@ -195,11 +196,13 @@ export function usePrActions(options: Options) {
   const folder = options.localSyncLocation ?? projectLocation
 
   /** Nothing where another branch is checked out: the folder may have moved on, or a fork's main is meant. */
-  async function readCheckout({ number, isCrossRepository }: PrSummary) {
+  async function readCheckout({ number, isCrossRepository, source }: PrSummary) {
     if (isCrossRepository) return undefined
     const head = (projectId && store().prDetails[prDetailsKey(projectId, number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    return status.branch === head ? status : undefined
+    const branches = projectId === undefined ? undefined : store().branches[projectId]
+    const isThere = head !== undefined && isCheckedOut(status, { head, remote: source?.remote }, branches)
+    return isThere ? status : undefined
   }
 
   /** Whether the branch has commits here that a merge on the forge would leave out. */

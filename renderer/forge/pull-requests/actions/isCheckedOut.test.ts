@@ -1,0 +1,13 @@
+import { expect, it } from 'vitest'
+import { isCheckedOut } from './isCheckedOut.ts'
+
+const branches = ['main', 'mine'].map((name) => ({ name, current: false, commit: 'a' }))
+
+it.each([
+  ['the branch itself', { branch: 'fix', tracking: '' }, 'fix', true],
+  ['one that is called otherwise here', { branch: 'mine', tracking: 'origin/fix' }, 'fix', true],
+  ['one that was begun at main', { branch: 'mine', tracking: 'origin/main' }, 'main', false],
+  ['another', { branch: 'main', tracking: 'origin/main' }, 'fix', false],
+])('knows %s', (_name, status, head, isThere) => {
+  expect(isCheckedOut(status, { head }, { branches })).toBe(isThere)
+})
