@@ -10,13 +10,13 @@ import { toast } from './toast.ts'
  */
 export async function onFreshPress(
   act: () => Promise<unknown>,
-  offer: { title: string; label: string },
+  offer: { title: string; label: string; act?: () => Promise<unknown> },
 ): Promise<void> {
   try {
     await act()
   } catch (error) {
     if (!isBrowserHost()) throw error
-    const onPress = () => void act().catch(showFailure)
+    const onPress = () => void (offer.act ?? act)().catch(showFailure)
     toast(offer.title, { timeout: 0, actionProps: { children: offer.label, onPress } })
   }
 }

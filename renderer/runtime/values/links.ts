@@ -22,13 +22,15 @@ export function openAwaitedUrl(
   return onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),
     label: t('Open'),
+    // An installed app on a phone may let no page follow an empty one.
+    act: () => openSystemBrowserUrl(url),
   })
 }
 
 /** Of a page that is opened with "noopener" at once, nobody hears whether the browser has held it back. */
 function openNewPage(url: string): void {
   const page = window.open('about:blank', '_blank')
-  if (!page) throw new Error(t('The browser held the page back.'))
+  if (!page) throw new Error('The browser held the page back.')
   page.opener = null
   Object.assign(page.document.createElement('a'), { href: url, rel: 'noreferrer' }).click()
 }
