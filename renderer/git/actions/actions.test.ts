@@ -6,7 +6,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { noteFailedCall } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { testProject } from '../../state/app/testStore.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { toggleStaged } from '../list/fileActions.tsx'
@@ -19,7 +19,7 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import { commit, generateMessage, takeMergeMessage } from './commit.ts'
+import { commit, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -121,6 +121,21 @@ it('commits nothing without a message when no agent can write one', async () => 
   const close = vi.spyOn(toast, 'close')
   await shipAll()
   expect(close).toHaveBeenCalledWith(danger.mock.results[0]!.value)
+})
+
+it('shows the changes of a thread with a local model to no company, in the own folder of the project either', () => {
+  const local = { ...writer, kind: 'local', hasLocalModel: true }
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer, local] })
+  const threads = [
+    testThread('t1', { projectId: project.id, agentKind: 'local' }),
+    testThread('t2', { projectId: project.id, agentKind: 'writer', worktreePath: '/w' }),
+  ]
+  useAppStore.setState({ threads })
+  const writers = (worktreePath?: string) =>
+    writersOf({ project, projectLocation: project.location, worktreePath }).agentStatuses
+  expect(writers()).toEqual([local])
+  expect(writers('/w')).toEqual([writer, local])
+  useAppStore.setState({ threads: [] })
 })
 
 it.each([

@@ -224,10 +224,9 @@ export function writersOf({
   const hostId = projectLocation.remoteServerId ?? project.remoteServerId
   const settings = getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId))
   const agents = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
-  const threads = worktreePath
-    ? threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
-    : []
-  const readers = threads.map(({ agentKind }) => agentKind)
+  const readers = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath).map(
+    ({ agentKind }) => agentKind,
+  )
   return {
     ...settings,
     agentStatuses: settings.provider === 'auto' ? agentsAllowedToRead(agents, readers) : agents,

@@ -6,11 +6,14 @@ import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 /** The threads that work in one worktree. */
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
 
-/** Also those that no list shows, such as archived ones: a host keeps a worktree that any thread still uses. */
+/**
+ * Also those that no list shows, such as archived ones: a host keeps a worktree that any thread still uses. Without a path, those
+ * in the project's own folder.
+ */
 export function threadsInWorktree(
   threads: readonly Thread[],
   projectId: string,
-  worktreePath: string,
+  worktreePath: string | undefined,
 ): Thread[] {
   return threads.filter((thread) => thread.projectId === projectId && thread.worktreePath === worktreePath)
 }
