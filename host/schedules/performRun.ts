@@ -1,6 +1,6 @@
 import type { ScheduleRun, ScheduleRunResult } from '../../renderer/contracts/records/automation/schedule.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import type { StoredSchedule } from './scheduleStore.ts'
+import type { StoredRun, StoredSchedule } from './scheduleStore.ts'
 
 /** How a run ended. */
 export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
@@ -34,6 +34,8 @@ export type RunAgents = {
   judge(request: RunRequest, condition: string): Promise<Judgement>
   /** Whether the agent failed with this for the limits of its account's plan. */
   isPlanUsedUp(kind: string, error: string): boolean
+  /** Puts the thread away that was made for a run. */
+  putAway(run: StoredRun, archivedAt: string): void
 }
 
 /** One attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails. */

@@ -10,7 +10,7 @@ const PAUSED = { enabled: false, nextRunAt: null }
 export function createRunLedger(
   records: ScheduleStore,
   now: () => number,
-  isPlanUsedUp: RunAgents['isPlanUsedUp'],
+  { isPlanUsedUp, putAway }: Pick<RunAgents, 'isPlanUsedUp' | 'putAway'>,
 ) {
   function change(scheduleId: string, patch: Partial<StoredSchedule>): void {
     const schedule = records.schedule(scheduleId)
@@ -37,6 +37,14 @@ export function createRunLedger(
 
   function closeRetry({ phase: _done, ...run }: StoredRun, stopReason: string | undefined): void {
     records.saveRun({ ...run, result: run.result && { ...run.result, stopReason } })
+  }
+
+  function archive(id: string): void {
+    const run = records.run(id)
+    if (!run?.result) return
+    const archivedAt = new Date(now()).toISOString()
+    putAway(run, archivedAt)
+    records.saveRun({ ...run, result: { ...run.result, archivedAt } })
   }
 
   return {
@@ -100,7 +108,10 @@ export function createRunLedger(
       if (run.phase?.kind !== 'retry') return
       const schedule = records.schedule(run.scheduleId)
       if (!schedule) return closeRetry(run, 'retry-cancelled')
-      closeRetry(run, run.phase.stopReason)
+      const { stopReason } = run.phase
+      closeRetry(run, stopReason)
+      // Its agent did nothing. A night without a plan would else leave a failed thread for every hour.
+      if (stopReason === 'agent-unavailable') archive(run.id)
       addAttempt(schedule, run.iteration, run.attempt + 1)
     },
 

@@ -47,6 +47,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
           }),
         judge: async () => agent.judge(),
         isPlanUsedUp: (_kind, error) => error === LIMIT,
+        putAway: () => undefined,
       },
       {
         now: () => now,
@@ -378,6 +379,8 @@ it('goes on trying for as long as the limits of a plan last', async () => {
   agent.answer = { ...BROKEN, error: LIMIT, stopReason: 'agent-unavailable' }
   await until(310)
   expect(records.runsOf(id)[0]).toMatchObject({ attempt: 8, iteration: 1 })
+  // Only the last attempt is news.
+  expect(records.unreadCount()).toBe(1)
   agent.answer = DONE
   await until(331)
   expect(runs()).toContain('331 succeeded')

@@ -54,7 +54,7 @@ export function createScheduler(
   agents: RunAgents,
   clock: Clock,
 ) {
-  const ledger = createRunLedger(records, () => clock.now(), agents.isPlanUsedUp)
+  const ledger = createRunLedger(records, () => clock.now(), agents)
   const attempts = new Map<string, Attempt>()
   /** Ends that could not be stored yet, by run. */
   const ends = new Map<string, RunEnd>()

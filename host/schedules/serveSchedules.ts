@@ -43,6 +43,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
       work: createThreadWork(parts),
       judge: (request, condition) => judgeCompletion(parts, request, condition),
       isPlanUsedUp: (kind, error) => isPlanUsedUp(host.store, kind, error),
+      putAway: (run, archivedAt) => putRunThreadAway(parts, run, archivedAt),
     },
     systemClock,
   )
