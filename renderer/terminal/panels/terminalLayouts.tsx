@@ -1,4 +1,4 @@
-import { ChevronDown, SquareTerminal } from 'lucide-react'
+import { PanelBottomClose, SquareTerminal } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { readStoredNumber, writeStoredNumber } from '../../contracts/settings/storedValues.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
@@ -157,7 +157,7 @@ function ScopeHeader({ label }: { label: string | undefined }) {
         onPress={() => useShellTabStore.getState().closePanel()}
       >
         {/* A cross would make the heading look like a tab, whose cross ends its shell. */}
-        <ChevronDown className="size-3.5" />
+        <PanelBottomClose className="size-3.5" />
       </IconButton>
     </div>
   )
