@@ -128,6 +128,19 @@ describe('with a remote', () => {
     expect(mine.read('b')).toBe('1')
   })
 
+  it('brings back no branch that was deleted on the remote, unless it is pushed', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    const { location: projectLocation } = mine
+    mine.git('switch', '--quiet', '--create', 'merged')
+    await call('gitPush', { projectLocation, setUpstream: true })
+    remote.git('branch', '--quiet', '-D', 'merged')
+    await expect(call('gitSync', { projectLocation })).rejects.toThrow('was deleted on the remote')
+    expect(remote.git('branch', '--list', 'merged')).toBe('')
+    expect(await call('getGitStatus', { projectLocation })).toMatchObject({ tracking: '' })
+    await call('gitPush', { projectLocation, setUpstream: true })
+    expect(remote.git('branch', '--list', 'merged')).toContain('merged')
+  })
+
   it('syncs a branch that follows another one of the same repository', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'side', '--track', 'main')

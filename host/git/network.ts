@@ -97,8 +97,18 @@ const CHANGES_UNDONE =
 /** Before a pull, which then holds up its checkout only for a moment: this may take minutes, or get no answer at all. */
 export async function fetchForPull(folder: string, remote: string | undefined): Promise<string> {
   const branch = await requireCurrentBranch(folder)
-  const { source, isMirror, from } = await sourceOfPull(folder, branch, remote)
-  await fetch(folder, [...(isMirror ? KEEP_BRANCHES : []), '--', ...(from.length > 0 ? from : [source])])
+  const { source, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
+  await fetch(folder, [
+    ...(isMirror ? KEEP_BRANCHES : []),
+    ...(tracked ? ['--prune'] : []),
+    '--',
+    ...(from.length > 0 ? from : [source]),
+  ])
+  // A sync would push it anew, mostly after a merge that has deleted it.
+  if (tracked && (await readTracking(folder, branch)).tracking === '') {
+    const sentence = `The branch "${branch}" was deleted on the remote. Push it if you want it back there.`
+    throw new HostError(409, 'remote_branch_gone', sentence)
+  }
   return branch
 }
 
