@@ -124,6 +124,19 @@ it('tells skills from commands, however their agent marks them', () => {
   ])
 })
 
+it('takes neither the models nor the permissions of one project for those of all', () => {
+  const session = (model: string, mode: string, ...models: string[]) => {
+    const listed = readSessionChoices({
+      configOptions: [select('model', model, ...models), select('mode', mode, 'ask', 'bypass')],
+    })
+    return [describeCapabilities(about, listed), { isAsOffered: true, choices: listed }] as const
+  }
+  const [usual] = session('local', 'ask', 'local', 'cloud')
+  const known = learnCapabilities(usual, ...session('team', 'bypass', 'team'), '/shop')
+  expect(known.models.map(({ id }) => id)).toEqual(['local', 'team', 'cloud'])
+  expect(known.defaultApprovalPolicy).toBe('ask')
+})
+
 it('keeps the commands of one project from the others', () => {
   const commands = (...ids: string[]) => ids.map((id) => ({ id, label: id }))
   const idsIn = (folder: string) =>

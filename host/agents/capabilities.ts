@@ -81,7 +81,8 @@ export function describeCapabilities(
 
 /**
  * Adds what a session tells to what is known of its agent. Efforts and speed belong to the session's model.
- * What a conversation was set to is no default for others: one that may do everything must not make the next one so.
+ * What a conversation was set to is no default for others: one that may do everything must not make the next one so. Nor
+ * are the settings of the project in `folder`, which may also hide the models that others are to have.
  */
 export function learnCapabilities(
   known: ProviderCapabilities,
@@ -90,7 +91,10 @@ export function learnCapabilities(
   folder?: string,
 ): ProviderCapabilities {
   const model = choices.find(({ role }) => role === 'model')?.current
-  const { efforts, defaultEffort, defaultApprovalPolicy } = isAsOffered ? told : known
+  const isFirst = known.models.length < 2 && known.approvalPolicies.length === 0
+  const isUsual = isAsOffered && (!folder || isFirst)
+  const hidden = folder && !isFirst ? known : undefined
+  const { efforts, defaultEffort, defaultApprovalPolicy } = isUsual ? told : known
   const learn = (list: 'fastModels' | 'thinkingModels' | 'workflowModels') => {
     const ids = new Set(known[list] ?? told[list])
     if (model !== undefined && told[list]) ids.add(model)
@@ -100,7 +104,15 @@ export function learnCapabilities(
   const modelEfforts = { ...known.modelEfforts, ...told.modelEfforts }
   return {
     ...told,
-    models: usualFirst(told.models, isAsOffered ? model : known.models[0]?.id),
+    models: usualFirst(
+      withOthers(told.models, hidden?.models, ({ id }) => id),
+      isUsual ? model : known.models[0]?.id,
+    ),
+    ...(hidden && {
+      modelFamilies: withOthers(told.modelFamilies, hidden.modelFamilies, (family) => family.model),
+      subProviders: withOthers(told.subProviders, hidden.subProviders, ({ id }) => id),
+      modelSubProvider: { ...hidden.modelSubProvider, ...told.modelSubProvider },
+    }),
     efforts,
     defaultEffort,
     defaultApprovalPolicy,
@@ -111,6 +123,11 @@ export function learnCapabilities(
     workflowLabel: told.workflowLabel ?? known.workflowLabel,
     slashCommands: learnCommands(known.slashCommands, told.slashCommands, folder),
   }
+}
+
+function withOthers<T>(list: T[] = [], others: T[] = [], keyOf: (entry: T) => string): T[] {
+  const known = new Set(list.map(keyOf))
+  return [...list, ...others.filter((entry) => !known.has(keyOf(entry)))]
 }
 
 /**
