@@ -1,8 +1,14 @@
-import { git } from './git.ts'
+import { decodeLines } from '../files/textEncoding.ts'
+import { runGit } from './git.ts'
 
-/** Submodules with changes of their own, or on another commit than the repository names. No stash takes these along. */
+/**
+ * Submodules with changes of their own, or on another commit than the repository names. No stash takes these along. None where
+ * git can't tell: the others have arrived by then.
+ */
 export async function listChangedSubmodules(folder: string): Promise<string[]> {
   const args = ['status', '--porcelain=v2', '-z', '--untracked-files=no', '--ignore-submodules=none']
-  const entries = (await git(folder, args)).split('\0')
+  const { exitCode, output } = await runGit(folder, args)
+  if (exitCode !== 0) return []
+  const entries = decodeLines(output).split('\0')
   return entries.flatMap((entry) => /^1 \S+ S\S+ (?:\S+ ){5}(.+)$/s.exec(entry)?.[1] ?? [])
 }

@@ -13,6 +13,7 @@ import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
+import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository, type Repository } from './repository.ts'
@@ -127,7 +128,7 @@ type NewWorktree = {
 export async function addWorktree(
   folder: string,
   options: NewWorktree,
-): Promise<{ path: string; branch: string; changesTransferred?: boolean }> {
+): Promise<{ path: string; branch: string; changesTransferred?: boolean; submodulesLeft?: string[] }> {
   const branch = checkRef(options.branch)
   const startPoint = options.startPoint === undefined ? undefined : checkRef(options.startPoint)
   const repository = await requireRepository(folder)
@@ -165,7 +166,10 @@ export async function addWorktree(
       await copyIgnoredFiles(source, made, { patterns: options.copyIgnoredPatterns, prefix })
     if (!options.transferUncommitted) return { path, branch }
     const keepInSource = options.keepChangesInSource ?? false
-    return { path, branch, changesTransferred: await carryChanges(repository.root, made, { keepInSource }) }
+    const changesTransferred = await carryChanges(repository.root, made, { keepInSource })
+    const submodulesLeft =
+      keepInSource || !changesTransferred ? [] : await listChangedSubmodules(repository.root)
+    return { path, branch, changesTransferred, ...(submodulesLeft.length > 0 && { submodulesLeft }) }
   } catch (error) {
     // The client never hears of it, and another try would find its branch taken.
     await removeWorktree(folder, { path: made, force: true, deleteBranch: options.createBranch }).catch(

@@ -14,6 +14,7 @@ import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWo
 import { askToDeleteWorktree } from '../../threads/actions/worktrees/askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
+import { warnOfSubmodules } from '../../threads/actions/worktrees/warnOfSubmodules.ts'
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import type { PickerBranch } from './listPickerBranches.ts'
 
@@ -37,7 +38,7 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
   const branch = generateWorktreeBranchName()
   const { view } = useAppStore.getState()
   try {
-    const { path, changesTransferred } = await addProjectWorktree(project, {
+    const { path, changesTransferred, submodulesLeft } = await addProjectWorktree(project, {
       branch,
       createBranch: true,
       startPoint: currentBranch,
@@ -51,6 +52,7 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
     if (changesTransferred === false)
       toast.danger(t('The worktree {branch} was created, but the changes stayed behind.', { branch }))
     else toast.success(t('Moved the changes from {currentBranch} to {branch}.', { branch, currentBranch }))
+    warnOfSubmodules(submodulesLeft)
   } catch (error) {
     showFailure(error)
   }

@@ -11,6 +11,7 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 import { unlessAgentsWork } from '../../threads/actions/removal/unlessAgentsWork.ts'
 import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
+import { warnOfSubmodules } from '../../threads/actions/worktrees/warnOfSubmodules.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 
 /**
@@ -57,19 +58,12 @@ async function move(
     if (!transferUncommitted) toast.success(t('Moved to a new worktree on {branch}.', { branch: newBranch }))
     else if (changesTransferred === false) {
       toast.danger(t('Moved to a new worktree on {newBranch}, but the changes stayed behind.', { newBranch }))
-    } else if (submodulesLeft) {
-      const submodules = submodulesLeft.join(', ')
-      toast.warning(
-        t('Moved to a new worktree on {newBranch}. Changes in submodules stayed behind: {submodules}', {
-          newBranch,
-          submodules,
-        }),
-      )
     } else if (currentBranch) {
       toast.success(
         t('Moved with its changes from {currentBranch} to {newBranch}.', { currentBranch, newBranch }),
       )
     } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
+    warnOfSubmodules(submodulesLeft)
   } catch (error) {
     reportCommandFailure(error)
   }

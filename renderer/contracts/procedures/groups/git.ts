@@ -243,6 +243,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         branch: text.optional(),
         /** False when uncommitted changes could not be carried over. */
         changesTransferred: flag.optional(),
+        /** Submodules whose changes stayed behind. */
+        submodulesLeft: z.array(nonEmpty).optional(),
       }),
     remote: operates('projectLocation', { timeout: 'long', mutation: true }),
   },
