@@ -4,6 +4,7 @@ import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
 import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { useRetryOnceReached } from '../../../frame/util/useRetryOnceReached.ts'
 import { PLUGINS_ROWS } from '../../../settings/search/rows/extensions.ts'
 import { anchorProps } from '../../../frame/controls/SettingsForm.tsx'
 import { isComposingKey } from '../../../frame/util/isComposing.ts'
@@ -32,6 +33,7 @@ type Selection = { plugin: string } | { entry: MarketplaceTarget }
 
 /** The list, and over it the plugin or package that was opened from it. */
 export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError, onRetry }: Props) {
+  useRetryOnceReached(Boolean(loadError), onRetry)
   const [chosen, setChosen] = useState<Selection>()
   const root = useRef<HTMLDivElement>(null)
   /** The row that was opened, which gets the focus back. */
