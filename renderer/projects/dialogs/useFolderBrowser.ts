@@ -11,7 +11,7 @@ export type FolderBrowser = {
   listing: HostDirectoryListing | undefined
   isLoading: boolean
   error: string | undefined
-  /** None at the top level, which is no folder. */
+  /** The one that was opened last, though its entries may still be on their way. None at the top level, which is no folder. */
   choosablePath: string | undefined
   /** An empty path is the home folder. */
   open: (path: string) => void
@@ -29,11 +29,12 @@ export function useFolderBrowser(connectionKey: string | undefined, initialPath 
     isLoading,
     reload,
   } = useLoaded([connectionKey, path], browse, { keepsFormer: true })
+  const openedPath = (isLoading && path) || listing?.path
   return {
     listing,
     isLoading,
     error: error === undefined || isLoading ? undefined : translateErrorMessage(error),
-    choosablePath: listing?.path === HOST_TOP_LEVEL_PATH ? undefined : listing?.path,
+    choosablePath: openedPath === HOST_TOP_LEVEL_PATH ? undefined : openedPath,
     open: (next) => (next === path ? void reload() : setPath(next)),
     retry: () => void reload(),
   }

@@ -1,0 +1,25 @@
+import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { callHost } from '../../runtime/bridge.ts'
+import { RemoteHostFolderPicker } from './MachineFolderPicker.tsx'
+
+vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
+
+it('chooses the folder that was opened last, though the host has yet to list it', async () => {
+  const home = {
+    path: '/home/robin',
+    homePath: '/home/robin',
+    entries: [{ name: 'code', path: '/home/robin/code', type: 'directory' }],
+    truncated: false,
+  }
+  vi.mocked(callHost).mockImplementation((async (_name: string, { path }: { path: string }) =>
+    path === '' ? home : new Promise(() => undefined)) as never)
+  const onSelect = vi.fn()
+  await render(
+    <RemoteHostFolderPicker title="Choose a folder" onClose={() => undefined} onSelect={onSelect} />,
+  )
+  await page.getByRole('button', { name: 'code' }).click()
+  await page.getByRole('button', { name: 'Use this folder' }).click()
+  expect(onSelect).toHaveBeenCalledWith('/home/robin/code')
+})
