@@ -31,6 +31,7 @@ import { continueThreadInAgent } from '../../threads/actions/navigation/continue
 import { openNewThreadInWorktree } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { requestThreadDeletion } from '../../threads/actions/removal/deleteThreadWithWorktree.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
+import { isCreatingWorktree } from '../../thread-pane/pane/useIsCreatingWorktree.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { MobileCircleButton } from './pageSlots.tsx'
 
@@ -71,7 +72,7 @@ function threadActions({ thread, canContinue, onRename }: Props): Action[] {
       run: () => continueThreadInAgent(id),
     },
     notesAction(),
-    {
+    !isCreatingWorktree(thread) && {
       id: 'terminal',
       label: worktreePath ? t('Worktree terminal') : t('Project terminal'),
       icon: <SquareTerminal />,
@@ -124,7 +125,7 @@ function worktreeActions(thread: Thread): Action[] {
   }
   const project = getProject(projectId)
   // The home folder is no repository.
-  if (project && isHomeProject(project)) return []
+  if ((project && isHomeProject(project)) || isCreatingWorktree(thread)) return []
   return [true, false].map((withChanges) => ({
     id: `move:${withChanges}`,
     label: withChanges

@@ -1,10 +1,13 @@
+import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
-/** Also where another window began the thread. */
-export function useIsCreatingWorktree(threadId: string): boolean {
-  return useAppStore(({ threads }) => {
-    const { status, worktreeBranch, worktreePath } = threadsById(threads).get(threadId) ?? {}
-    return status === 'launching' && Boolean(worktreeBranch) && !worktreePath
+/** Until then the thread has no folder: its project's would be another one. Also where another window began the thread. */
+export const isCreatingWorktree = ({ status, worktreeBranch, worktreePath }: Thread): boolean =>
+  status === 'launching' && Boolean(worktreeBranch) && !worktreePath
+
+export const useIsCreatingWorktree = (threadId: string): boolean =>
+  useAppStore(({ threads }) => {
+    const thread = threadsById(threads).get(threadId)
+    return thread !== undefined && isCreatingWorktree(thread)
   })
-}

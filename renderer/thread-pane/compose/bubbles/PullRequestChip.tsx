@@ -1,4 +1,5 @@
 import { FolderGit2, GitFork, GitMerge, GitPullRequest } from 'lucide-react'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -19,17 +20,17 @@ import {
   pullRequestBadgeState,
   pullRequestDisplayState,
 } from '../../../state/git/pullRequests/badgeState.ts'
+import { isCreatingWorktree } from '../../pane/useIsCreatingWorktree.ts'
 
 type Props = {
-  projectId: string
-  worktreePath?: string | undefined
-  worktreeName?: string | undefined
+  thread: Thread
   /** For a phone's row of chips. */
   compact?: boolean
 }
 
 /** What has changed in the thread's folder, and its pull request. Opens the review. */
-export function PullRequestChip({ projectId, worktreePath, worktreeName, compact }: Props) {
+export function PullRequestChip({ thread, compact }: Props) {
+  const { projectId, worktreePath, worktreeBranch } = thread
   const status = useGitStatusStore((git) => folderStatus(git, projectId, worktreePath))
   const known = useGitStatusStore((git) => git.prData[targetPrKey(projectId, worktreePath)])
   const isProjectShown = useProjectGitReviewShown(projectId)
@@ -41,14 +42,14 @@ export function PullRequestChip({ projectId, worktreePath, worktreeName, compact
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
   if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress) return null
   // That page has no review to open.
-  if (isChatSidebarSurface()) return null
+  if (isChatSidebarSurface() || isCreatingWorktree(thread)) return null
 
   const badge =
     pullRequest &&
     PULL_REQUEST_BADGES[
       pullRequestBadgeState(pullRequestDisplayState(pullRequest), pullRequest.checksStatus, pullRequest)
     ]
-  const name = worktreeName ?? (worktreePath ? pathBasename(worktreePath) : status?.branch)
+  const name = worktreeBranch ?? (worktreePath ? pathBasename(worktreePath) : status?.branch)
   const isActive = !compact && (worktreePath ? isWorktreeShown : isProjectShown)
   const label = isActive ? t('Hide changes') : t('Review changes')
   const shape = hasChanges || pullRequest ? FLOATING_PILL_CLASS : FLOATING_ROUND_BUTTON_CLASS

@@ -28,7 +28,6 @@ import {
   type ThreadDockBubbleButtonProps,
 } from '../../docks/kit/ThreadDockBubbleButton.tsx'
 import { countDoneSteps } from '../../docks/TodoDock.tsx'
-import { useIsCreatingWorktree } from '../../pane/useIsCreatingWorktree.ts'
 import { revealSideChat } from '../../side-chat/openSideChat.ts'
 import { useSideChatPanelStore } from '../../side-chat/useSideChatPanelStore.ts'
 import type { DockSurroundings } from '../dockSurroundings.ts'
@@ -37,10 +36,8 @@ import { PullRequestChip } from './PullRequestChip.tsx'
 
 /** One bubble for each thing that the thread has and that is shown elsewhere. */
 export function ThreadBubbles({ thread, docks }: DockSurroundings) {
-  const { id, projectId, worktreePath, worktreeBranch } = thread
+  const { id } = thread
   const hasSidePanel = use(HasSidePanelContext)
-  // Until its worktree is there, these would be the changes of the project's own folder.
-  const hasFolder = !useIsCreatingWorktree(id)
   return (
     <ComposerBubbleRow threadId={id}>
       {hasSidePanel ? (
@@ -49,9 +46,7 @@ export function ThreadBubbles({ thread, docks }: DockSurroundings) {
         <BackgroundTasksBubble threadId={id} placement="composer" active={false} />
       )}
       <SideChatBubble threadId={id} />
-      {hasSidePanel && hasFolder && (
-        <PullRequestChip projectId={projectId} worktreePath={worktreePath} worktreeName={worktreeBranch} />
-      )}
+      {hasSidePanel && <PullRequestChip thread={thread} />}
     </ComposerBubbleRow>
   )
 }

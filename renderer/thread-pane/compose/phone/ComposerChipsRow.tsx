@@ -61,12 +61,7 @@ export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings &
       )}
       <div className="m-chip-row">
         <div className="m-chip-row__main">
-          <PullRequestChip
-            compact
-            projectId={thread.projectId}
-            worktreePath={thread.worktreePath}
-            worktreeName={thread.worktreeBranch}
-          />
+          <PullRequestChip compact thread={thread} />
           {CHIP_KEYS.filter((key) => !TRAILING.includes(key)).map(renderChip)}
         </div>
         <div className="m-chip-row__trailing">
