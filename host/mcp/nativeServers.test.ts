@@ -35,6 +35,7 @@ it("writes chosen servers into Claude's own configuration, and takes back only t
     { id: 'n', name: 'notes', transport },
     { id: 'o', name: 'own', transport },
     { id: 'f', name: 'folder', transport: { ...transport, cwd: '/srv' } },
+    { id: 'l', name: 'limited', transport, disabledTools: ['delete'] },
   ]
   const host = {
     store: openStore(':memory:'),
@@ -53,8 +54,9 @@ it("writes chosen servers into Claude's own configuration, and takes back only t
     { name: 'notes', eligible: true, conflict: false, installed: false },
     { name: 'own', conflict: true },
     { name: 'folder', eligible: false },
+    { name: 'limited', eligible: false },
   ])
-  const all = { revision: before.revision!, installIds: ['n', 'o', 'f'], removeNames: [] }
+  const all = { revision: before.revision!, installIds: ['n', 'o', 'f', 'l'], removeNames: [] }
   expect(await changeNativeSetup(host, definition, all, signal)).toMatchObject({ installedNames: ['notes'] })
   expect(file()).toEqual({ theme: 'dark', mcpServers: { own: { url: 'x' }, notes: transport } })
   await expect(changeNativeSetup(host, definition, all, signal)).rejects.toThrow(/has changed/)

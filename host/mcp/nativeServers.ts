@@ -61,6 +61,10 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
   },
 }
 
+/** With some tools switched off, a server stays here: there the agent would find them all. */
+const additionOf = (native: NativeAgent, server: McpServerConfig) =>
+  server.disabledTools?.length ? undefined : native.add(server)
+
 /** By agent and name: how each entry that was written here looked then. */
 type Written = Record<string, Record<string, string>>
 const WRITTEN = 'native-mcp-servers'
@@ -92,7 +96,7 @@ export async function readNativeSetup(
         id,
         name,
         target: `${native.key}.${name}`,
-        eligible: native.add(server) !== undefined,
+        eligible: additionOf(native, server) !== undefined,
         conflict,
         installed,
       }
@@ -125,7 +129,7 @@ export async function changeNativeSetup(
   }
   for (const server of added) {
     const candidate = setup.candidates.find(({ id }) => id === server.id)
-    const addition = native.add(server)
+    const addition = additionOf(native, server)
     if (!addition || candidate?.conflict) continue
     if (candidate?.installed) await run(native.remove(server.name))
     await run(addition.args, addition.input)
