@@ -4,7 +4,7 @@ import { defineRows } from '../defineRows.ts'
 export const MEMORY_ROWS = defineRows('memory', {
   enabled: {
     title: msg('Use memory'),
-    description: msg('Agents read your notes before they begin a new thread.'),
+    description: msg('Agents read your notes before they begin a new thread in Chat, not in CLI.'),
     keywords: 'remember recall',
   },
   learning: {
