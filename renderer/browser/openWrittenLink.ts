@@ -2,18 +2,22 @@ import { parseUrl } from '../contracts/helpers/parseUrl.ts'
 import { showFailure } from '../frame/toast/showFailure.ts'
 import { callHost } from '../runtime/bridge.ts'
 import { isBrowserHost } from '../runtime/clientRuntime.ts'
-import { openExternalWithToast } from '../runtime/values/links.ts'
+import { openAwaitedUrl, openExternalWithToast } from '../runtime/values/links.ts'
 import { isCompactLayout } from '../runtime/values/viewport.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 
 const TAB_LISTED_MS = 400
 
 /** Opens what an agent, a file or a program on the host names: "localhost" is that machine, which a phone isn't. */
-export function openWrittenLink(href: string): void {
+export function openWrittenLink(href: string, openHere = openExternalWithToast): void {
   const url = parseUrl(href)
   if (url && runsBesideTheHost(url)) openBesideTheHost(href)
-  else openExternalWithToast(href)
+  else openHere(href)
 }
+
+/** For a press inside a frame, with which Safari lets the page around open nothing. */
+export const openLinkOfFrame = (href: string): void =>
+  openWrittenLink(href, (url) => void openAwaitedUrl(url, 'openExternal').catch(showFailure))
 
 const isLoopback = (hostname: string) => /^(?:localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/.test(hostname)
 

@@ -11,7 +11,8 @@ afterEach(() => {
 it('offers a page again that the browser held back, since its address came after the press', async () => {
   const offers: ToastContent[] = []
   attachToastQueue({ add: ({ content }) => String(offers.push(content)), close: () => undefined })
-  vi.stubGlobal('window', { open: () => null })
+  const open = vi.fn(() => null)
+  vi.stubGlobal('window', { open })
   const openExternal = vi.fn(async () => undefined)
   globalThis.quorvane = { openExternal }
   installBrowserClientRuntime({ openExternal })
@@ -20,4 +21,8 @@ it('offers a page again that the browser held back, since its address came after
   expect(openExternal).not.toHaveBeenCalled()
   offers[0]!.actionProps!.onPress!()
   expect(openExternal).toHaveBeenCalledWith('https://example.com/sign-in')
+
+  await openAwaitedUrl('javascript:alert(1)')
+  expect(openExternal).toHaveBeenCalledWith('javascript:alert(1)') // Which refuses it.
+  expect(open).toHaveBeenCalledOnce()
 })

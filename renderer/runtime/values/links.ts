@@ -1,3 +1,4 @@
+import { parseHttpUrl } from '../../contracts/helpers/parseUrl.ts'
 import { t } from '../../frame/text/t.ts'
 import { onFreshPress } from '../../frame/toast/onFreshPress.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -19,6 +20,8 @@ export function openAwaitedUrl(
   url: string,
   inShell: 'openExternal' | 'openExternalNative' = 'openExternalNative',
 ): Promise<void> {
+  // An empty page has this one's rights: no script may be sent there.
+  if (isBrowserHost() && !parseHttpUrl(url)) return openSystemBrowserUrl(url)
   return onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),
     label: t('Open'),

@@ -17,7 +17,7 @@ import {
   VisualStatus,
   type VisualProps,
 } from './VisualCard.tsx'
-import { openWrittenLink } from '../../browser/openWrittenLink.ts'
+import { openLinkOfFrame } from '../../browser/openWrittenLink.ts'
 
 export function HtmlVisual(props: VisualProps) {
   const { source: html, title, complete, isStreaming } = props
@@ -99,7 +99,7 @@ function HtmlVisualFrame({
       html,
       theme: readHtmlVisualTheme(),
       signal: mounted.signal,
-      openLink: openWrittenLink,
+      openLink: openLinkOfFrame,
       onHeight: (reported) => handleHeight(reported),
       onUnavailable: () => handleUnavailable(),
     })

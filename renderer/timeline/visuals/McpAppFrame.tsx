@@ -8,6 +8,7 @@ import { i18n } from '../../frame/text/i18n.ts'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
+import { openAwaitedUrl } from '../../runtime/values/links.ts'
 import { sendOrOffer } from '../../thread-pane/compose/sendWithoutDraft.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { CopyButton } from '../markdown/CopyButton.tsx'
@@ -149,7 +150,7 @@ function hostServices(threadId: string): McpAppMountOptions['host'] {
   return {
     appVersion: readBridge()?.appVersion ?? '',
     controlMcpApp: (control) => callHost('controlMcpApp', control),
-    openLink: (url) => callHost('openExternal', url),
+    openLink: (url) => openAwaitedUrl(url, 'openExternal'),
     sendMessage: (text) => sendOrOffer(threadId, text),
   }
 }
