@@ -85,6 +85,8 @@ export function createRunLedger(
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
+        // The first attempt has told the user, and the last one will. Those between must not ring all night.
+        if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
       }
 
       const iterations =

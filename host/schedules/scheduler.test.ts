@@ -24,6 +24,8 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
   let timer: { at: number; act: () => void } | undefined
   const agent = {
     prompts: 0,
+    /** Attempts whose threads are gone from sight. */
+    putAway: new Set<number>(),
     /** It hangs while it starts. */
     isStuck: false,
     /** Without one it works until `finish`. */
@@ -47,7 +49,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
           }),
         judge: async () => agent.judge(),
         isPlanUsedUp: (_kind, error) => error === LIMIT,
-        putAway: () => undefined,
+        putAway: ({ attempt }) => void agent.putAway.add(attempt),
       },
       {
         now: () => now,
@@ -363,6 +365,7 @@ it('waits for an agent that is away, and pauses only for a fault of the task', a
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(12)
   expect(runs()).toEqual(['10 failed agent-unavailable', '11 failed retry-pending'])
+  expect([...agent.putAway]).toEqual([1, 2])
   agent.answer = DONE
   await until(17)
   expect(runs().at(-1)).toBe('16 succeeded')
@@ -384,4 +387,12 @@ it('goes on trying for as long as the limits of a plan last', async () => {
   agent.answer = DONE
   await until(331)
   expect(runs()).toContain('331 succeeded')
+})
+
+it('leaves the last thread in sight where an agent stays away', async () => {
+  const { until, runs, agent } = setUp({ misfirePolicy: 'coalesce' })
+  agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
+  await until(335)
+  expect(runs()).toContain('331 failed agent-unavailable')
+  expect([...agent.putAway]).toEqual([1, 2, 3, 4, 5, 6, 7, 8])
 })

@@ -29,8 +29,8 @@ export function announceOutcomes(host: HostContext): (before: Thread, after: Thr
     const announce = () => {
       waiting.delete(threadId)
       const thread = readUnlessClosed(catalog, threadId)
-      // A thread that a client has acknowledged meanwhile was seen there.
-      if (thread?.status !== outcome || thread.archived) return
+      // A thread that a client has acknowledged meanwhile was seen there. One that is put away by now is no news.
+      if (thread?.status !== outcome || thread.archived || thread.done) return
       announceOutcome(host, thread, outcome)
     }
     waiting.set(threadId, setTimeout(announce, SETTLE_MS).unref())
