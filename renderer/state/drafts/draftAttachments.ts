@@ -18,7 +18,7 @@ export function requireClientDrafts(): ClientDraftDatabase {
 
 export function draftAttachmentsFromPaths(paths: readonly string[]): DraftAttachment[] {
   return paths.map((path) => {
-    const name = isClientDraftAssetPath(path) ? decodeName(pathBaseName(path)) : pathBaseName(path)
+    const name = attachmentName(path)
     const mimeType = mimeTypeForPath(name)
     return {
       id: crypto.randomUUID(),
@@ -91,6 +91,10 @@ export function isUncopiable(error: unknown): boolean {
   const { code } = error as { code?: unknown }
   return code === 'invalid_path' || code === 'file_too_large'
 }
+
+/** What this window keeps has an address for a path until the host has it. */
+export const attachmentName = (path: string): string =>
+  isClientDraftAssetPath(path) ? decodeName(pathBaseName(path)) : pathBaseName(path)
 
 function decodeName(name: string): string {
   try {

@@ -1,13 +1,14 @@
 import type { MessageContentPart } from '../../../contracts/records/threads/promptSegment.ts'
 import type { SelectorPayload } from '../../../frame/util/selectorBlocks.ts'
-import { isImageFile, pathBaseName } from '../../../runtime/values/fileTypes.ts'
+import { isImageFile } from '../../../runtime/values/fileTypes.ts'
+import { attachmentName } from '../../../state/drafts/draftAttachments.ts'
 import type { DraftAttachment } from '../../../state/drafts/draftContent.ts'
 
 export function userMessageAttachments(content: readonly MessageContentPart[]): DraftAttachment[] {
   return content.flatMap((part, index) => {
     if ((part.kind !== 'image' && part.kind !== 'file') || part.source !== 'attachment' || !part.path)
       return []
-    const { path, name = pathBaseName(path), mimeType } = part
+    const { path, name = attachmentName(path), mimeType } = part
     const isImage = part.kind === 'image' || isImageFile(path, mimeType)
     return [
       {
