@@ -71,15 +71,12 @@ export function createCheckpointReverter(threadId: string) {
       const description = t('The agent may still remember what was removed.')
       toast.warning(t('Reverted here only'), { description, timeout: 0 })
     }
+    const notTakenBack = left?.length
+      ? t('Not taken back: {names}', { names: listed(left, ', ') })
+      : undefined
     if (files?.length && copyItemId && projectLocation) {
-      offerFilesBack(files, { threadId, checkpointItemId: copyItemId, projectLocation })
-    }
-    if (left?.length) {
-      const title = t('{count, plural, one {# file stayed as it is} other {# files stayed as they are}}', {
-        count: left.length,
-      })
-      toast.warning(title, { description: listed(left), timeout: 0 })
-    }
+      offerFilesBack(files, { threadId, checkpointItemId: copyItemId, projectLocation }, notTakenBack)
+    } else if (notTakenBack) toast.warning(notTakenBack)
     if (content?.length) useDraftRestoreStore.getState().restore(threadId, content)
     const thread = getThread(threadId)
     trackCheckpointReverted(thread, outcome === 'completed' ? 'complete' : 'local_only')
@@ -110,18 +107,22 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
 
 const MAX_NAMED = 3
 
-function listed(files: readonly string[]): string {
+function listed(files: readonly string[], separator: string): string {
   const unnamed = files.length - MAX_NAMED
-  const names = files.slice(0, MAX_NAMED).join('\n')
-  return unnamed > 0 ? `${names}\n${t('{count} more', { count: unnamed })}` : names
+  const names = files.slice(0, MAX_NAMED)
+  return [...names, ...(unnamed > 0 ? [t('{count} more', { count: unnamed })] : [])].join(separator)
 }
 
 /** Stays until it is closed: nothing else brings them back. */
-function offerFilesBack(files: readonly string[], copy: ProcedurePayload<'restoreFileCheckpoint'>): void {
+function offerFilesBack(
+  files: readonly string[],
+  copy: ProcedurePayload<'restoreFileCheckpoint'>,
+  notTakenBack?: string,
+): void {
   toast.info(
     t('{count, plural, one {# file went back} other {# files went back}}', { count: files.length }),
     {
-      description: listed(files),
+      description: [listed(files, '\n'), notTakenBack].filter(Boolean).join('\n'),
       timeout: 0,
       actionProps: {
         children: t('Undo'),
