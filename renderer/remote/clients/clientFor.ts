@@ -1,5 +1,5 @@
 import { t } from '../../frame/text/t.ts'
-import { isRefusedRefreshGrant } from '../../runtime/client/errors.ts'
+import { hostUnreachableError, isRefusedRefreshGrant } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { TokenLifecycle } from '../../runtime/client/tokenRefresh.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
@@ -106,7 +106,12 @@ export function createTokenLifecycle(
       scheduleTokenRenewal(key, tokens.accessTokenExpiresAt)
       await persistRefreshedTokens(owner, tokens)
     },
-    runExclusive: (refresh) => runTokenRefreshExclusive(owner, refresh),
+    runExclusive: (refresh) =>
+      runTokenRefreshExclusive(owner, refresh).catch(async (error: unknown) => {
+        const isAnother =
+          subject.kind === 'connection' && isRefusedRefreshGrant(error) && (await isOtherHost(key, endpoint))
+        throw isAnother ? hostUnreachableError(error) : error
+      }),
     onUnauthorized(refreshFailure) {
       if (!owner.isCurrent() || !isRefusedRefreshGrant(refreshFailure)) return
       forgetRefreshToken(subject)
@@ -116,6 +121,15 @@ export function createTokenLifecycle(
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }
+}
+
+/** An address may lead to another machine's host by now: a port that is forwarded, or one that a router gave out anew. */
+async function isOtherHost(key: string, endpoint: string): Promise<boolean> {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  const client = remoteServers.getState().clientFactory(endpoint)
+  client.setCertFingerprintPin(server?.certFingerprint)
+  const present = await client.environment().catch(() => undefined)
+  return present !== undefined && server !== undefined && present.desktopId !== server.desktopId
 }
 
 function isSameClient(cached: CachedClient, wanted: Omit<CachedClient, 'client'>): boolean {

@@ -55,7 +55,14 @@ beforeEach(async () => {
   rememberConnectionRefreshToken('desk', grant.refreshToken!)
   remoteServers.setState({
     servers: [
-      { desktopId: 'desk', label: 'Desk', endpoint: address, accessToken: grant.accessToken, scopes: [] },
+      {
+        connectionId: 'desk',
+        desktopId: (await new RemoteHostClient(address).environment()).desktopId,
+        label: 'Desk',
+        endpoint: address,
+        accessToken: grant.accessToken,
+        scopes: [],
+      },
     ],
     runtime: { desk: { status: 'online', projects: [], threads: [] } },
   })
@@ -123,6 +130,18 @@ it('asks to pair again when the host refuses the refresh token, too', async () =
   expect(desk().runtime.desk).toMatchObject({ status: 'error', message: expect.any(String) })
   expect(refreshTokenForSubject(subject)).toBeUndefined()
   await expect.poll(() => readVaultTokens(subject)).toMatchObject({ refreshToken: undefined })
+})
+
+it('keeps the pairing while another host answers at its address', async () => {
+  remoteServers.setState(({ servers }) => ({
+    servers: servers.map((server) => ({ ...server, desktopId: 'another machine' })),
+  }))
+  setAccessToken('expired')
+  rememberConnectionRefreshToken('desk', 'of another machine')
+  await expect(readRows()).rejects.toMatchObject({ cause: { status: 0 } })
+  expect(refreshTokenForSubject(subject)).toBe('of another machine')
+  expect(desk().servers[0]).not.toHaveProperty('isRefused')
+  expect(desk().runtime.desk!.status).toBe('offline')
 })
 
 it('shows whether the host can be reached', async () => {
