@@ -104,10 +104,27 @@ it('finds what Claude keeps for a project in the file of its user', async () => 
   const settings = { mcpServers: {}, projects: { [folder]: { mcpServers: { tides: server } }, '/else': {} } }
   write('home/.claude.json', JSON.stringify(settings))
   vi.stubEnv('HOME', join(folder, 'home'))
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
   const { groups } = await discoverServers(folder)
   expect(groups).toMatchObject([
     { sourcePath: join(folder, 'home/.claude.json'), servers: [{ name: 'tides' }] },
   ])
+  vi.unstubAllEnvs()
+})
+
+it('finds the files of a user who moved them', async () => {
+  vi.stubEnv('HOME', join(folder, 'home'))
+  for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'XDG_CONFIG_HOME'])
+    vi.stubEnv(name, join(folder, name))
+  const server = { command: 'npx' }
+  write('CLAUDE_CONFIG_DIR/.claude.json', JSON.stringify({ mcpServers: { one: server } }))
+  write('CODEX_HOME/config.toml', '[mcp_servers.two]\ncommand = "npx"')
+  write(
+    'XDG_CONFIG_HOME/opencode/opencode.json',
+    JSON.stringify({ mcp: { three: { type: 'local', command: ['npx'] } } }),
+  )
+  const { groups } = await discoverServers()
+  expect(groups.flatMap(({ servers }) => servers.map(({ name }) => name))).toEqual(['one', 'two', 'three'])
   vi.unstubAllEnvs()
 })
 

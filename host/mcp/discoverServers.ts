@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
@@ -11,6 +11,7 @@ import {
   toMcpServerName,
 } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { withoutByteOrderMark } from '../files/textEncoding.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
 
 type Groups = ProcedureResult<'discoverExternalMcpServers'>['groups']
 type Found = Groups[number]['servers'][number]
@@ -22,6 +23,8 @@ type Source = {
   /** Below the home folder, or below a project. */
   user?: string
   project?: string
+  /** The variable with which users put another folder in place of this one in their home folder. */
+  movable?: { by: string; folder: string }
   /** Where the servers stand in the file. */
   key: string
   /** What else the user's own file holds for a project. */
@@ -36,6 +39,7 @@ const SOURCES: readonly Source[] = [
     providerId: 'claude',
     providerLabel: 'Claude',
     user: '.claude.json',
+    movable: { by: 'CLAUDE_CONFIG_DIR', folder: '' },
     project: '.mcp.json',
     key: 'mcpServers',
     // `claude mcp add` writes there unless it is told otherwise.
@@ -46,6 +50,7 @@ const SOURCES: readonly Source[] = [
     providerId: 'codex',
     providerLabel: 'Codex',
     user: '.codex/config.toml',
+    movable: { by: 'CODEX_HOME', folder: '.codex' },
     project: '.codex/config.toml',
     key: 'mcp_servers',
     normalize: ({ http_headers, tool_timeout_sec, ...entry }) => ({
@@ -91,6 +96,7 @@ const SOURCES: readonly Source[] = [
     providerId: 'opencode',
     providerLabel: 'OpenCode',
     user: '.config/opencode/opencode.json',
+    movable: { by: 'XDG_CONFIG_HOME', folder: '.config' },
     project: 'opencode.json',
     key: 'mcp',
     normalize({ type, command, environment, ...entry }) {
@@ -112,7 +118,7 @@ export async function discoverServers(project?: string): Promise<{ groups: Group
   const groups = await Promise.all(
     SOURCES.map(async (source) => {
       const { providerId, providerLabel } = source
-      const userPath = source.user && join(homedir(), source.user)
+      const userPath = userFile(source)
       const read = async (sourcePath: string | undefined, choose = (settings: unknown) => settings) => {
         if (!sourcePath) return []
         const servers = readServers(choose(await readSettings(sourcePath)), source)
@@ -127,6 +133,12 @@ export async function discoverServers(project?: string): Promise<{ groups: Group
     }),
   )
   return { groups: groups.flat() }
+}
+
+function userFile({ user, movable }: Source): string | undefined {
+  if (!user) return undefined
+  const folder = movable && userEnvironment()[movable.by]
+  return folder ? join(folder, relative(movable.folder, user)) : join(homedir(), user)
 }
 
 /** Nothing for a file that isn't there or can't be understood: its agent tells of that better. */
