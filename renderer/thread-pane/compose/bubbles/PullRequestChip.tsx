@@ -40,7 +40,10 @@ export function PullRequestChip({ thread, compact }: Props) {
   // A merged one still says something of a worktree: that it can go.
   const pullRequest =
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
-  if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress) return null
+  // A phone has no other way from a thread to the button that pushes, which is wanted once the agent has committed.
+  const { ahead = 0, tracking, hasRemote } = status ?? {}
+  const waitsForPush = compact && hasRemote && (ahead > 0 || !tracking)
+  if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress && !waitsForPush) return null
   // That page has no review to open.
   if (isChatSidebarSurface() || isCreatingWorktree(thread)) return null
 
@@ -72,6 +75,9 @@ export function PullRequestChip({ thread, compact }: Props) {
             <GitPullRequest aria-label={badge ? t(badge.label) : undefined} className={badge?.className} />
             {`#${pullRequest.number}`}
           </span>
+        )}
+        {compact && ahead > 0 && (
+          <span aria-hidden className="text-accent-soft-foreground tabular-nums">{`↑${ahead}`}</span>
         )}
         <DiffStatChip animated={!compact} insertions={insertions} deletions={deletions} />
       </button>

@@ -2,17 +2,29 @@ import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { testStatus } from '../../../git/testStatus.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { PullRequestChip } from './PullRequestChip.tsx'
 
+const working = { id: 't1', projectId: 'bakery', status: 'working' } as Thread
+const chip = page.getByRole('button', { name: 'Review changes' })
+
 it("shows the project's changes to no thread whose worktree is still being made", async () => {
   useGitStatusStore.setState({ statuses: { bakery: { totalInsertions: 11, totalDeletions: 6 } } as never })
-  const working = { id: 't1', projectId: 'bakery', status: 'working' } as Thread
   const { rerender } = await render(<PullRequestChip compact thread={working} />)
-  const chip = page.getByRole('button', { name: 'Review changes' })
   await expect.element(chip).toBeVisible()
   await rerender(
     <PullRequestChip compact thread={{ ...working, status: 'launching', worktreeBranch: 'rye' }} />,
   )
   await expect.element(chip).not.toBeInTheDocument()
+})
+
+it.each([
+  ['commits to push', { ahead: 2 }, 1],
+  ['a branch that was never pushed', { tracking: '' }, 1],
+  ['everything pushed', {}, 0],
+])('leads a phone to the review with %s and no changes', async (_name, fields, shown) => {
+  useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) } })
+  await render(<PullRequestChip compact thread={working} />)
+  expect(chip.elements()).toHaveLength(shown)
 })
