@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
 
@@ -41,6 +43,7 @@ it('finds skills on the marketplace and installs one', async () => {
   await startSite([
     { path: 'SKILL.md', contents: '---\nname: big-tables\ndescription: Sets tables\n---\nSteps' },
     { path: 'docs/more.md', contents: 'More' },
+    { path: 'set.sh', contents: '#!/bin/sh\necho Set' },
   ])
   const { skills } = await call('listSkillMarketplace', {
     marketplace: 'skills-sh',
@@ -53,7 +56,9 @@ it('finds skills on the marketplace and installs one', async () => {
   ])
   const project = testFolder()
   await install(skills[0]!.id, project)
+  const installed = join(project.path, '.agents/skills/big-tables')
   expect(project.read('.agents/skills/big-tables/docs/more.md')).toBe('More')
+  expect(execFileSync(join(installed, 'set.sh'), { encoding: 'utf8' })).toBe('Set\n')
   await expect(install(skills[0]!.id, project)).rejects.toMatchObject({ code: 'skill_exists' })
   await expect(install(skills[1]!.id, project)).rejects.toMatchObject({ code: 'not_found' })
 })

@@ -67,7 +67,8 @@ export async function installSkill(
       if (!isInside(folder, file) || file === folder)
         throw new HostError(502, 'skill_invalid', 'This skill would write outside its folder.')
       await mkdir(dirname(file), { recursive: true })
-      await writeFile(file, contents)
+      // The download doesn't tell which files can be run, and many skills have their scripts called by path.
+      await writeFile(file, contents, { mode: contents.startsWith('#!') ? 0o755 : 0o644 })
     }
     await importSkills([{ ...to, source: { home, dataDir: home }, sourcePath: folder, mode: 'copy' }])
   } finally {
