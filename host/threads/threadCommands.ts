@@ -141,10 +141,12 @@ export function refuseOvertakenPermissions(
   host: HostContext,
   { threadId, permissions, unlessOtherThan }: ThreadCommandOf<'set-permissions'>,
 ): void {
-  const held = permissionsOf(requireThread(host, threadId).config)
+  const { title, config } = requireThread(host, threadId)
+  const held = permissionsOf(config)
   // Those very permissions hold already where only the answer was lost.
   if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
-  const message = 'What the agent may do was changed in the meantime, so your earlier choice was left out.'
+  // The user may be elsewhere by now.
+  const message = `The permissions of "${title}" were changed elsewhere, so your earlier choice was left out.`
   throw new HostError(409, 'permissions_overtaken', message)
 }
 
