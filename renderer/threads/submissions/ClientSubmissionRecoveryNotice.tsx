@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { create } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
@@ -56,10 +57,19 @@ function OpenSubmission(props: Props) {
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }
 
+/** While that can be taken back, which outlasts the view of their thread. */
+const useDiscarded = create<{ ids: readonly string[] }>(() => ({ ids: [] }))
+
+function setDiscarded(id: string, isDiscarded: boolean): void {
+  useDiscarded.setState(({ ids }) => ({
+    ids: [...ids.filter((other) => other !== id), ...(isDiscarded ? [id] : [])],
+  }))
+}
+
 function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSubmission }) {
   const [isBusy, setBusy] = useState(false)
   const [isRestored, setRestored] = useState(false)
-  const [isDiscarded, setDiscarded] = useState(false)
+  const isDiscarded = useDiscarded(({ ids }) => ids.includes(record.id))
   const draft = useAppStore(
     (state) => (kind === 'project' ? state.draftContents : state.threadDraftContents)[ownerId],
   )
@@ -89,8 +99,8 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
   }
   /** It stands beside “Restore”, and the text is nowhere else. */
   function discard() {
-    setDiscarded(true)
-    offerUndo(t('The message was discarded.'), () => setDiscarded(false), {
+    setDiscarded(record.id, true)
+    offerUndo(t('The message was discarded.'), () => setDiscarded(record.id, false), {
       onDeclined: () => run(remove(true)),
     })
   }
