@@ -66,7 +66,8 @@ export class CrossagentRun {
   readonly #callKinds = new Map<string, string>()
   #session: AgentSession | undefined
   #takeRights: (() => Promise<void>) | undefined
-  #lateAgent: string | undefined
+  /** Under which rights its turn began, where only the next one takes others. */
+  #held: { approvalPolicy: string | undefined; label: string; rights(): RunRights } | undefined
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   #hasBegun = false
@@ -116,10 +117,11 @@ export class CrossagentRun {
     if (!isTaken) this.#messages.push(message)
   }
 
-  /** Its thread may do more or less than before. Names the agent when that holds only for its next turn. */
+  /** Its thread may do more or less than before. Names the agent when it goes on with other rights than that. */
   permit(): string | undefined {
     if (this.#takeRights) ignoreFailure(this.#takeRights())
-    return this.#lateAgent
+    const held = this.#held
+    return held && held.rights().approvalPolicy !== held.approvalPolicy ? held.label : undefined
   }
 
   /** Ends the agent's process, and with it whatever that runs. */
@@ -185,13 +187,14 @@ export class CrossagentRun {
       } while (approvalPolicy !== rights().approvalPolicy)
     }
     this.#takeRights = takeRights
-    this.#lateAgent = definition.permitsByTurn && definition.label
     try {
       await takeRights()
       const briefing = { ...text(memberBriefing(role, rights().mayEdit)), _meta: { background: true } }
       let blocks = [briefing, text(prompt)]
       while (blocks.length > 0) {
         let reason: StopReason
+        const { approvalPolicy } = rights()
+        if (definition.permitsByTurn) this.#held = { approvalPolicy, label: definition.label, rights }
         try {
           reason = await session.prompt(blocks)
         } finally {
@@ -217,7 +220,7 @@ export class CrossagentRun {
     } finally {
       this.#session = undefined
       this.#takeRights = undefined
-      this.#lateAgent = undefined
+      this.#held = undefined
       await session.close()
       over.abort()
     }

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdtemp, realpath, rm } from 'node:fs/promises'
+import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
@@ -11,6 +12,7 @@ import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { createToolServer } from '../agentTools/toolServer.ts'
 import type { HostContext } from '../hostContext.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
+import { RUN_PRACTICE_AGENT } from '../testing/startPackageRegistry.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import type { Delegation } from './delegation.ts'
 
@@ -145,6 +147,38 @@ describe('a member', () => {
     await thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } })
     await thread.until('needs_approval')
     await thread.post('close')
+  })
+
+  it('that goes on with what was allowed for a moment is named', async () => {
+    const agentPath = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
+    await writeFile(join(agentPath, 'opencode'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
+    const own = await startTestHost({ agentPath })
+    try {
+      const isFound = async () => {
+        const { windows } = await own.client.get<AgentStatusReport>('/api/agent-statuses')
+        return windows.find(({ kind }) => kind === 'opencode')?.acpSessionEstablished
+      }
+      await expect.poll(isFound).toBe(true)
+      const input = { agent: 'opencode', prompt: script({ say: 'Starting.' }, { silence: true }) }
+      const thread = await driveThread(
+        own.client,
+        script({ ask: 'May I?' }, { crossagents: 'spawn_agent', input }, wait),
+        { config: { model: 'quick', approvalPolicy: 'ask' } },
+      )
+      const permit = (approvalPolicy: string) =>
+        thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy } })
+      await thread.until('needs_approval')
+      await permit('bypass')
+      await thread.answer('allow')
+      const items = async () => (await thread.history()).runtimeItems
+      await expect.poll(async () => (await items()).some(({ parentItemId }) => parentItemId)).toBe(true)
+      await permit('ask')
+      const told = async () => (await items()).find(({ type }) => type === 'error')?.payload.message
+      await expect.poll(told).toMatch(/^OpenCode keeps the earlier permissions/)
+    } finally {
+      await own.stop()
+      await rm(agentPath, { recursive: true })
+    }
   })
 
   it('ends with its thread', async () => {

@@ -331,9 +331,9 @@ export class ThreadSession {
     const lateHelpers = this.#delegation?.permit() ?? []
     if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
       feed.record(threadId, this.#takeWarningsBack())
-      // Who takes a choice back at once has changed nothing for the agent.
+      // Who takes a choice back at once has changed nothing for the agent. A helper may have begun in between.
       const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
-      if (!isBack) this.#warnOfLatePermissions(lateHelpers)
+      this.#warnOfLatePermissions([...(isBack ? [] : this.#lateSelf), ...lateHelpers])
     }
     this.#configureSoon()
   }
@@ -584,10 +584,10 @@ export class ThreadSession {
   }
 
   /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
-  #warnOfLatePermissions(helpers: readonly string[], isForGoal = !this.#isWorking): void {
-    const { threadId, feed, definition } = this.#options
+  #warnOfLatePermissions(labels: readonly string[], isForGoal = !this.#isWorking): void {
+    const { threadId, feed } = this.#options
     const end = isForGoal ? 'your next message' : 'it has finished'
-    for (const label of new Set([...(definition.permitsByTurn ? [definition.label] : []), ...helpers])) {
+    for (const label of new Set(labels)) {
       const message = `${label} keeps the earlier permissions until ${end}. Stop it if it must not.`
       const warning = errorItem(threadId, { message, severity: 'warning' })
       feed.record(threadId, warning)
@@ -606,7 +606,12 @@ export class ThreadSession {
   #warnOfEarlierMode(): void {
     const isLate = this.#session && modeOf(this.#session) !== this.#modeInForce
     if (isLate && this.#options.definition.keepsGoals && this.#lateWarnings.length === 0)
-      this.#warnOfLatePermissions([], true)
+      this.#warnOfLatePermissions(this.#lateSelf, true)
+  }
+
+  get #lateSelf(): string[] {
+    const { permitsByTurn, label } = this.#options.definition
+    return permitsByTurn ? [label] : []
   }
 
   /** Nobody works with the earlier permissions any more. A notice without words is none. */
