@@ -8,7 +8,7 @@ import { useAppStore } from '../state/app/store.ts'
 import { archiveThreadsCommand } from '../threads/actions/removal/removeThreadsCommand.ts'
 import { threadsInWorktree } from '../threads/actions/removal/worktreeGroups.ts'
 import { askToDeleteWorktree } from '../threads/actions/worktrees/askToDeleteWorktree.tsx'
-import { deleteMergedWorktree } from '../threads/actions/worktrees/deleteMergedWorktree.ts'
+import { deleteWorktreeWithThreads } from '../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from '../threads/actions/worktrees/deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
 
@@ -33,7 +33,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
     worktreePath,
     worktreeBranch,
     ...(!findExperimentByWorktree(project.id, worktreePath) && {
-      onMergeAndRemove: () => void deleteMergedWorktree(project.id, worktreePath, close),
+      onMergeAndRemove: () => void deleteWorktreeWithThreads(project.id, worktreePath, close),
       onRemove: () => void remove().catch(showFailure),
     }),
   }

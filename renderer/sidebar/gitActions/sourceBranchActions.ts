@@ -3,7 +3,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { mergeIntoSource, pullSourceBranch } from '../../git/actions/merges.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
-import { deleteMergedWorktree } from '../../threads/actions/worktrees/deleteMergedWorktree.ts'
+import { deleteWorktreeWithThreads } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 
 /* Between a worktree's branch and the branch it came from. Failures become toasts. */
 
@@ -16,7 +16,7 @@ export async function mergeWorktreeIntoSource(projectId: string, worktreePath: s
 
 export async function mergeAndRemoveWorktree(projectId: string, worktreePath: string): Promise<void> {
   const target = findMergeTarget(projectId, worktreePath)
-  const remove = () => void deleteMergedWorktree(projectId, worktreePath)
+  const remove = () => void deleteWorktreeWithThreads(projectId, worktreePath)
   if (target) await mergeIntoSource(target, undefined, remove)
 }
 

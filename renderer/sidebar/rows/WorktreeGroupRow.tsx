@@ -5,15 +5,11 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewPanelState } from '../../git/useGitReviewActionStore.ts'
 import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { confirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
-import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
-import { askToDeleteWorktree } from '../../threads/actions/worktrees/askToDeleteWorktree.tsx'
-import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import { deleteWorktreeWithThreads } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 import { lastUpdateOf, type SidebarWorktreeGroup } from '../model/listEntries.ts'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
@@ -67,12 +63,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
     const thread = threads.find(({ id }) => id === focusedId) ?? threads[0]
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }
-  async function remove() {
-    const doomed = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
-    if (confirmsThreadDeletes() && !(await askToDeleteWorktree(name, doomed))) return
-    // Where others have come meanwhile, the host refuses.
-    deleteWorktreeGroup(project.id, worktreePath, doomed)
-  }
+  const remove = () => void deleteWorktreeWithThreads(project.id, worktreePath)
   const git = <GitControls {...checkout} onReview={review} />
   return (
     <>
@@ -99,12 +90,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
               {!isCompact && <TerminalButton {...checkout} />}
               {!isTagged && git}
               <TimeSlot iso={lastUpdateOf(threads)} hostKey={project.remoteServerId}>
-                <RemoveButton
-                  deletes
-                  name={name}
-                  hostKey={project.remoteServerId}
-                  onClick={() => void remove()}
-                />
+                <RemoveButton deletes name={name} hostKey={project.remoteServerId} onClick={remove} />
               </TimeSlot>
             </>
           }

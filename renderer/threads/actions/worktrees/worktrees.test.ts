@@ -8,7 +8,7 @@ import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { startFakeHost, startOwningHost, stopFakeHosts } from '../testActions.ts'
-import { deleteMergedWorktree } from './deleteMergedWorktree.ts'
+import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
@@ -113,7 +113,7 @@ it('stops only the agents of which the user knew when they were asked', async ()
     testThread(id, { projectId: 'p1', worktreePath: '/wt', status })
   const threads = [inWorktree('a', 'working'), inWorktree('b', 'idle')]
   useAppStore.setState({ projects: [testProject('p1')], threads })
-  const deleted = deleteMergedWorktree('p1', '/wt')
+  const deleted = deleteWorktreeWithThreads('p1', '/wt')
   useAppStore.setState({ threads: [threads[0]!, inWorktree('b', 'working')] })
   useAskedQuestion.getState().asked?.answer(true)
   await deleted
@@ -126,7 +126,7 @@ it('keeps the threads of a merged worktree whose deletion is refused', async () 
   const threads = [testThread('a', { worktreePath: '/wt' })]
   useAppStore.setState({ projects: [testProject('p1')], threads })
   const beforeDeletion = vi.fn()
-  const deleted = deleteMergedWorktree('p1', '/wt', beforeDeletion)
+  const deleted = deleteWorktreeWithThreads('p1', '/wt', beforeDeletion)
   useAskedQuestion.getState().asked?.answer(false)
   await deleted
   expect(beforeDeletion).not.toHaveBeenCalled()

@@ -11,7 +11,7 @@ import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
  * Whoever wants no questions knows that the threads go too, but thinks neither of archived ones nor of an agent that is still
  * at work there.
  */
-export async function deleteMergedWorktree(
+export async function deleteWorktreeWithThreads(
   projectId: string,
   worktreePath: string,
   beforeDeletion?: () => void,
