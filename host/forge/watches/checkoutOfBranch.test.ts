@@ -44,6 +44,11 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   folder.git('push', '--quiet', remote, 'cakes')
   expect(await checkout(running)).toMatchObject({ worktreePath })
 
+  // Rewritten elsewhere, it is no work that only this machine has.
+  folder.git('push', '--quiet', '--force', remote, 'main:cakes')
+  folder.git('fetch', '--quiet')
+  expect(await checkout(running)).toMatchObject({ worktreePath })
+
   // Called otherwise here, it is still the one.
   folder.git('config', 'push.default', 'upstream')
   folder.git('branch', '--quiet', '--set-upstream-to', 'origin/cakes', 'cakes')

@@ -5,7 +5,7 @@ import type { Project } from '../../../renderer/contracts/records/projects/proje
 import type { Thread } from '../../../renderer/contracts/records/threads/thread.ts'
 import { hasBranch } from '../../git/branches.ts'
 import { checkRef, checkRemote } from '../../git/checkNames.ts'
-import { git } from '../../git/git.ts'
+import { git, runGit } from '../../git/git.ts'
 import { ownWorktreeRoot } from '../../git/ownWorktreeRoot.ts'
 import { requireRepository } from '../../git/repository.ts'
 import { runProjectScript } from '../../git/runProjectScript.ts'
@@ -59,12 +59,25 @@ async function requireAllPushed(
   folder: string,
   { name, ...place }: { remote: string; branch: string; name: string },
 ): Promise<void> {
+  const ours = `refs/heads/${name}`
   const isPushed = async () =>
-    (await git(folder, ['rev-list', '--max-count=1', `refs/heads/${name}`, '--not', '--remotes'])) === ''
+    (await git(folder, ['rev-list', '--max-count=1', ours, '--not', '--remotes'])) === ''
   if (await isPushed()) return
   // They may have been pushed from elsewhere.
   await fetchBranch(folder, place)
-  if (!(await isPushed())) throw new HostError(409, 'unpushed_commits', UNPUSHED)
+  if ((await isPushed()) || (await wasThere(folder, ours, place))) return
+  throw new HostError(409, 'unpushed_commits', UNPUSHED)
+}
+
+/** A rebase on the forge or another machine takes the place of what was pushed. This checkout is merely behind then. */
+async function wasThere(
+  folder: string,
+  ours: string,
+  { remote, branch }: { remote: string; branch: string },
+) {
+  const theirs = `refs/remotes/${remote}/${branch}`
+  const { output } = await runGit(folder, ['merge-base', '--fork-point', theirs, ours])
+  return output.toString('utf8') === (await git(folder, ['rev-parse', ours]))
 }
 
 const UNPUSHED =
