@@ -214,6 +214,24 @@ it.each<[string, RunEnd]>([
   expect(runs).toHaveLength(7)
 })
 
+it('lets no agent rest any longer once the user has pushed', async () => {
+  const { forge, runs, pass } = setUp()
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  for (const minutes of [1, 4]) {
+    runs.at(-1)!.end({ status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' })
+    await pass(2 * minutes + 1)
+  }
+  runs[2]!.end({ status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' })
+  await pass()
+  Object.assign(forge, { sha: 'of somebody else', committer: 'grace' })
+  await pass()
+  expect(runs).toHaveLength(3)
+  Object.assign(forge, { sha: 'by the user', committer: 'robin' })
+  await pass()
+  expect(runs).toHaveLength(4)
+})
+
 it('starts again after a restart what no agent had heard of', async () => {
   const { forge, runs, pass, restart } = setUp()
   forge.checks.unit = 'FAILURE'

@@ -128,7 +128,8 @@ export function createPrWatcher(
     const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => {
       const isByAgent = isAgentAtWork || last.wasInUse === true
       const isNewHead = head?.sha !== headSha
-      const isPushedByUser = isNewHead && !isByAgent && !isHeadByProgram(seen) && !isHeadByOther(seen)
+      const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
+      const isPushedByUser = isOwnHead && !isByAgent
       const ownReplies = sortOwnReplies(last, seen, isByAgent)
       const commentFixes = countCommentFixes(last, { ownReplies, isPushedByUser })
       const checkFixes = countCheckFixes({ ...last, head }, seen, { isPushedByUser, now: clock.now() })
@@ -143,6 +144,8 @@ export function createPrWatcher(
           blockedReason: blockedReasonOf(watch, seen),
         },
         wasInUse: isAgentAtWork,
+        // Commits that were never pushed may have been all that kept agents away.
+        ...(isOwnHead && { rest: undefined }),
         checkFixes,
         commentFixes,
         oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
