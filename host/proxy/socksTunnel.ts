@@ -21,7 +21,6 @@ export async function openSocksTunnel(proxy: URL, hostname: string, port: number
 }
 
 async function askFor(socket: Socket, proxy: URL, hostname: string, port: number): Promise<void> {
-  const refused = (why: string) => new Error(`The proxy ${proxy.host} ${why}.`)
   const closed = new AbortController()
   const close = () => closed.abort()
   socket.once('close', close)
@@ -30,7 +29,7 @@ async function askFor(socket: Socket, proxy: URL, hostname: string, port: number
       const bytes = socket.read(length) as Buffer | null
       if (bytes?.length === length) return bytes
       await once(socket, 'readable', { signal: closed.signal }).catch((error: unknown) => {
-        throw closed.signal.aborted ? refused('closed the connection') : error
+        throw closed.signal.aborted ? new Error(`The proxy ${proxy.host} closed the connection.`) : error
       })
     }
   }
@@ -39,15 +38,16 @@ async function askFor(socket: Socket, proxy: URL, hostname: string, port: number
   const ways = proxy.username ? [WITHOUT_ACCOUNT, WITH_PASSWORD] : [WITHOUT_ACCOUNT]
   socket.write(Buffer.from([VERSION, ways.length, ...ways]))
   const [version, way] = await read(2)
-  if (version !== VERSION) throw refused("doesn't speak SOCKS 5")
+  if (version !== VERSION) throw new Error(`The proxy ${proxy.host} doesn't speak SOCKS 5.`)
   if (way === WITH_PASSWORD) {
     socket.write(Buffer.from([1, ...username!, ...password!]))
-    if ((await read(2))[1] !== 0) throw refused('refused the password')
-  } else if (way !== WITHOUT_ACCOUNT) throw refused('asks for another way to sign in')
+    if ((await read(2))[1] !== 0) throw new Error(`The proxy ${proxy.host} refused the password.`)
+  } else if (way !== WITHOUT_ACCOUNT)
+    throw new Error(`The proxy ${proxy.host} asks for another way to sign in.`)
 
   socket.write(Buffer.from([VERSION, 1, 0, NAME, ...sized(hostname), port >> 8, port & 0xff]))
   const [, failure, , kind = 0] = await read(4)
-  if (failure !== 0) throw refused(`could not reach ${hostname} (${failure})`)
+  if (failure !== 0) throw new Error(`The proxy ${proxy.host} couldn't reach ${hostname} (${failure}).`)
   // Where it connects from is nothing to us.
   await read((ADDRESS_LENGTHS[kind] ?? (await read(1))[0]!) + 2)
   socket.off('close', close)
