@@ -586,9 +586,10 @@ export class ThreadSession {
   /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
   #warnOfLatePermissions(labels: readonly string[], isForGoal = !this.#isWorking): void {
     const { threadId, feed } = this.#options
-    const end = isForGoal ? 'your next message' : 'it has finished'
     for (const label of new Set(labels)) {
-      const message = `${label} keeps the earlier permissions until ${end}. Stop it if it must not.`
+      const message = isForGoal
+        ? `${label} keeps the earlier permissions until your next message. Stop it if it must not.`
+        : `${label} keeps the earlier permissions until it has finished. Stop it if it must not.`
       const warning = errorItem(threadId, { message, severity: 'warning' })
       feed.record(threadId, warning)
       this.#lateWarnings.push(...warning)
