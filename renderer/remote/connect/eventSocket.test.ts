@@ -7,6 +7,9 @@ import {
   adoptSnapshotSequence,
   setConnectionResumePoint,
 } from '../../runtime/connections/connectionSequences.ts'
+import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
 import { ports } from '../../threads/ports.ts'
 import { environmentSessions, type EnvironmentSession } from '../clients/environmentClients.ts'
 import { latchUnreachable, setRemoteServerStatus } from '../clients/serverStatus.ts'
@@ -218,9 +221,10 @@ it('goes on after the last event that came in order', async () => {
 })
 
 it.each([
-  { minutes: 2, told: 1 },
-  { minutes: 20, told: 0 },
-])('tells $told of what an agent had to say in $minutes minutes without a network', async (example) => {
+  { minutes: 2, since: 'waited', told: 1 },
+  { minutes: 2, since: 'was seen elsewhere', told: 0 },
+  { minutes: 20, since: 'waited', told: 0 },
+])('tells $told of an agent that ended in $minutes minutes without a network and $since', async (example) => {
   const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
   setConnectionResumePoint('desk', 4, 'one')
   await connect()
@@ -235,6 +239,9 @@ it.each([
   const notice = { type: 'remote-user-notification', threadId: 't', projectId: 'p', title: 'Bake' }
   const ended = event(5, { ...notice, outcome: 'finished', isTerminal: false })
   lastSocket().tell({ type: 'ready', seq: 5, epoch: 'one' }, ended)
+  const status = example.since === 'waited' ? 'finished' : 'idle'
+  useAppStore.setState({ threads: [testThread(remoteThreadId('desk', 't'), { status })] })
+  await vi.advanceTimersByTimeAsync(5000)
   expect(notify).toHaveBeenCalledTimes(example.told)
 })
 

@@ -44,7 +44,7 @@ const shownThread = (host: string) =>
 
 let seq = 0
 const tell = (event: object, readySeq = 0) =>
-  takeHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq })
+  takeHostEvent('desk', { type: 'event', seq: ++seq, event }, { readySeq, isShortBreak: false })
 
 beforeEach(() => {
   vi.clearAllMocks()

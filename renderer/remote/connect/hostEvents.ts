@@ -5,6 +5,7 @@ import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeE
 import { ThreadSchema } from '../../contracts/records/threads/thread.ts'
 import type { HostSocketFrameOf } from '../../contracts/wire/frames.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
 import { noteRemoteCatalogChange, takeChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
 import { bumpConnectionSequence, pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
@@ -31,6 +32,8 @@ import { noteStashEvent } from '../../git/actions/stashNotices.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
 
+const CATCH_UP_MS = 2000
+
 const RowsSchema = lazy(() => z.array(ThreadSchema))
 
 type EventFrame = HostSocketFrameOf<'event'>
@@ -46,15 +49,18 @@ const agentStatusEvents: ReadonlySet<string> = new Set([
 ])
 const threadStateEvents: ReadonlySet<string> = new Set(['thread-state', 'thread-exited'])
 
-/** Takes in the next event of a host. `readySeq`: events up to there happened too long ago to notify of. */
-export function takeHostEvent(
-  connectionKey: string,
-  frame: EventFrame,
-  { readySeq }: { readySeq: number },
-): void {
+type Catchup = {
+  /** Events up to there happened before the socket opened. */
+  readySeq: number
+  /** They happened only just now: what agents had to tell may still be news. */
+  isShortBreak: boolean
+}
+
+/** Takes in the next event of a host. */
+export function takeHostEvent(connectionKey: string, frame: EventFrame, catchup: Catchup): void {
   const { seq } = frame
   try {
-    if (isHostMessage(frame.event)) deliver(connectionKey, frame.event, frame, readySeq)
+    if (isHostMessage(frame.event)) deliver(connectionKey, frame.event, frame, catchup)
   } catch (error) {
     // Counted all the same: otherwise the next event would look like a gap, and the same one would come again, for ever.
     captureRendererException(error, { featureArea: 'host-events' })
@@ -68,7 +74,7 @@ function deliver(
   connectionKey: string,
   event: HostMessage,
   { seq, omittedRuntimeThreadIds }: EventFrame,
-  readySeq: number,
+  { readySeq, isShortBreak }: Catchup,
 ): void {
   markOmittedRuntimeThreads(
     event,
@@ -85,14 +91,24 @@ function deliver(
   const followed = followedThreadIds(connectionKey)
   if (event.type === 'project-tree-changed') noteFilesChanged(connectionKey, event)
   const message = filterRuntimeEventsForThreads(event, followed)
+  const isNotice = event.type === 'remote-user-notification' && isOfSyncedProject(connectionKey, event)
+  if (isNotice && seq <= readySeq && isShortBreak) tellIfStillNews(connectionKey, event)
   const isWanted =
-    message !== null &&
-    (event.type !== 'remote-user-notification' || (seq > readySeq && isOfSyncedProject(connectionKey, event)))
+    message !== null && (event.type !== 'remote-user-notification' || (isNotice && seq > readySeq))
   if (isWanted) forward(connectionKey, message as HostMessage, seq)
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
   if (!takeChangedRows(connectionKey, event, seq)) noteCatalogChange(connectionKey, event.type, seq, isWanted)
+}
+
+/** Meanwhile the user may have seen or answered it at another device, which only the events after it tell. */
+function tellIfStillNews(connectionKey: string, event: HostMessage): void {
+  const notice = projectRemoteThreadEvent(connectionKey, event)
+  setTimeout(() => {
+    const thread = getThread(String(notice.threadId))
+    if (notice.isTerminal === true || thread?.status === notice.outcome) intakeSupervisorEvent(notice)
+  }, CATCH_UP_MS)
 }
 
 /** How git sees the change comes by itself, as a patch of the git state. */

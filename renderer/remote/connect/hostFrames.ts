@@ -44,7 +44,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
     if (frame.seq > known + 1) return source.noteLostEvents()
     // Applied once already: text would appear twice.
     if (frame.seq <= known) return
-    takeHostEvent(connectionKey, frame, { readySeq: isShortBreak ? 0 : readySeq })
+    takeHostEvent(connectionKey, frame, { readySeq, isShortBreak })
   }
 
   return (frame) => {
