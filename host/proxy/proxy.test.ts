@@ -118,6 +118,7 @@ it.each([
   ['https://a.example/', { HTTP_PROXY: 'http://p:1', https_proxy: 'http://s:1' }, 'http://s:1/'],
   ['https://a.example/', { HTTP_PROXY: 'p.corp:1' }, 'http://p.corp:1/'],
   ['https://a.example/', { HTTP_PROXY: 'http://' }, undefined],
+  ['https://a.example/', { ALL_PROXY: 'socks5://me:5%off@s:1' }, 'socks5://me:5%25off@s:1'],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1', all_proxy: 'socks://s:1/' }, 'socks5://s:1/'],
   ['http://a.example/', { https_proxy: 'http://s:1' }, undefined],
   ['http://[::1]:8080/', { HTTP_PROXY: 'http://p:1' }, undefined],

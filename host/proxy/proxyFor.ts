@@ -16,7 +16,10 @@ export function readProxy(env: Environment, name: 'HTTP_PROXY' | 'HTTPS_PROXY'):
   // That one is where most people have a SOCKS proxy, which desktops write as "socks://".
   const proxy = (readVariable(env, name) ?? readVariable(env, 'ALL_PROXY'))?.trim()
   const address =
-    proxy && (proxy.includes('://') ? proxy.replace(/^socks(5h)?:/i, 'socks5:') : `http://${proxy}`)
+    proxy &&
+    (proxy.includes('://') ? proxy.replace(/^socks(5h)?:/i, 'socks5:') : `http://${proxy}`)
+      // In a password as it was typed, a percent sign begins no code.
+      .replace(/%(?![\da-f]{2})/gi, '%25')
   return address && KNOWN_KIND.test(address) && URL.canParse(address) ? address : undefined
 }
 
