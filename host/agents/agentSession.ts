@@ -39,6 +39,7 @@ import {
   type SessionChoice,
 } from './sessionOptions.ts'
 import { startFolderServices } from './openCodePort.ts'
+import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
 import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
@@ -264,10 +265,14 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId))
 
   const port = definition.asksOnPort && !within && !start.runsNoCommands ? await freePort() : undefined
+  const replaced =
+    definition.prefersOwnServers && !within
+      ? await replaceCodexServers(definition, cwd, start.userMcpServers?.names ?? [])
+      : undefined
   const process = within
     ? within.session.program.join(handlers, { isOwner: within.replaces })
     : await startAgentProgram({
-        definition: await prepared(start, port),
+        definition: await prepared(start, { port, env: replaced?.env }),
         cwd,
         appVersion,
         signal,
@@ -275,6 +280,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         handlers,
       })
   process.exited.then(() => commands.releaseAll()).catch(() => undefined)
+  if (replaced) serverAliases.set(process.program, replaced.aliases)
   if (port) questionPorts.set(process.program, { port, taken: new AbortController() })
 
   async function open(resume: string | undefined): Promise<Opened> {
@@ -349,11 +355,11 @@ function readClaudeMessage(params: unknown): Record<string, unknown> {
 
 type Opened = { id: string; answer: SessionAnswer; isResumed: boolean; hasInstructions: boolean }
 
-async function openSession({ agent, about }: AgentProcess, start: SessionStart): Promise<Opened> {
+async function openSession({ agent, about, program }: JoinedProgram, start: SessionStart): Promise<Opened> {
   const { cwd, resume } = start
   const _meta = start.definition.sessionMeta
   const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
-  const mcpServers = await usableMcpServers(about, start)
+  const mcpServers = await usableMcpServers(about, start, serverAliases.get(program))
   const text = sessionCapabilities?.systemPrompt ? start.instructions : undefined
   const systemPrompt = text
     ? { mode: 'append' as const, content: [{ type: 'text' as const, text }] }
@@ -380,13 +386,13 @@ async function openSession({ agent, about }: AgentProcess, start: SessionStart):
 
 async function prepared(
   { definition, userMcpServers }: SessionStart,
-  port?: number,
+  { port, env }: { port: number | undefined; env: Record<string, string> | undefined },
 ): Promise<AgentDefinition> {
   const { loadsMcpModule, args, secretEnv } = definition
   const environment = loadsMcpModule && (await userMcpServers?.moduleEnvironment())
   return {
     ...definition,
-    ...(environment && { secretEnv: { ...secretEnv, ...environment } }),
+    ...((environment || env) && { secretEnv: { ...secretEnv, ...environment, ...env } }),
     ...(port && { args: [...args, '--port', String(port)] }),
   }
 }
@@ -394,14 +400,22 @@ async function prepared(
 /** Where sub-agents ask. A session that takes over a process takes over their questions, too. */
 const questionPorts = new WeakMap<AgentProgram, { port: number; taken: AbortController }>()
 
+/** What servers are called in a process that has others under their names. */
+const serverAliases = new WeakMap<AgentProgram, ReplacedServers['aliases']>()
+
 /** Agents open no session at all with a server of a type that they don't know. */
 async function usableMcpServers(
   { agentCapabilities }: InitializeResponse,
   { mcpServers, userMcpServers }: SessionStart,
+  aliases?: ReplacedServers['aliases'],
 ): Promise<McpServer[]> {
   const abilities = agentCapabilities?.mcpCapabilities
   const usable = mcpServers.filter((server) => !('type' in server) || abilities?.[server.type])
-  return [...((await userMcpServers?.entriesFor(abilities)) ?? []), ...usable]
+  const ofUser = (await userMcpServers?.entriesFor(abilities)) ?? []
+  return [
+    ...ofUser.map((server) => ({ ...server, name: aliases?.get(server.name) ?? server.name })),
+    ...usable,
+  ]
 }
 
 function describeSession(

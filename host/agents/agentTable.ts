@@ -42,6 +42,8 @@ export type AgentDefinition = {
   permitsByTurn?: true
   /** It knows no MCP servers, and gets their tools from a module in its own process. */
   loadsMcpModule?: true
+  /** An MCP server of its own settings wins over one of the same name that it is given, as with Codex. */
+  prefersOwnServers?: true
   /** It writes what the account's plan allows into the record of its session, as Codex does. */
   recordsLimits?: true
   /** It works towards a goal over many turns when it is given one, and keeps it beside its sessions, as Codex does. */
@@ -106,6 +108,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     sessionMeta: { mcpStartupAwaitTimeoutMs: 10_000 },
     leavesCommandsRunning: true,
     permitsByTurn: true,
+    prefersOwnServers: true,
     recordsLimits: true,
     keepsGoals: true,
   },

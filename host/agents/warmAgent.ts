@@ -124,6 +124,7 @@ const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
     { ...definition, sessionMeta: undefined },
     cwd,
     definition.loadsMcpModule && userMcpServers?.key,
+    definition.prefersOwnServers && userMcpServers?.names,
   ])
 
 /** Some agents share the servers of a folder among its sessions: one that was taken away would still be there. */

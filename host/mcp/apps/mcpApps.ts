@@ -157,8 +157,11 @@ export function createMcpApps(connections: ServerConnections): McpApps {
   }
 }
 
-/** Models allow plain characters only, so agents put others in place of dots and blanks. */
-const asCalled = (name: string) => name.replace(/[^\w-]/g, '_')
+/**
+ * Models allow plain characters only, so agents put others in place of dots and blanks. Codex may know a server by another
+ * first letter.
+ */
+const asCalled = (name: string) => name.replace(/[^\w-]/g, '_').toLowerCase()
 
 /** More than any agent can be told of. */
 const MAX_TOOLS = 2000
