@@ -49,10 +49,13 @@ const ICON = '<svg xmlns="http://www.w3.org/2000/svg"/>'
 const SIGNED_IN = `Basic ${Buffer.from('ada:right').toString('base64')}`
 
 const asked = new Set<string | undefined>()
+let browserName: string | undefined
+let browserHint: string | undefined
 
 async function startSite(): Promise<string> {
   const site = createServer(({ url, headers }, response) => {
     asked.add(url)
+    if (url === '/shop') [browserName, browserHint] = [headers['user-agent'], String(headers['sec-ch-ua'])]
     if (url === '/staff' && headers.authorization !== SIGNED_IN)
       return response.writeHead(401, { 'www-authenticate': 'Basic realm="Staff"' }).end()
     if (url === '/silence') return
@@ -74,6 +77,9 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
   await expect.poll(() => titles(host)).toEqual(['Open shop'])
   const [shop] = (await stateOf(host)).tabs
+  // Sites refuse logins from a browser that calls itself headless, or by two versions.
+  const version = / Chrome\/(\d+)\./.exec(browserName!)?.[1]
+  expect(browserHint).toContain(`"Chromium";v="${version}"`)
 
   socket.send({ type: 'browser-watch' })
   const picture = await socket.next(({ type }) => type === 'browser-frame')

@@ -5,6 +5,7 @@ import { findEngine } from '../chromium/findEngine.ts'
 import { launchEngine } from '../chromium/launchEngine.ts'
 import { type Extension, loadExtension, TAKES_EXTENSIONS } from '../chromium/loadExtension.ts'
 import type { PipeClient, Relay } from '../chromium/pipeClient.ts'
+import { plainUserAgent } from '../chromium/plainUserAgent.ts'
 
 /**
  * One page's end of the pipe. Its top frame has the page's id. A new page stands still until it is told to run. What it
@@ -60,10 +61,16 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   if (!program) {
     throw new NoBrowserError('Web pages need Chrome, Edge or Chromium. Install one of them and try again.')
   }
+  const userAgent = await plainUserAgent(program)
   const engine = await launchEngine({
     program,
     profileDir: join(dataDir, 'browser', 'profile'),
-    extraFlags: ['--no-startup-window', '--disable-search-engine-choice-screen', TAKES_EXTENSIONS],
+    extraFlags: [
+      '--no-startup-window',
+      '--disable-search-engine-choice-screen',
+      TAKES_EXTENSIONS,
+      ...(userAgent ? [`--user-agent=${userAgent}`] : []),
+    ],
   })
   const pages = new Map<string, PageTarget>()
   const profiles = new Set<string>()

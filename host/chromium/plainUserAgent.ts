@@ -1,0 +1,30 @@
+import { execFile } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { promisify } from 'node:util'
+
+const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'Macintosh; Intel Mac OS X 10_15_7',
+  win32: 'Windows NT 10.0; Win64; x64',
+}
+const VERSION_LIMIT_MS = 5000
+
+/**
+ * What the browser calls itself when it has windows. Without any it says "HeadlessChrome", and many sites refuse the user's
+ * login. Given with its start, the name also holds for frames and workers. None if its version can't be told.
+ */
+export async function plainUserAgent(program: string): Promise<string | undefined> {
+  const version = await majorVersion(program).catch(() => undefined)
+  if (!version) return undefined
+  const system = SYSTEMS[process.platform] ?? 'X11; Linux x86_64'
+  const edge = /edge/i.test(program) ? ` Edg/${version}.0.0.0` : ''
+  return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version}.0.0.0 Safari/537.36${edge}`
+}
+
+async function majorVersion(program: string): Promise<string | undefined> {
+  // On Windows it would open a window in place of an answer. The file beside it names the folder of its version.
+  const told =
+    process.platform === 'win32'
+      ? await readFile(program.replace(/\.exe$/i, '.VisualElementsManifest.xml'), 'utf8')
+      : (await promisify(execFile)(program, ['--version'], { timeout: VERSION_LIMIT_MS })).stdout
+  return /\b(\d+)\.\d+\.\d+\.\d+\b/.exec(told)?.[1]
+}
