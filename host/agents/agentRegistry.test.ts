@@ -3,7 +3,9 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
+import { driveThread } from '../testing/driveThread.ts'
 import { RUN_PRACTICE_AGENT } from '../testing/startPackageRegistry.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
@@ -51,6 +53,27 @@ it('leaves one alone that never answers, until the user has all agents asked', a
   } finally {
     await host.stop()
     await rm(folder, { recursive: true })
+  }
+})
+
+it('offers no model any more that an agent has given up, once one of its sessions lacks it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
+  const inner = await mkdtemp(join(tmpdir(), 'quorvane-program-'))
+  await writeFile(join(folder, 'qwen'), `#!/bin/sh\nexec '${inner}/qwen' "$@"\n`, { mode: 0o755 })
+  installStandInAgent({ bin: inner }, 'qwen', { models: { small: 'Small', large: 'Large' } })
+  const host = await startTestHost({ agentPath: folder })
+  async function models() {
+    const { windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
+    return windows.find(({ kind }) => kind === 'qwen')!.capabilities.models.map(({ id }) => id)
+  }
+  try {
+    await expect.poll(models).toEqual(['small', 'large'])
+    installStandInAgent({ bin: inner }, 'qwen', { models: { large: 'Large' } })
+    await driveThread(host.client, 'Hello', { agentKind: 'qwen', config: { model: 'large' } })
+    await expect.poll(models).toEqual(['large'])
+  } finally {
+    await host.stop()
+    for (const each of [folder, inner]) await rm(each, { recursive: true })
   }
 })
 

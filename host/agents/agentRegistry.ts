@@ -70,6 +70,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   let refreshes = 0
   let signIns = 0
   let lastLook = Promise.resolve()
+  const doubtedAt = new Map<string, number>()
   const closing = new AbortController()
   const { signal } = closing
 
@@ -150,6 +151,17 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       lastLook = lastLook.then(lookNow, lookNow)
       await lastLook
     }
+  }
+
+  /**
+   * A session lacks models that its project's settings hide, or that its agent has no more and that nobody must go on being
+   * offered. Only a look from outside tells which, and one a day is enough.
+   */
+  function lookWhereModelsLack({ kind, capabilities: { models } }: AgentStatus, before: AgentStatus): void {
+    const isWhole = before.capabilities.models.every(({ id }) => models.some((model) => model.id === id))
+    if (isWhole || Date.now() - (doubtedAt.get(kind) ?? 0) < DAY_MS) return
+    doubtedAt.set(kind, Date.now())
+    lookForAll([kind]).catch((error: unknown) => log('agents', String(error)))
   }
 
   function isSilent(kind: string): boolean {
@@ -233,6 +245,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       // A session that outlived an update tells of the old version.
       if (program !== mark && before?.acpSessionEstablished) return
       if (before) {
+        lookWhereModelsLack(status, before)
         status.capabilities = learnCapabilities(before.capabilities, status.capabilities, session, folder)
         if (status.authState === 'unknown') status.authState = before.authState
         if (before.providerMetadata) status.providerMetadata = before.providerMetadata
