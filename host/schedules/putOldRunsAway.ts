@@ -12,8 +12,8 @@ export function putOldRunsAway(parts: ThreadParts, since: number): void {
   const records = createScheduleStore(store)
   for (const { id, done, archived, updatedAt } of catalog.threads()) {
     if (done || archived || Date.parse(updatedAt) > since) continue
-    const [first] = parts.histories.items.allOf(id, 'user_message')
-    const runId = first && runIdOf(first.item.id)
+    const first = parts.histories.items.firstRequest(id)
+    const runId = first && runIdOf(first.id)
     const run = runId === undefined ? undefined : records.run(runId)
     if (!run?.result || run.phase || (run.result.unread && run.result.severity !== 'info')) continue
     store.transaction(() => putRunThreadAway(parts, run, new Date().toISOString()))
