@@ -18,6 +18,7 @@ import type { StoredSchedule } from './scheduleStore.ts'
 import { watchTurn } from './watchTurn.ts'
 
 const BUSY: RunEnd = { status: 'skipped', stopReason: 'target-busy', summary: 'The thread was busy.' }
+const AWAY: ReadonlySet<string> = new Set(['thread_taken_back', 'worktree_leaving'])
 const SUMMARY_LENGTH = 4000
 const USUAL_CONFIGS = 'heartbeat-threads'
 
@@ -105,8 +106,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         ignoreFailure(turn.over.then((last) => onAnswered?.(report(last))).finally(turn.stopWatching))
       return report(end)
     } catch (error) {
-      // Its user takes it back to an earlier message, which takes a moment and is no fault of the task.
-      if (error instanceof HostError && error.code === 'thread_taken_back') return BUSY
+      // Its user takes it back to an earlier message, or deletes its worktree. That takes a moment and is no fault of the task.
+      if (error instanceof HostError && AWAY.has(error.code)) return BUSY
       throw error
     } finally {
       if (!isFollowed) turn.stopWatching()
@@ -144,14 +145,17 @@ function ownThread(
 
 /** Adds what the agent said last and which files it edited. */
 function withReport(
-  { host, histories, threads }: ThreadParts,
+  { host: { catalog }, histories }: ThreadParts,
   threadId: string,
   messageId: string,
   end: RunEnd,
 ): RunEnd {
   const start = histories.items.get(threadId, messageId)?.position
-  if (start === undefined || !host.catalog.thread(threadId)) return end
-  const folder = locationHostPath(threads.locationOf(threadId))
+  const thread = catalog.thread(threadId)
+  const project = thread && catalog.project(thread.projectId)
+  if (start === undefined || !project) return end
+  // Its worktree may be on its way out, and take no agents any more.
+  const folder = thread.worktreePath ?? locationHostPath(project.location)
   const files = new Set<string>()
   const reported = { ...end }
   let hasBegun = false

@@ -2,8 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import {
+  normalizeScheduleAutomation,
+  type Schedule,
+  type ScheduleRun,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
-import { config, driveThread } from '../testing/driveThread.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
 
 const { host, call } = hostForFolders()
 
@@ -184,6 +190,33 @@ it('takes no message into a worktree that is being deleted', async () => {
   const sent = thread.restart({ kind: 'start', prompt: 'Bake' })
   await expect(sent).rejects.toMatchObject({ code: 'worktree_leaving' })
   await removed
+})
+
+it('cuts a scheduled run off with its worktree, which is no fault of the task', async () => {
+  const { thread, remove } = await threadInWorktree({}, 'sleep 1')
+  const { client } = host()
+  const task = {
+    name: 'Look again',
+    prompt: script({ silence: true }),
+    agentKind: PRACTICE_AGENT_KIND,
+    projectId: null,
+    config,
+    recurrence: { kind: 'once', runAt: '2100-01-01T00:00:00.000Z' },
+    automation: normalizeScheduleAutomation({
+      mode: { kind: 'heartbeat', targetThreadId: thread.threadId },
+    }),
+    enabled: true,
+  }
+  const { schedule } = await client.post<{ schedule: Schedule }>('/api/schedules/command', {
+    kind: 'create',
+    task,
+  })
+  await client.post('/api/schedules/command', { kind: 'run', id: schedule.id })
+  await thread.until('working')
+  await remove()
+  const last = async () =>
+    (await client.get<{ runs: ScheduleRun[] }>(`/api/schedules/runs?id=${schedule.id}`)).runs[0]
+  await expect.poll(async () => (await last())?.result?.stopReason).toBe('thread-exited')
 })
 
 it('deletes the files of messages with the last thread that has them', async () => {
