@@ -1,18 +1,11 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { RuntimeEventBatch } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { EventSpace } from '../../contracts/wire/frames.ts'
-import { EventSequenceTracker } from '../../runtime/connections/eventSequenceTracker.ts'
 import { markOmittedRuntimeThreads, omittedRuntimeThreadsOf } from '../../runtime/omittedRuntimeThreads.ts'
 import { supervisorEventThreadIds } from '../../runtime/values/supervisorEventThreadIds.ts'
 import { sequenceResumeTracker } from '../../threads/events/getRuntimeEventPipeline.ts'
 import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEvent.ts'
-import { managedRootHostSession } from './managedHost.ts'
-
-/**
- * Which events have changed rows. Apart from `managedRootHostSession`, which says how far histories are: there an event
- * counts once it is applied, and every word of an agent would make its thread's row look newer than the host's list.
- */
-export const managedRowSequences = new EventSequenceTracker()
+import { managedRootHostSession, managedRowSequences } from './managedHost.ts'
 
 /** Takes in an event of the window's own back end. */
 export function takeManagedHostEvent(

@@ -20,6 +20,12 @@ export function refreshManagedRootCatalogSoon(): void {
 /** Which events of the back end this window has applied. */
 export const managedRootHostSession = new EventSequenceTracker()
 
+/**
+ * Which events have changed rows. Apart from `managedRootHostSession`, which says how far histories are: there an event
+ * counts once it is applied, and every word of an agent would make its thread's row look newer than the host's list.
+ */
+export const managedRowSequences = new EventSequenceTracker()
+
 /** Whether this is such a window. */
 export function isManagedRootHost(): boolean {
   try {

@@ -11,8 +11,7 @@ import {
 } from '../rows/commitManagedRows.ts'
 import { isLocalRow, localProjects, localThreads } from '../rows/localRows.ts'
 import { removeLocalProjectRows, removeLocalThreadRows } from '../rows/removeLocalRows.ts'
-import { managedRowSequences } from './managedEvents.ts'
-import { MANAGED_ROOT_CATALOG_KEY, managedHostUnavailableError } from './managedHost.ts'
+import { MANAGED_ROOT_CATALOG_KEY, managedHostUnavailableError, managedRowSequences } from './managedHost.ts'
 import { createManualOrderConvergence } from './manualOrderConvergence.ts'
 import { removalPendingProjects } from './removalPendingProjects.ts'
 

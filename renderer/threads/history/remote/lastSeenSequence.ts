@@ -1,9 +1,13 @@
+import { managedRowSequences } from '../../../remote/catalog/managedHost.ts'
 import { threadStateSequence } from '../../../remote/connect/rowSequences.ts'
 import type { HostAdapter } from '../../../remote/adapters/types.ts'
 
 /** The newest event about a thread that reached this window: of its conversation, or of how it stands. */
 export function lastSeenSequence({ session, hostId, connectionKey }: HostAdapter): number | undefined {
   const applied = session.threadSequence(hostId)
-  const state = connectionKey === undefined ? undefined : threadStateSequence(connectionKey, hostId)
+  const state =
+    connectionKey === undefined
+      ? managedRowSequences.threadSequence(hostId)
+      : threadStateSequence(connectionKey, hostId)
   return applied === undefined || state === undefined ? (applied ?? state) : Math.max(applied, state)
 }
