@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
 import { openAwaitedUrl } from '../../runtime/values/links.ts'
+import { copyAwaitedText } from './onFreshPress.ts'
 import { attachToastQueue, type ToastContent } from './toast.ts'
 
 afterEach(() => {
@@ -25,4 +26,21 @@ it('offers a page again that the browser held back, since its address came after
   await openAwaitedUrl('javascript:alert(1)')
   expect(openExternal).toHaveBeenCalledWith('javascript:alert(1)') // Which refuses it.
   expect(open).toHaveBeenCalledOnce()
+})
+
+it('offers only what was copied last', async () => {
+  const shown = new Set<string>()
+  attachToastQueue({
+    add: () => (shown.add(`${shown.size}`), `${shown.size - 1}`),
+    close: (key) => void shown.delete(key),
+  })
+  const writeText = vi.fn(async () => Promise.reject(new Error('No press.')))
+  vi.stubGlobal('navigator', { clipboard: { writeText } })
+  installBrowserClientRuntime({})
+  await copyAwaitedText('first')
+  await copyAwaitedText('second')
+  expect([...shown]).toEqual(['1'])
+  writeText.mockImplementation(async () => undefined as never)
+  await copyAwaitedText('third')
+  expect(shown.size).toBe(0)
 })

@@ -2,6 +2,7 @@ import { parseUrl } from '../../contracts/helpers/parseUrl.ts'
 import { t } from '../../frame/text/t.ts'
 import { offerDownload } from '../../frame/util/offerDownload.ts'
 import type { HostBridge } from '../../runtime/bridge.ts'
+import { HostCallUnavailableError } from '../../runtime/hostCallUnavailable.ts'
 import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
 
 /** Anything else could run in the page, or in whatever the system opens it with. */
@@ -36,7 +37,7 @@ export const pageFunctions = {
 
   async copyImageToClipboard({ data }) {
     if (typeof ClipboardItem === 'undefined' || !navigator.clipboard?.write) {
-      throw new Error('Browser clipboard image writes are not available.')
+      throw new HostCallUnavailableError('copyImageToClipboard')
     }
     const image = new Blob([data as BlobPart], { type: 'image/png' })
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': image })])

@@ -16,13 +16,13 @@ export async function openSystemBrowserUrl(url: string): Promise<void> {
 }
 
 /** For an address that a host was asked for after the press. */
-export function openAwaitedUrl(
+export async function openAwaitedUrl(
   url: string,
   inShell: 'openExternal' | 'openExternalNative' = 'openExternalNative',
 ): Promise<void> {
   // An empty page has this one's rights: no script may be sent there.
   if (isBrowserHost() && !parseHttpUrl(url)) return openSystemBrowserUrl(url)
-  return onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
+  await onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),
     label: t('Open'),
     // An installed app on a phone may let no page follow an empty one.

@@ -2,7 +2,7 @@ import { useCopied } from '../../frame/util/useCopied.ts'
 import { Check, Copy, Download } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
-import { onFreshPress } from '../../frame/toast/onFreshPress.ts'
+import { copyOnFreshPress } from '../../frame/toast/onFreshPress.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
@@ -32,7 +32,7 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
         if (await callHost('copyImageToClipboard', { data })) confirmCopy()
         else toast.danger(t("The image couldn't be copied."))
       }
-      await onFreshPress(copyNow, { title: t('The image is ready to copy.'), label: t('Copy') })
+      await copyOnFreshPress(copyNow, t('The image is ready to copy.'))
     })
   const save = () =>
     run(t("The image couldn't be saved."), (data) =>
