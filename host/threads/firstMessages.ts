@@ -73,10 +73,13 @@ export function withFirstMessages(
       startAgent(catalog.thread(threadId)!, launch.input)
     } catch (error) {
       if (underWay.get(threadId) === launch) underWay.delete(threadId)
-      if (!isWanted()) return
-      log('threads', `A new thread could not start: ${String(error)}`)
-      threads.giveUp(threadId, agentErrorMessage(error) ?? 'The thread could not start.')
+      if (isWanted()) giveUp(threadId, error)
     }
+  }
+
+  function giveUp(threadId: string, error: unknown): void {
+    log('threads', `A thread could not start: ${String(error)}`)
+    threads.giveUp(threadId, agentErrorMessage(error) ?? 'The thread could not start.')
   }
 
   function startAgent(thread: Thread, input: LaunchInput): void {
@@ -114,7 +117,12 @@ export function withFirstMessages(
         if (underWay.get(threadId) === launch) underWay.delete(threadId)
         const thread = catalog.thread(threadId)
         const isAwaited = hadAgent || waitingFor(threadId).some(({ skipsPause }) => skipsPause)
-        if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
+        try {
+          if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
+        } catch (error) {
+          // Others may have taken its place among the agents that may run.
+          giveUp(threadId, error)
+        }
       }
     }
     return new Promise((resolve, reject) => void run(resolve).catch(reject))

@@ -49,6 +49,36 @@ it('leaves a thread where it was when there can be no worktree', async () => {
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Still here')
 })
 
+it('says why the agent of a moved thread does not come back', async () => {
+  const { folder, thread, row } = await openThread()
+  const { client } = host()
+  const { projectId } = await row()
+  const scripts = {
+    setupScript: `touch ${folder.path}/begun; until test -e ${folder.path}/go; do sleep 0.1; done`,
+  }
+  await client.post('/api/projects/command', { kind: 'update', projectId, patch: { scripts } })
+  const settings = host().settings()
+  const limit = (maxActiveAgentSessions: number) =>
+    host().callAsWindow('setSharedSettings', {
+      ...settings,
+      hostResourceAdmission: { ...settings.hostResourceAdmission, maxActiveAgentSessions },
+    })
+  await limit(1)
+  await call('moveThreadToWorktree', {
+    threadId: thread.threadId,
+    branch: 'buns',
+    transferUncommitted: false,
+  })
+  await expect.poll(() => folder.read('begun')).toBe('')
+  const other = await driveThread(client, script({ silence: true }))
+  await other.until('working')
+  folder.write({ go: '' })
+  await thread.until('error')
+  expect((await row()).errorMessage).toMatch(/as many agents as it may/)
+  await other.post('close')
+  await limit(0)
+})
+
 it('ends a move that the end of the host cut off', async () => {
   const { thread, row } = await openThread()
   await host().restart(() => {
