@@ -1,11 +1,14 @@
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { hostUnreachableError, isRefusedRefreshGrant } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { TokenLifecycle } from '../../runtime/client/tokenRefresh.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { hostClockOf } from '../../runtime/connections/hostClocks.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { withdrawOnceReached } from '../../runtime/failureReports.ts'
 import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { ClientFactory, RemoteServer } from '../servers/types.ts'
@@ -110,7 +113,9 @@ export function createTokenLifecycle(
       runTokenRefreshExclusive(owner, refresh).catch(async (error: unknown) => {
         const isAnother =
           subject.kind === 'connection' && isRefusedRefreshGrant(error) && (await isOtherHost(key, endpoint))
-        throw isAnother ? hostUnreachableError(error) : error
+        if (!isAnother) throw error
+        tellOfOtherHost(key)
+        throw hostUnreachableError(error)
       }),
     onUnauthorized(refreshFailure) {
       if (!owner.isCurrent() || !isRefusedRefreshGrant(refreshFailure)) return
@@ -130,6 +135,24 @@ async function isOtherHost(key: string, endpoint: string): Promise<boolean> {
   client.setCertFingerprintPin(server?.certFingerprint)
   const present = await client.environment().catch(() => undefined)
   return present !== undefined && server !== undefined && present.desktopId !== server.desktopId
+}
+
+const notices = new PerHost<string>((notice) => toast.close(notice))
+
+/** It may also be the same machine, set up anew, which will never let this device in again by itself. */
+function tellOfOtherHost(key: string): void {
+  const { label = '' } = findRemoteServer(remoteServers.getState(), key) ?? {}
+  if (notices.get(key) !== undefined) return
+  const notice = toast.warning(t('Another host answers in place of {host}', { host: label }), {
+    description: t('If it was set up anew, pair this device with it again.'),
+    timeout: 0,
+    actionProps: {
+      children: t('Pair with link'),
+      onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
+    },
+  })
+  notices.set(key, notice)
+  withdrawOnceReached(() => notices.end(key))
 }
 
 function isSameClient(cached: CachedClient, wanted: Omit<CachedClient, 'client'>): boolean {

@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto'
 import { IDBFactory } from 'fake-indexeddb'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
@@ -138,7 +139,10 @@ it('keeps the pairing while another host answers at its address', async () => {
   }))
   setAccessToken('expired')
   rememberConnectionRefreshToken('desk', 'of another machine')
+  const told = vi.spyOn(toast, 'warning')
   await expect(readRows()).rejects.toMatchObject({ cause: { status: 0 } })
+  await expect(readRows()).rejects.toThrow()
+  expect(told).toHaveBeenCalledOnce()
   expect(refreshTokenForSubject(subject)).toBe('of another machine')
   expect(desk().servers[0]).not.toHaveProperty('isRefused')
   expect(desk().runtime.desk!.status).toBe('offline')

@@ -104,6 +104,8 @@ function describeAnew(
   host: HostEnvironmentDescriptor,
   hostCapabilities: HostCapabilities,
 ): RemoteServer {
+  // Another machine's host, which answers in its place for now.
+  if (server.transport?.kind !== 'environment' && server.desktopId !== host.desktopId) return server
   const isRenamedHere = server.remoteLabel !== undefined && server.remoteLabel !== server.label
   const needsCacheId = !server.recentHistoryCacheId && server.desktopId === host.desktopId
   return {
