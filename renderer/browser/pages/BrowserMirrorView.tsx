@@ -14,6 +14,7 @@ import {
   useBrowserMirrorStore,
   watchBrowserMirror,
 } from '../tabs/useBrowserMirrorStore.ts'
+import { holdsCommandKey } from '../panel/browserShortcut.ts'
 import { isCharacter } from './keyInput.ts'
 import { createMirrorTyping, MIRROR_KEY_NAMES } from './mirrorTyping.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
@@ -139,7 +140,7 @@ export function BrowserMirrorView({
   useEffect(() => (field.current ? createMirrorTyping(field.current, sendBrowserMirrorInput) : undefined), [])
 
   const pressKey = (event: KeyboardEvent) => {
-    const action = (event.ctrlKey || event.metaKey) && EDITS[commandLetter(event)]
+    const action = holdsCommandKey(event) && EDITS[commandLetter(event)]
     if (action) {
       event.preventDefault()
       return void sendBrowserMirrorInput({ kind: 'edit', action })

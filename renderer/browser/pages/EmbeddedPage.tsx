@@ -7,7 +7,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { pastedFiles } from '../../frame/util/pastedFiles.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
-import { browserShortcut } from '../panel/browserShortcut.ts'
+import { browserShortcut, holdsCommandKey } from '../panel/browserShortcut.ts'
 import { keyInput, modifierBits } from './keyInput.ts'
 import { mirrorPointToPage, type PagePoint, wheelPixels } from './pagePoint.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
@@ -122,7 +122,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     const input = browserShortcut(event) ? undefined : keyInput(event)
     if (!input) return
     event.preventDefault()
-    const isCopy = (event.ctrlKey || event.metaKey) && ['c', 'x'].includes(commandLetter(event))
+    const isCopy = holdsCommandKey(event) && ['c', 'x'].includes(commandLetter(event))
     if (isCopy && input.action === 'down') {
       const copied = callHost('readPageSelection', viewId).then((text) => (text ? copyText(text) : undefined))
       // Only then may the page cut it out.

@@ -1,5 +1,6 @@
 import type { PageInput } from '../../contracts/shell/pageView.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
+import { holdsCommandKey } from '../panel/browserShortcut.ts'
 
 type Modifiers = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
@@ -11,7 +12,8 @@ export function keyInput(event: KeyboardEvent): Extract<PageInput, { kind: 'key'
   const { key, code, keyCode, repeat, type } = event
   const isCommand = event.ctrlKey || event.metaKey
   if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined
-  if ((isCommand && commandLetter(event) === 'v') || (event.shiftKey && key === 'Insert')) return undefined
+  if ((holdsCommandKey(event) && commandLetter(event) === 'v') || (event.shiftKey && key === 'Insert'))
+    return undefined
   const typed = key === 'Enter' ? '\r' : isCharacter(key) ? key : undefined
   return {
     kind: 'key',

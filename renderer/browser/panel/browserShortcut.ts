@@ -5,11 +5,14 @@ type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey
 
 export type BrowserShortcut = 'reload' | 'hardReload' | 'find' | 'print'
 
+/** A Mac's text fields and terminals have commands of their own with Control. */
+export const holdsCommandKey = ({ ctrlKey, metaKey }: Pick<KeyboardEvent, 'ctrlKey' | 'metaKey'>): boolean =>
+  metaKey || (ctrlKey && devicePlatform() !== 'darwin')
+
 /** What a key does to the browser itself. All others belong to the page. */
 export function browserShortcut(event: Keys): BrowserShortcut | undefined {
-  const { ctrlKey, metaKey, altKey, shiftKey } = event
-  // A Mac's text fields have commands of their own with Control.
-  const isCommand = (metaKey || (ctrlKey && devicePlatform() !== 'darwin')) && !altKey
+  const { altKey, shiftKey } = event
+  const isCommand = holdsCommandKey(event) && !altKey
   const letter = commandLetter(event)
   if (event.key === 'F5' || (isCommand && letter === 'r')) return shiftKey ? 'hardReload' : 'reload'
   if (!isCommand || shiftKey) return undefined
