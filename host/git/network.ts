@@ -104,12 +104,16 @@ export async function fetchForPull(folder: string, remote: string | undefined): 
     '--',
     ...(from.length > 0 ? from : [source]),
   ])
-  // A sync would push it anew, mostly after a merge that has deleted it.
-  if (tracked && (await readTracking(folder, branch)).tracking === '') {
-    const sentence = `The branch "${branch}" was deleted on the remote. Push it if you want it back there.`
-    throw new HostError(409, 'remote_branch_gone', sentence)
-  }
+  if (tracked) await requireRemoteBranch(folder, branch)
   return branch
+}
+
+/** A sync would push it anew, mostly after a merge that has deleted it. */
+async function requireRemoteBranch(folder: string, branch: string): Promise<void> {
+  const track = await git(folder, ['for-each-ref', '--format=%(upstream:track)', `refs/heads/${branch}`])
+  if (track.trim() !== '[gone]') return
+  const sentence = `The branch "${branch}" was deleted on the remote. Push it if you want it back there.`
+  throw new HostError(409, 'remote_branch_gone', sentence)
 }
 
 async function sourceOfPull(folder: string, branch: string, remote: string | undefined) {
@@ -320,8 +324,12 @@ async function explainFirstPush(
 }
 
 export async function fetchForSync(folder: string, remote: string | undefined): Promise<string | undefined> {
-  const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
-  return tracking === '' ? undefined : fetchForPull(folder, remote)
+  const branch = await requireCurrentBranch(folder)
+  const { tracking } = await readTracking(folder, branch)
+  if (tracking !== '') return fetchForPull(folder, remote)
+  // Who presses again may have yet to see that it is gone.
+  await requireRemoteBranch(folder, branch)
+  return undefined
 }
 
 /** After so long, git knows which branch it pushes, whatever is checked out next. */
