@@ -16,6 +16,7 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useProjectGitReviewShown, useWorktreeGitReviewShown } from '../../../state/selectors/panels.ts'
 import { openGitReview } from '../../../threads/actions/panels/openGitReview.ts'
 import {
+  isMergedAndDeleted,
   PULL_REQUEST_BADGES,
   pullRequestBadgeState,
   pullRequestDisplayState,
@@ -42,7 +43,8 @@ export function PullRequestChip({ thread, compact }: Props) {
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
   // A phone has no other way from a thread to the button that pushes, which is wanted once the agent has committed.
   const { ahead = 0, tracking, hasRemote } = status ?? {}
-  const waitsForPush = compact && hasRemote && (ahead > 0 || !tracking)
+  const waitsForPush =
+    compact && hasRemote && (ahead > 0 || !tracking) && !isMergedAndDeleted(known, status ?? {})
   if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress && !waitsForPush) return null
   // That page has no review to open.
   if (isChatSidebarSurface() || isCreatingWorktree(thread)) return null

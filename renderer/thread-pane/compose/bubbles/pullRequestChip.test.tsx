@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { testStatus } from '../../../git/testStatus.ts'
+import { targetPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { PullRequestChip } from './PullRequestChip.tsx'
 
@@ -23,8 +25,11 @@ it.each([
   ['commits to push', { ahead: 2 }, 1],
   ['a branch that was never pushed', { tracking: '' }, 1],
   ['everything pushed', {}, 0],
+  ['a branch that was merged and deleted on the forge', { tracking: '', headSha: 'merged' }, 0],
 ])('leads a phone to the review with %s and no changes', async (_name, fields, shown) => {
-  useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) } })
+  const pullRequest = { state: 'merged', headSha: 'merged' } as PrSummary
+  const prData = { [targetPrKey('bakery')]: pullRequest }
+  useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) }, prData })
   await render(<PullRequestChip compact thread={working} />)
   expect(chip.elements()).toHaveLength(shown)
 })
