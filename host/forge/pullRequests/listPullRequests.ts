@@ -58,14 +58,15 @@ export async function listPullRequests(
   return { listed, hasMore: true }
 }
 
-type FoundForBranch = { pr: PrSummary | undefined; listed: PrListSummary[] }
+/** With the place of the repository where it was found. */
+type FoundForBranch = { pr: PrSummary | undefined; listed: PrListSummary[]; place: ForgeReach }
 
 /** The pull request of a branch as the user calls it. From a fork, it may go to where that was forked from. */
 export async function findForBranch(forge: ForgeReach, branch: string): Promise<FoundForBranch> {
   const theirs = (await readPushedNames(forge.folder)).get(branch) ?? branch
   const find = async (place: ForgeReach): Promise<FoundForBranch> => {
     const { listed } = await listPullRequests(place, { branch: theirs, isPoll: true })
-    return { pr: new Map(Object.entries(byBranch(listed))).get(theirs), listed }
+    return { pr: new Map(Object.entries(byBranch(listed))).get(theirs), listed, place }
   }
   const found = await find(forge)
   if (found.pr) return found

@@ -68,8 +68,8 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
       list(request, state === 'all' ? undefined : [FORGE_STATES[state]]),
     ),
     ...on(['ghGetPrChecks', 'forgeGetPrChecks'], async (forge, { branch }) => {
-      const { pr: found } = await findForBranch(forge, branch)
-      return { checks: found ? (await readDetails(forge, found.number)).details.checks : [] }
+      const { pr, place } = await findForBranch(forge, branch)
+      return { checks: pr ? (await readDetails(place, pr.number)).details.checks : [] }
     }),
     ...on(['ghGetPrDetails', 'forgeGetPrDetails'], (forge, { prNumber }) => readDetails(forge, prNumber)),
     ...on(['ghGetPrFiles', 'forgeGetPrFiles'], async (forge, { prNumber }) => ({
