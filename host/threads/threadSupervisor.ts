@@ -185,8 +185,8 @@ export function createThreadSupervisor(
   }
 
   /**
-   * The user has signed in with another account, or has added, corrected or switched off an MCP server. What the agent has
-   * left running counts for more, and a locked key store tells nothing of the servers.
+   * The user has signed in with another account, or has added, corrected or switched off an MCP server. What the agent does by
+   * itself or has left running counts for more, and a locked key store tells nothing of the servers.
    */
   function hasNews(
     { id, projectId }: Thread,
@@ -194,6 +194,10 @@ export function createThreadSupervisor(
     config: Thread['config'],
     { signIns }: AgentDefinition,
   ): boolean {
+    const goal = histories.items.latestOf(id, 'goal')?.item.payload
+    const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
+    // Between two messages it is at work only for its goal.
+    if (session.isAtWork && (isPursued || !session.isWorking)) return false
     if (session.hasOpenCalls || histories.states.read(id).backgroundTasks) return false
     if (signIns !== session.definition.signIns) return true
     return (

@@ -71,6 +71,19 @@ it('brings an agent at rest the MCP servers that were added, and takes away thos
   await expect.poll(said).toContain('I was given no MCP server "dough".')
 })
 
+it('lets an agent go on that works by itself, though the MCP servers have changed', async () => {
+  const thread = await startThread(script({ afterwards: 'On my own', goesOn: true }))
+  const said = async () => (await thread.lines()).at(-1)
+  await expect.poll(said).toBe('agent: On my own')
+  const server = { id: '2', name: 'water', transport: { type: 'stdio', command: 'true', args: [] } }
+  const change = (command: object) =>
+    host.client.post('/api/settings/mcp-servers/command', { scope: { kind: 'global' }, ...command })
+  await change({ kind: 'upsert', server })
+  await thread.send(script({ mcp: 'water' }))
+  await expect.poll(said).toContain('I was given no MCP server "water".')
+  await change({ kind: 'remove', serverId: '2' })
+})
+
 it('goes on where its project is after that was moved, or in the worktree that it was given', async () => {
   const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   const path = `${before}-moved`
