@@ -50,6 +50,12 @@ it('trusts no connection after its machine has slept with the page in sight', as
   page.sleepFor(8 * 3_600_000)
   await Promise.resolve()
   expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect: true })
+  // The timer comes after what else tells of it, and must not cut the new connections.
+  page.hideFor(8 * 3_600_000)
+  await Promise.resolve()
+  vi.advanceTimersByTime(10_000)
+  await Promise.resolve()
+  expect(page.onResume).toHaveBeenCalledTimes(2)
   page.stop()
   vi.useRealTimers()
 })

@@ -20,6 +20,7 @@ export function watchPageResume(
   let isDisposed = false
   let isQueued = false
   let isForced = false
+  let lastLookAt = now()
   const canResume = () => !isDisposed && document.visibilityState !== 'hidden'
 
   function request(force: boolean) {
@@ -30,6 +31,8 @@ export function watchPageResume(
       isQueued = false
       const forceTransportReconnect = isForced
       isForced = false
+      // Several signs of one sleep may lie seconds apart.
+      if (forceTransportReconnect) lastLookAt = now()
       // Every host's own status tells how it went.
       if (canResume()) onResume({ forceTransportReconnect }).catch(() => undefined)
     })
@@ -46,7 +49,6 @@ export function watchPageResume(
     hiddenSince = undefined
     request(wasHiddenFor >= STALE_AFTER_MS)
   }
-  let lastLookAt = now()
   const lookForSleep = () => {
     const hasSlept = now() - lastLookAt >= LOOK_EVERY_MS + STALE_AFTER_MS
     lastLookAt = now()
