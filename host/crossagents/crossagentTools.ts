@@ -3,6 +3,7 @@ import { RoutingOverrideSchema, TaskTagSchema } from '../../renderer/contracts/r
 import { type AgentTool, textBlock } from '../agentTools/agentTool.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Delegation } from './delegation.ts'
+import { isReadingTool } from './readingTools.ts'
 import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts'
 
 /** Agents give up on a tool after a minute. */
@@ -24,7 +25,7 @@ export function crossagentTools(
       if (!delegation) throw new Error('This conversation has not begun yet.')
       return [textBlock(JSON.stringify(await run(delegation, input)))]
     }
-    tools.push({ name, description, shape, isReading: /^(list|get|wait)_/.test(name), call })
+    tools.push({ name, description, shape, isReading: isReadingTool(name), call })
   }
   const run_id = z.string().describe('As spawn_agent answered it.')
   const tags = z.array(TaskTagSchema).min(1).max(5).describe('Kinds of work, such as "review" or "frontend".')

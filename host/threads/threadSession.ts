@@ -40,6 +40,7 @@ import { type ActivityLog, endedRuns } from '../profile/activityLog.ts'
 import type { ToolOwners } from '../agentTools/agentTool.ts'
 import type { AgentBrowser } from '../browser/agents/agentBrowser.ts'
 import { Delegation, getsCrossagents } from '../crossagents/delegation.ts'
+import { allowReading } from '../crossagents/readingTools.ts'
 import type { AgentDevices } from '../devices/agentDevices.ts'
 import type { Wish } from '../crossagents/routing.ts'
 import { HostError } from '../http/hostError.ts'
@@ -627,6 +628,7 @@ export class ThreadSession {
     this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const answer =
+      (this.#delegation && allowReading(request)) ??
       (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })) ??
       (await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId)))
     const isUsersAnswer = this.#cutOffAs === 'cancelled'

@@ -25,9 +25,11 @@ export function callCrossagents<Result>(
   input: Record<string, unknown>,
 ): Promise<Result> {
   const call = { title: name, name: `mcp__crossagents__${name}`, kind: 'other' as const, input }
-  return turn.call(call, async () => {
+  return turn.call(call, async (toolCallId) => {
     const server = findCrossagents(turn)
     if (!server) throw new Error('I was given no crossagents.')
+    // As Claude does, whatever the server says of its tool.
+    if (name === 'wait_for_agent') await turn.ask(toolCallId, name, call.kind, input)
     const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
     const client = new Client({ name: 'practice', version: '1.0.0' })
     const headers = Object.fromEntries(server.headers.map((header) => [header.name, header.value]))

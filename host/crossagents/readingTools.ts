@@ -1,0 +1,21 @@
+import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk/unstable'
+import { BUILT_IN_MCP_SERVER_NAMES } from '../../renderer/contracts/records/extensions/builtInMcp.ts'
+import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
+
+const PREFIX = `mcp__${BUILT_IN_MCP_SERVER_NAMES.crossagents}__`
+
+export const isReadingTool = (name: string): boolean => /^(list|get|wait)_/.test(name)
+
+/**
+ * The answer to a lead that asks whether it may look after its helpers. Claude does so for every wait, though it is told
+ * that the tool changes nothing. None for all else: then the user decides.
+ */
+export function allowReading({
+  toolCall,
+  options,
+}: RequestPermissionRequest): RequestPermissionResponse | undefined {
+  const name = toolName(mergeToolCall({}, toolCall))
+  if (!name.startsWith(PREFIX) || !isReadingTool(name.slice(PREFIX.length))) return undefined
+  const option = options.find(({ kind }) => kind === 'allow_once')
+  return option && { outcome: { outcome: 'selected', optionId: option.optionId } }
+}
