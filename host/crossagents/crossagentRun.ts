@@ -71,6 +71,8 @@ export class CrossagentRun {
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   #hasBegun = false
+  /** As it last asked for a permission. */
+  #wasRefused = false
   /** It takes no more messages, though its agent may still be ending. */
   #hasAnswered = false
 
@@ -205,6 +207,9 @@ export class CrossagentRun {
           }
           usage.recordTurn({ ...session.takeSpent(), ...spender, threadId, sessionId: session.id })
         }
+        // Some agents end their turn on a no. Without the reason, the lead would hand the same task out again.
+        if (reason === 'cancelled' && this.#wasRefused)
+          throw new Error(`${definition.label} stopped: it was not allowed to take a step.`)
         if (reason !== 'end_turn')
           throw new Error(`${definition.label} stopped before it was done (${reason}).`)
         this.#show(this.#mapper.endTurn())
@@ -237,7 +242,8 @@ export class CrossagentRun {
     const answer =
       decideByRights(rights, request, this.#callKinds.get(toolCallId)) ??
       (await this.#place.requests.permission(request, this.#mapper.itemOf(toolCallId), asker))
-    if (!isAllowed(request, answer)) this.#mapper.refuse(toolCallId)
+    this.#wasRefused = !isAllowed(request, answer)
+    if (this.#wasRefused) this.#mapper.refuse(toolCallId)
     return answer
   }
 

@@ -128,6 +128,14 @@ describe('a member', () => {
     expect(existsSync(join(folder, 'asked.md'))).toBe(false)
   })
 
+  it('that ends on a no tells its lead so', async () => {
+    const thread = await lead(script(spawn({ ask: 'May I?' }, { stop: 'cancelled' }), wait))
+    await thread.until('needs_approval')
+    await thread.answer('reject')
+    await thread.until('finished')
+    expect(await thread.said()).toContain('not allowed to take a step')
+  })
+
   it.each([
     ['edits unasked for a thread that may', undefined, true],
     ['edits nothing in a role that may not, whatever the thread may', true as const, false],
