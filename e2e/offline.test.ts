@@ -130,6 +130,23 @@ journey(
 )
 
 journey(
+  'says of a thread that was begun as the connection broke that it waits, and begins it afterwards',
+  { on: ['phone'], loadsLate: false, expectedErrors },
+  async ({ page, press, send }) => {
+    await press(page.getByRole('button', { name: /^New thread/ }).first())
+    // The window doesn't know yet that the host is gone: else it would send nothing.
+    await page.route('**/api/threads/**', (route) => route.abort())
+    await send('Did you get this?')
+    await page.getByText(/^Working for/).waitFor()
+    await page.context().setOffline(true)
+    await page.getByText('Waiting for the host').waitFor()
+    await page.unrouteAll()
+    await page.context().setOffline(false)
+    await page.getByText('I am the practice agent').waitFor()
+  },
+)
+
+journey(
   'takes an open page over to each new build, once, and not while it holds unsaved text',
   { on: ['browser'], offline, expectedErrors },
   async ({ world, pairingLink }) => {

@@ -14,6 +14,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { useIsHostAway } from '../compose/notices/useIsHostAway.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
+import { pendingGuiLaunches } from '../../state/threads/pendingLaunches.ts'
 import { reloadThreadHistory } from '../../threads/history/hydration.ts'
 import { loadOlderRuntimeHistory } from '../../threads/history/loadOlderRuntimeHistory.ts'
 import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
@@ -188,6 +189,9 @@ const LOST_AFTER_MS = 5000
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
   const isHostLost = useLasts(useIsHostAway(thread.remoteServerId), LOST_AFTER_MS)
+  const isMessageOnItsWay = useAppStore(
+    ({ pendingByThreadId }) => pendingGuiLaunches(pendingByThreadId, thread.id).length > 0,
+  )
   // The line keeps its room, so that the answer stays where it is when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
@@ -195,7 +199,10 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   // The agent may have ended long ago, and a clock that goes on would say that it hasn't.
-  if (isHostLost && !isPaused) return <LiveStatusRow>{t('At work when last seen')}</LiveStatusRow>
+  if (isHostLost && !isPaused) {
+    const text = isMessageOnItsWay ? t('Waiting for the host') : t('At work when last seen')
+    return <LiveStatusRow>{text}</LiveStatusRow>
+  }
   return (
     <LiveStatusRow>
       <TurnStatusText turn={turn} isPaused={isPaused} isWaitingForBackground={isWaitingForBackground} />
