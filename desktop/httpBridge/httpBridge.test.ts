@@ -63,17 +63,21 @@ it('sends a stalled reader no more than it has asked for', async () => {
 it('unpacks what a host has compressed, and tells when some of it is missing', async () => {
   const text = 'word '.repeat(20_000)
   const packed = gzipSync(text)
-  const { open } = await bridgeTo(({ url, headers }, response) => {
-    expect(headers['accept-encoding']).toBe('gzip')
+  const { open, url } = await bridgeTo((asked, response) => {
+    expect(asked.headers['accept-encoding']).toBe('gzip')
     response
       .writeHead(200, { 'content-encoding': 'gzip' })
-      .end(url === '/' ? packed : packed.subarray(0, -20))
+      .end(asked.url === '/' ? packed : packed.subarray(0, -20))
   })
   const request = open()
   request.send({ kind: 'credit', bytes: text.length })
   await expect.poll(request.last).toMatchObject({ kind: 'end' })
   expect(request.body().toString()).toBe(text)
   expect(request.frames()[0]).not.toHaveProperty('headers.content-encoding')
+
+  const cut = open({ url: `${url}cut` })
+  cut.send({ kind: 'credit', bytes: text.length })
+  await expect.poll(cut.last).toMatchObject({ kind: 'error', code: 'network' })
 })
 
 it('grants an upload piece by piece', async () => {
