@@ -68,9 +68,9 @@ it('tells what runs in a shell, which itself is no reason to keep it', async () 
   const program = () => host.client.get<{ program: string | null }>('/api/threads/s5/terminal/program')
   await start('s5')
   await write('s5', 'sleep 600\r')
-  await vi.waitFor(async () => expect(await program()).toEqual({ program: 'sleep' }))
+  await expect.poll(program).toEqual({ program: 'sleep' })
   await write('s5', '\x03')
-  await vi.waitFor(async () => expect(await program()).toEqual({ program: null }))
+  await expect.poll(program).toEqual({ program: null })
 })
 
 it('refuses what cannot be served', async () => {
