@@ -39,6 +39,25 @@ it('takes a skill out of the agents’ sight and brings it back, links included'
   expect(folder.read('elsewhere/mix/SKILL.md')).toBe(skill('mix'))
 })
 
+it('takes skills out of sight that were switched off where OpenCode looks', async () => {
+  const { folder, place } = placeWith({
+    '.claude/skills/.disabled/bake/SKILL.md': skill('bake'),
+    '.claude/skills/.disabled/mix/SKILL.md': 'older',
+    '.claude/skills.off/mix/SKILL.md': skill('mix'),
+    'elsewhere/rest/SKILL.md': skill('rest'),
+  })
+  symlinkSync('../../../elsewhere/rest', join(folder.path, '.claude/skills/.disabled/rest'))
+  const { skills } = await scanSkills(place)
+  expect(skills.filter(({ valid }) => valid).map(({ name, enabled }) => [name, enabled])).toEqual([
+    ['bake', false],
+    ['mix', false],
+    ['rest', false],
+  ])
+  expect(folder.read('.claude/skills.off/bake/SKILL.md')).toBe(skill('bake'))
+  expect(folder.read('.claude/skills/.disabled/bake/SKILL.md')).toBeUndefined()
+  expect(folder.read('.claude/skills/.disabled/mix/SKILL.md')).toBe('older')
+})
+
 it('changes nothing that no scan of this place has found', async () => {
   const outside = testFolder()
   outside.write({ 'SKILL.md': skill('secret'), 'notes.md': 'mine' })

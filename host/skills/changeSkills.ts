@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { cp, lstat, mkdir, readlink, realpath, rename, rm, symlink } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { cp, lstat, mkdir, realpath, rm } from 'node:fs/promises'
+import { basename, join, relative, resolve } from 'node:path'
 import type {
   SkillAvailability,
   SkillEntry,
@@ -9,6 +9,7 @@ import type {
 import { isInside, resolveProjectPath } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { replaceFolder } from '../replaceFolder.ts'
+import { linkFolder, moveSkill } from './moveSkill.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.ts'
 
@@ -31,16 +32,10 @@ export async function setSkillEnabled(
   if (enabled && !skill.valid)
     throw new HostError(422, 'skill_invalid', `${skill.name} has a fault and can't be switched on.`)
   const folder = enabled ? skill.rootPath : foldersOfDisabled(skill.rootPath)[0]
-  const target = join(folder, skill.folderName)
   if (skill.scope === 'project') await refuseOutside(place.project, folder)
   await mkdir(folder, { recursive: true })
-  await refuseTaken(target)
-  if (!skill.linked) return rename(absolutePath, target)
-  const way = await readlink(absolutePath)
-  const original = resolve(await realpath(dirname(absolutePath)), way)
-  // A link that tells its way from where it lies goes on doing so: a project's is shared with other machines.
-  await linkFolder(isAbsolute(way) ? way : relative(await realpath(folder), original), target)
-  await rm(absolutePath)
+  await refuseTaken(join(folder, skill.folderName))
+  await moveSkill(absolutePath, folder)
 }
 
 export async function deleteSkill(place: SkillPlace, absolutePath: string): Promise<void> {
@@ -128,8 +123,6 @@ async function copySkill(from: string, to: string): Promise<void> {
     filter: async (path) => isInside(source, await realpath(path).catch(() => '/')),
   })
 }
-
-const linkFolder = (from: string, to: string) => symlink(from, to, 'junction')
 
 /** A repository can bring a link in the place of its skill folders. */
 async function refuseOutside(project = '', folder: string): Promise<void> {

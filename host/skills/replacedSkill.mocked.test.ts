@@ -16,7 +16,7 @@ it('keeps the former skill where the new one cannot take its place', async () =>
   folder.write({
     '.claude/skills/bake/SKILL.md': '---\nname: bake\ndescription: Does it\n---\nSteps',
     '.agents/skills/bake/SKILL.md': 'old',
-    '.agents/skills/.disabled/bake/SKILL.md': 'older',
+    '.agents/skills.off/bake/SKILL.md': 'older',
   })
   const place = { home: folder.path, dataDir: join(folder.path, 'data') }
   const replacing = importSkills([
@@ -32,5 +32,5 @@ it('keeps the former skill where the new one cannot take its place', async () =>
   ])
   await expect(replacing).rejects.toThrow('busy')
   expect(folder.read('.agents/skills/bake/SKILL.md')).toBe('old')
-  expect(folder.read('.agents/skills/.disabled/bake/SKILL.md')).toBe('older')
+  expect(folder.read('.agents/skills.off/bake/SKILL.md')).toBe('older')
 })

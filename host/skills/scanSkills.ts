@@ -3,6 +3,7 @@ import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
 import { readYamlEntries } from '../readYamlEntries.ts'
+import { hideFormerlyDisabled } from './moveSkill.ts'
 import {
   foldersOfDisabled,
   requireWithinProject,
@@ -26,9 +27,11 @@ export async function scanSkills({
   pluginSkills?: readonly SkillEntry[]
 }): Promise<SkillScan> {
   const issues: SkillScan['issues'] = []
+  const roots = skillRoots(place)
+  await Promise.all(roots.map(hideFormerlyDisabled))
   const found = (
     await Promise.all(
-      skillRoots(place).flatMap((root) =>
+      roots.flatMap((root) =>
         [root.path, ...foldersOfDisabled(root.path)].map((path) => readRoot(root, path, issues)),
       ),
     )

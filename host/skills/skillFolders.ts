@@ -23,7 +23,7 @@ export type SkillRoot = { keeper: SkillKeeper; scope: SkillScope; base: string; 
 
 /**
  * Where skills of a folder wait that are switched off: beside it, since OpenCode looks into whatever lies in there. Earlier
- * ones may still be in the second.
+ * ones that can't be moved are in the second.
  */
 export const foldersOfDisabled = (skills: string) => [`${skills}.off`, join(skills, '.disabled')] as const
 
