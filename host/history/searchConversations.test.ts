@@ -50,6 +50,12 @@ it.each([
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
+it('shows no marks of bold type, and the stars of paths', async () => {
+  say('**Plums:** take `src/**/*.ts` and **no others**')
+  const [found] = (await search('plums: take')).entries
+  expect(found!.excerpt).toBe('Plums: take `src/**/*.ts` and no others')
+})
+
 it('tells names apart that differ in signs, and knows that a word has ended', async () => {
   for (const text of ['Port it to C++ now', 'Port it to C# now', 'Cover the cases', 'Is it C++?']) say(text)
   const found = async (query: string) => (await search(query)).entries.map(({ excerpt }) => excerpt)

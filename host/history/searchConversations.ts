@@ -1,4 +1,5 @@
 import type { ConversationSearchPage } from '../../renderer/contracts/records/threads/conversationSearch.ts'
+import { withoutBoldMarks } from '../agents/plainTitle.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import {
@@ -11,6 +12,8 @@ import {
 
 const PAGE = 30
 const AROUND = 60
+/** Bold type may begin and end outside of what is shown. */
+const SURROUNDINGS = 500
 /** Nobody looks for more. */
 const MAX_QUERY_LENGTH = 200
 /** After a long pause there is much to take in. Clients ask again while that goes on. */
@@ -63,13 +66,22 @@ export async function searchConversations(
 
 type FoundRow = MessageRow & { id: string; threadId: string }
 
-/** The words around the whole query, or else around the first of its words that stands there as it was typed. */
+/** The words around the match, without the marks of bold type. */
 function excerptOf(text: string, wanted: string): string {
+  const found = placeOf(text, wanted)
+  const [from, to] = [Math.max(0, found.start - SURROUNDINGS), found.end + SURROUNDINGS]
+  const near = withoutBoldMarks(text.slice(from, to))
+  const place = placeOf(near, wanted)
+  const [start, end] = [Math.max(0, place.start - AROUND), place.end + AROUND]
+  const isCut = end < near.length || to < text.length
+  return `${from + start > 0 ? '…' : ''}${near.slice(start, end).replace(/\s+/g, ' ')}${isCut ? '…' : ''}`
+}
+
+/** Of the whole query, or else of the first of its words that stands there as it was typed. */
+function placeOf(text: string, wanted: string): { start: number; end: number } {
   const lower = text.toLowerCase()
   const words = [wanted, ...wanted.split(/\s+/)].map((word) => word.toLowerCase())
   const word = words.find((each) => lower.includes(each)) ?? ''
-  const place = lower.indexOf(word)
-  const start = Math.max(0, place - AROUND)
-  const end = place + word.length + AROUND
-  return `${start > 0 ? '…' : ''}${text.slice(start, end).replace(/\s+/g, ' ')}${end < text.length ? '…' : ''}`
+  const start = lower.indexOf(word)
+  return { start, end: start + word.length }
 }
