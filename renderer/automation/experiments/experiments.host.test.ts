@@ -410,6 +410,8 @@ describe('a merge', () => {
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
     expect(await mergeExperimentWinner(id)).toBe(true)
     expect(toast.info).toHaveBeenCalledWith(expect.stringMatching(/nothing to merge/))
+    const decided = getExperimentById(id)!
+    expect(decided.mergedCommit).toBe(decided.baseCommit)
   })
 
   it('loses nothing when it conflicts, and admits nothing else meanwhile', async () => {

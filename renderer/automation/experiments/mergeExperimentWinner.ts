@@ -41,6 +41,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
       ...current,
       status: 'decided',
       winnerThreadId: winner.threadId,
+      mergedCommit: merged.headCommit,
       updatedAt: new Date().toISOString(),
     },
   })).catch((error: unknown) => {

@@ -96,7 +96,9 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
               )}
               {isCleanupIncomplete
                 ? t('The winner is merged, but some worktrees are left. Retry the clean-up.')
-                : t('This experiment is done. Its winner is in {baseBranch}.', { baseBranch })}
+                : experiment.mergedCommit === experiment.baseCommit
+                  ? t('The winner has changed nothing, so there was nothing to merge.')
+                  : t('This experiment is done. Its winner is in {baseBranch}.', { baseBranch })}
             </output>
           )}
           <ContentSurface variant="group" role="list" aria-label={t('Candidates')}>

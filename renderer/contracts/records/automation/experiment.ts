@@ -79,6 +79,8 @@ export const ExperimentRecordSchema = lazy(() =>
     baseCommit: nonEmpty,
     status: z.enum(['running', 'decided']),
     winnerThreadId: nonEmpty.optional(),
+    /** Of the winner. Of one that has changed nothing it is the base commit. */
+    mergedCommit: nonEmpty.optional(),
     crown: ExperimentCrownSchema.optional(),
     createdAt: text,
     updatedAt: text,
