@@ -327,6 +327,22 @@ journey(
   },
 )
 
+journey('says that a message with a picture is still on its way', { on: ['browser'] }, async (app) => {
+  const { page } = app
+  await app.openThread(await app.world.addThread({ title: 'Cakes', prompt: 'Hello' }))
+  let send = () => {}
+  const isShown = new Promise<void>((resolve) => (send = resolve))
+  await page.route('**/api/files/attachment*', (route) => isShown.then(() => route.continue()))
+  await (await app.enterComposer()).fill('settings')
+  await pastePicture(app)
+  await editorOf(app).press('Enter')
+  const status = page.getByText('Sending your message')
+  await status.waitFor()
+  send()
+  await page.getByText(/Attachments: (?!none)/).waitFor()
+  expect(await status.count()).toBe(0)
+})
+
 journey(
   'offers what was being written when its thread or project is removed elsewhere',
   // The window may be about to ask for more of the thread.

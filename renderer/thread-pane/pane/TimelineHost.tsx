@@ -28,6 +28,7 @@ import {
 import type { CheckpointActions } from '../../timeline/revert/createCheckpointReverter.ts'
 import { ForkSourceStrip } from '../../timeline/rows/forkRows.tsx'
 import { LiveStatusRow, TurnStatusText } from '../../timeline/rows/liveStatus.tsx'
+import { ShimmerLabel } from '../../timeline/rows/ShimmerLabel.tsx'
 import { ChatFollowContext, createChatFollowController } from '../../timeline/scroll/chatFollowController.ts'
 import { ChatScrollContainer } from '../../timeline/scroll/ChatScrollContainer.tsx'
 import { useChatScroll } from '../../timeline/scroll/useChatScroll.ts'
@@ -185,6 +186,7 @@ function useHistoryLease(threadId: string): boolean {
 }
 
 const LOST_AFTER_MS = 5000
+const SLOW_AFTER_MS = 2000
 
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
@@ -192,6 +194,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const isMessageOnItsWay = useAppStore(
     ({ pendingByThreadId }) => pendingGuiLaunches(pendingByThreadId, thread.id).length > 0,
   )
+  const isStillSending = useLasts(useIsLastMessageOnItsWay(thread.id), SLOW_AFTER_MS)
   // The line keeps its room, so that the answer stays where it is when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
@@ -203,12 +206,26 @@ function RunningTurn({ thread }: { thread: Thread }) {
     const text = isMessageOnItsWay ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }
+  // With pictures and a slow connection that takes minutes, in which no agent works on it.
+  if (isStillSending)
+    return (
+      <LiveStatusRow>
+        <ShimmerLabel isRunning>{t('Sending your message')}</ShimmerLabel>
+      </LiveStatusRow>
+    )
   return (
     <LiveStatusRow>
       <TurnStatusText turn={turn} isPaused={isPaused} isWaitingForBackground={isWaitingForBackground} />
     </LiveStatusRow>
   )
 }
+
+/** The host tells of a message as soon as it has it, before an agent starts for it. */
+const useIsLastMessageOnItsWay = (threadId: string): boolean =>
+  useAppStore(({ runtimeItemIdsByThread, runtimeItemsByIdByThread }) => {
+    const lastId = runtimeItemIdsByThread[threadId]?.at(-1) ?? ''
+    return runtimeItemsByIdByThread[threadId]?.[lastId]?.payload.clientInputDelivery === 'pending'
+  })
 
 /** The composer's button lets the agent go on. */
 function interruption({ interruptedTurn: turn }: Thread): string | undefined {

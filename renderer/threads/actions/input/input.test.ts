@@ -234,6 +234,16 @@ describe('a message to an agent', () => {
     expect(threadOf('t1')?.status).toBe('working')
   })
 
+  it('counts the time of the turn from when its files are there', async () => {
+    vi.useFakeTimers()
+    startFakeHost({ sendThreadInput: accept })
+    const shown = insertSendUserMessage(threadOf('t1')!, 'Look at this')
+    await vi.advanceTimersByTimeAsync(120_000)
+    await sendPromptToThread('t1', 'Look at this', undefined, { shown })
+    expect(threadOf('t1')!.activeTurnStartedAt).toBe(new Date().toISOString())
+    vi.useRealTimers()
+  })
+
   it('brings back what the thread showed when it is never sent', () => {
     showChat({ interruptedTurn: { reason: 'restart' } })
     const input = insertSendUserMessage(threadOf('t1')!, 'Never mind')

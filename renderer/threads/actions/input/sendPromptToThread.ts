@@ -1,10 +1,12 @@
 import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
+import { isTurnActiveStatus } from '../../../contracts/records/threads/thread.ts'
 import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
+import { restartTurnClock } from '../messages/restartTurnClock.ts'
 import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { launchThread } from '../launch/launchThread.ts'
 import { type InputOutcome, runWithPendingInput } from './deliverThreadInput.ts'
@@ -46,6 +48,7 @@ export async function sendPromptToThread(
     return { kind: 'refused', error: threadNotFound() }
   }
   const { thread } = located
+  if (optimisticInput && !isTurnActiveStatus(optimisticInput.before.status)) restartTurnClock(threadId)
   return runWithPendingInput({
     ...options,
     thread,

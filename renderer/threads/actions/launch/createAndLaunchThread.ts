@@ -8,6 +8,7 @@ import { locateThread, resolveWorktreeLocation } from '../input/locateThread.ts'
 import { updateShownMessage } from '../input/shownMessages.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
+import { restartTurnClock } from '../messages/restartTurnClock.ts'
 import { createLaunchThreadRow, type NewLaunch } from './createLaunchThreadRow.ts'
 import { insertLaunchUserMessage } from './insertLaunchUserMessage.ts'
 import { launchThread, noteLaunched, stageLaunchAttachments } from './launchThread.ts'
@@ -27,6 +28,7 @@ export async function createAndLaunchThread(
   async function start(): Promise<void> {
     const message = definedOnly({ prompt, segments, userMessageItemId, clientContext })
     const staged = await stageLaunchAttachments(created, message)
+    restartTurnClock(id)
     const announcement = await announceLaunchThread(created, project, staged)
     if (announcement === 'begun') noteLaunched(created, project.location, staged)
     if (announcement !== 'created') return
