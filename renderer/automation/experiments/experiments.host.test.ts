@@ -424,12 +424,14 @@ describe('a merge', () => {
       false,
     ])
     expect([said('danger'), said('warning')]).toEqual([
-      expect.stringMatching(/conflicts/),
+      expect.stringMatching(/conflicts with main.* merge main into its own branch/),
       expect.stringMatching(/still being done/),
     ])
     expect(worktrees.map((worktree, index) => worktree.read(`from-${index + 1}.txt`))).toEqual(
       Array(3).fill('work\n'),
     )
+    worktrees[1]!.git('merge', '--strategy-option=ours', 'main')
+    expect([await mergeExperimentWinner(id), repository.read('from-2.txt')]).toEqual([true, 'work\n'])
   })
 })
 

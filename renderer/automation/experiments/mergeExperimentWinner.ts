@@ -104,7 +104,14 @@ async function mergeCandidate(
   // The first may have lost only its answer. Merging the same commit again changes nothing, and says how things stand.
   const result = await merge().catch(merge)
   if (result.merged) return { headCommit: expectedWorktreeCommit }
-  showMergeFailure(result)
+  if (result.conflictFiles?.length) {
+    // Git review pulls nothing into a candidate's worktree, which is what the host would advise.
+    const error = t(
+      'The winner conflicts with {baseBranch}, so nothing was merged. Tell its agent to merge {baseBranch} into its own branch, then merge again.',
+      { baseBranch },
+    )
+    showMergeFailure({ ...result, error })
+  } else showMergeFailure(result)
   return false
 }
 
