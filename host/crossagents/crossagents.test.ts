@@ -87,6 +87,17 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/These runs have ended.*All built\./s)
   })
 
+  it('answers its user while its member is still at work', async () => {
+    const thread = await lead(script(spawn({ say: 'Starting.' }, { wait: 4000 }, { say: 'All built.' })))
+    await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)
+    const input = { prompt: script({ say: 'I hear you.' }), config: { model: 'quick' } }
+    await thread.post('steer/set', input)
+    await expect.poll(thread.said).toContain('I hear you.')
+    expect((await thread.run())?.payload.crossagentStatus).toBeUndefined()
+    await thread.until('finished')
+    expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
+  })
+
   it('is held to the roles of its crew and to their limits', async () => {
     const stranger = { crossagents: 'spawn_agent', input: { agent: PRACTICE_AGENT_KIND, prompt: 'files' } }
     const cancel = { crossagents: 'cancel', input: { run_id: 'run-1' } }

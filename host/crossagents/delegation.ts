@@ -69,9 +69,14 @@ export class Delegation {
     this.#briefedOn = ''
   }
 
-  /** For a lead that stopped without waiting: the next results that it has not seen. Empty when it is owed none. */
-  async takeLateResults(): Promise<ContentBlock[]> {
-    if (this.#owed.size > 0) await Promise.race([...this.#owed].map(({ ended }) => ended))
+  /** Whether some run's result is still to come for a lead that stopped without waiting. */
+  get isOwed(): boolean {
+    return this.#owed.size > 0
+  }
+
+  /** The next results that such a lead has not seen. None when something else came sooner. */
+  async takeLateResults(sooner: Promise<void>): Promise<ContentBlock[]> {
+    await Promise.race([sooner, ...[...this.#owed].map(({ ended }) => ended)])
     const reports = [...this.#owed].filter(({ isRunning }) => !isRunning).map((run) => this.#tell(run))
     return reports.length > 0 ? [background(lateResults(reports))] : []
   }

@@ -87,6 +87,8 @@ type Options = {
   devices: AgentDevices | undefined
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
+  /** The agent rests, though its turn goes on: what was meant to steer it can reach it now. */
+  onResting(): void
   /** The agent is about to get the message, and perhaps all that was said before it. */
   onHandedOver(withTranscript: boolean): void
   onTurnEnded(): void
@@ -115,6 +117,8 @@ const QUIET_MS = 10_000
 /** Some agents go on by themselves. */
 type TurnEnd = 'failed' | 'rests' | 'goes on'
 
+type Interjection = { blocks: ContentBlock[]; onRead: () => void }
+
 /**
  * A live conversation: one agent, and the inputs it works off one after the other. What was said and what the
  * thread is doing goes to the feed; nothing of value is kept here.
@@ -142,6 +146,8 @@ export class ThreadSession {
   /** What the thread allowed at that time. */
   #permitted: ThreadPermissions | undefined
   #work: Promise<void> | undefined
+  /** Takes what the user says to an agent that only waits for its helpers. */
+  #interject: ((message: Interjection) => void) | undefined
   #isFirstTurn = true
   #isWorking = false
   #isCancelled = false
@@ -316,6 +322,10 @@ export class ThreadSession {
   /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */
   async steer(input: PromptInput, onRead: () => void): Promise<boolean> {
     if (!this.#session || !this.#isWorking) return false
+    if (this.#interject) {
+      this.#interject({ blocks: this.#toBlocks(input), onRead })
+      return true
+    }
     return this.#session.steer(this.#toBlocks(input), onRead)
   }
 
@@ -550,14 +560,33 @@ export class ThreadSession {
     let reason = await session.prompt(
       isSlashCommand(message) ? [...message, ...known, ...briefing] : [...briefing, ...message, ...known],
     )
-    while (reason === 'end_turn') {
-      const results = (await delegation?.takeLateResults()) ?? []
-      if (results.length === 0 || this.#isCancelled) break
+    while (reason === 'end_turn' && delegation?.isOwed) {
+      const { results, said } = await this.#awaitNews(delegation)
+      if (results.length + said.length === 0 || this.#isCancelled) break
       this.#recordSpent()
       this.#report(this.#mapper.endTurn())
-      reason = await session.prompt(results)
+      const answered = session.prompt([...results, ...said.flatMap(({ blocks }) => blocks)])
+      for (const { onRead } of said) onRead()
+      reason = await answered
     }
     return reason
+  }
+
+  /** Helpers may take an hour, and their lead has nothing to do meanwhile: the user need not wait for them, too. */
+  async #awaitNews(delegation: Delegation): Promise<{ results: ContentBlock[]; said: Interjection[] }> {
+    const said: Interjection[] = []
+    try {
+      const spoken = new Promise<void>((resolve) => {
+        this.#interject = (message) => {
+          said.push(message)
+          resolve()
+        }
+      })
+      this.#options.onResting()
+      return { results: await delegation.takeLateResults(spoken), said }
+    } finally {
+      this.#interject = undefined
+    }
   }
 
   #warnOfIdleCrew({ about }: AgentSession): void {

@@ -261,6 +261,10 @@ export function createThreadSupervisor(
           return undefined
         })
       },
+      onResting() {
+        const waiting = followUps.steering(thread.id)
+        if (waiting) ignoreFailure(steerNow(session, thread.id, waiting))
+      },
       onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
       onTurnEnded() {
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
