@@ -443,7 +443,7 @@ describe('a session', () => {
     await thread.post('send', { ...input, userMessageItemId: 'user-2' })
     await expect
       .poll(async () => (await thread.lines()).at(-1))
-      .toBe('agent: Done. The git panel shows the change.')
+      .toBe('agent: Done. The change stands under Changes.')
     await thread.until('finished')
     // The host looks at the files right after a turn, faster than any user but not than a test.
     const kept = () =>

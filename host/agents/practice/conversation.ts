@@ -31,12 +31,17 @@ type Skill = {
   description: string
   /** What may follow the name. */
   hint?: string
+  /** How that must begin. Whatever else follows is a sentence that happens to begin with the name. */
+  takes?: RegExp
   /** Other words that ask for it. */
   words?: RegExp
   /** It changes the project, so in plan mode it only proposes. */
   acts?: true
   answer(turn: Turn, rest: string): Promise<unknown>
 }
+
+const NUMBER = /^\d/
+const COMMAND = /^(?!(the|all|an?|my|our|this|of|for|is)\b)/i
 
 const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
   'Work on this project': [
@@ -65,6 +70,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       name: 'run',
       description: 'Run a command after asking you',
       hint: 'command',
+      takes: COMMAND,
       acts: true,
       answer: runCommand,
     },
@@ -72,6 +78,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       name: 'background',
       description: 'Leave a command running',
       hint: 'command',
+      takes: COMMAND,
       acts: true,
       answer: runInBackground,
     },
@@ -85,6 +92,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       name: 'subagent',
       description: 'Send sub-agents through the project',
       hint: 'how many',
+      takes: NUMBER,
       answer: delegate,
     },
     {
@@ -118,7 +126,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       words: /^Please revise the plan/,
       answer: proposePlan,
     },
-    { name: 'question', description: 'One question', answer: askOne },
+    { name: 'question', description: 'One question', words: /^question me\b/i, answer: askOne },
     { name: 'questions', description: 'Several questions of different kinds', answer: askSeveral },
     { name: 'choice', description: 'A plain choice', answer: askForChoice },
     { name: 'form', description: 'A form with checked fields', answer: askByForm },
@@ -130,11 +138,12 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       name: 'slow',
       description: 'A slow turn to steer, queue behind or stop',
       hint: 'seconds',
+      takes: NUMBER,
       answer: workSlowly,
     },
-    { name: 'long', description: 'A long answer', hint: 'sections', answer: writeAtLength },
-    { name: 'many', description: 'Many rows at once', hint: 'rows', answer: makeManyItems },
-    { name: 'context', description: 'Fill the context', hint: 'percent', answer: fillContext },
+    { name: 'long', description: 'A long answer', hint: 'sections', takes: NUMBER, answer: writeAtLength },
+    { name: 'many', description: 'Many rows at once', hint: 'rows', takes: NUMBER, answer: makeManyItems },
+    { name: 'context', description: 'Fill the context', hint: 'percent', takes: NUMBER, answer: fillContext },
     { name: 'compact', description: 'Make room in the context', answer: compact },
     {
       name: 'settings',
@@ -157,12 +166,18 @@ export const COMMANDS: readonly AvailableCommand[] = [
 /** There is no model behind the practice agent, so it looks for a few plain words. */
 export async function answer(turn: Turn, prompt: string): Promise<void> {
   const text = prompt.trim()
-  const [, word = '', rest = ''] = /^[/$]?(\w*)\s*(.*)$/s.exec(text)!
+  const [, sign = '', word = '', rest = ''] = /^([/$]?)(\w*)\s*(.*)$/s.exec(text)!
   const skill =
-    SKILLS.find(({ name }) => name === word.toLowerCase()) ?? SKILLS.find(({ words }) => words?.test(text))
+    SKILLS.find(
+      (known) => known.name === word.toLowerCase() && (sign !== '' || rest === '' || canTake(known, rest)),
+    ) ?? SKILLS.find(({ words }) => words?.test(text))
   if (turn.session.mode === 'plan' && (!skill || skill.acts)) await proposePlan(turn)
   else if (skill) await skill.answer(turn, rest.replace(/^(["'`])(.*)\1$/s, '$2'))
   else await introduce(turn)
+}
+
+function canTake({ hint, takes }: Skill, rest: string): boolean {
+  return hint !== undefined && (takes?.test(rest) ?? true)
 }
 
 async function introduce(turn: Turn): Promise<void> {
@@ -172,7 +187,8 @@ async function introduce(turn: Turn): Promise<void> {
   )
   const greeting =
     'I am the practice agent: I run on this machine, without an account or a network, so that you can try ' +
-    'everything around me. I am no language model, but I do real work on this project. Try:'
+    'everything around me. I am no language model and know only a few words. For real work, get an agent in ' +
+    'Settings, Agent registry. Until then, try:'
   await turn.say(`${[greeting, ...lists].join('\n\n')}\n`)
 }
 

@@ -42,6 +42,17 @@ it.each([
   expect((await thread.history()).contextUsage).toMatchObject({ usedTokens: 12_000 })
 })
 
+// Whoever has no other agent yet writes to this one what they would write to any.
+it.each([
+  ['Explain what this project does', 'I am the practice agent and no language model'],
+  ['Error when I save a file', 'For real work, get an agent in Settings, Agent registry.'],
+  ['Run the tests and mend what fails', 'For real work, get an agent in Settings, Agent registry.'],
+])('says what it is when told "%s"', async (prompt, line) => {
+  const thread = await ask(prompt)
+  await thread.until('finished')
+  expect((await thread.lines()).at(-1)).toContain(line)
+})
+
 it.each([
   ['choice', 'tool_user_input', { optionId: 'Staging' }, 'You chose: Staging.'],
   ['form', 'permission', { action: 'accept', content: { name: 'Oak' } }, '- name: Oak'],

@@ -28,6 +28,12 @@ export async function listFiles(turn: Turn): Promise<string[]> {
 
 export async function readAloud(turn: Turn, rest: string): Promise<void> {
   const path = pathIn(turn.cwd, rest || 'README.md')
+  // “Explain what this does” is the first that many users write, and names no file.
+  if (!existsSync(path) && /\s/.test(rest) && !/\.\w+$/.test(rest))
+    return turn.say(
+      'I am the practice agent and no language model, so I can only read files aloud: `read README.md`. ' +
+        'An agent that understands more is to be had in Settings, Agent registry.',
+    )
   if (!existsSync(path))
     return turn.say(`There is no file \`${relative(turn.cwd, path)}\`. \`files\` shows what there is.`)
   const content = await turn.call(
@@ -60,7 +66,7 @@ export async function editFile(turn: Turn, rest: string): Promise<void> {
       return { result: true, content: [diff] }
     },
   )
-  await turn.say(isAllowed ? 'Done. The git panel shows the change.' : 'Then I leave the file as it is.')
+  await turn.say(isAllowed ? 'Done. The change stands under Changes.' : 'Then I leave the file as it is.')
 }
 
 export async function runCommand(turn: Turn, rest: string): Promise<void> {
