@@ -66,6 +66,16 @@ journey(
 )
 
 journey(
+  'shows whoever has no agent the way to one',
+  { on: ['desktop'], fresh: true },
+  async ({ page, press }) => {
+    await press(page.getByRole('button', { name: 'Start' }))
+    await press(page.getByRole('button', { name: 'Install an agent' }))
+    await page.getByRole('heading', { name: 'Agent registry' }).waitFor()
+  },
+)
+
+journey(
   'pairs a browser by a typed link, after refusing one that is none',
   { on: ['browser'], unpaired: true },
   async (app) => {

@@ -37,7 +37,7 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
 type DefaultsOf = UtilityTaskRegistry['get']
 
 /** It knows its own tricks and no other: whoever wants it for a task has to name it. */
-const PRACTICE_AGENT_KIND = 'acp-generic:practice'
+export const PRACTICE_AGENT_KIND = 'acp-generic:practice'
 
 /**
  * The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off: at the

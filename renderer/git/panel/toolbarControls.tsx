@@ -14,7 +14,7 @@ export function BranchSummary({ review, status }: { review: Review; status: GitS
   // Where no branch is checked out, the commit leads back to one.
   const shown = status?.branch || status?.headSha?.slice(0, 7)
   if (!status || !shown) return null
-  const { branch, ahead, behind } = status
+  const { branch, tracking, ahead, behind } = status
   const name = (
     <>
       <GitBranch className="size-3.5 shrink-0" />
@@ -49,7 +49,7 @@ export function BranchSummary({ review, status }: { review: Review; status: GitS
           }
         />
       )}
-      {ahead + behind > 0 && (
+      {tracking && ahead + behind > 0 && (
         <span
           title={t('{behind} to pull, {ahead} to push', { behind, ahead })}
           className="shrink-0 px-1 text-xs text-muted tabular-nums"

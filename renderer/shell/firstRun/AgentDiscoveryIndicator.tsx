@@ -10,7 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { keepClearOfControls } from '../../frame/toast/keepClearOfControls.ts'
 import { useHasBeenTrue } from '../../frame/util/useHasBeenTrue.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { discoveredAgentRows } from './discoveredAgentRows.ts'
+import { type DiscoveredAgentRow, discoveredAgentRows, isPracticeOnly } from './discoveredAgentRows.ts'
 
 const AgentDiscoveryScreen = createDeferredComponent(
   async () => (await import('./AgentDiscoveryScreen.tsx')).AgentDiscoveryScreen,
@@ -51,7 +51,7 @@ export function AgentDiscoveryIndicator() {
 }
 
 function HiddenDiscovery() {
-  const count = useAgentDiscoveryStore((state) => discoveredAgentRows(state.discoveredAgents).length)
+  const rows = discoveredAgentRows(useAgentDiscoveryStore((state) => state.discoveredAgents))
   const isScanning = useAgentDiscoveryStore((state) => state.discoveryScanning)
   return (
     <div data-agent-discovery-indicator="" className={PILL}>
@@ -61,11 +61,7 @@ function HiddenDiscovery() {
         onPress={() => useAgentDiscoveryStore.getState().setDiscoveryHidden(false)}
       >
         {isScanning ? <PixelLoader size="xs" /> : <Radar className="text-muted" />}
-        <span aria-live="polite">
-          {count === 0 && isScanning
-            ? t('Looking for agents…')
-            : t('{count, plural, one {# agent found} other {# agents found}}', { count })}
-        </span>
+        <span aria-live="polite">{describeFound(rows, isScanning)}</span>
       </Button>
       <IconButton
         label={t(isScanning ? 'Stop looking' : 'Close')}
@@ -77,4 +73,10 @@ function HiddenDiscovery() {
       </IconButton>
     </div>
   )
+}
+
+function describeFound(rows: readonly DiscoveredAgentRow[], isScanning: boolean): string {
+  if (isScanning && rows.length === 0) return t('Looking for agents…')
+  if (!isScanning && isPracticeOnly(rows)) return t('Only the practice agent found')
+  return t('{count, plural, one {# agent found} other {# agents found}}', { count: rows.length })
 }

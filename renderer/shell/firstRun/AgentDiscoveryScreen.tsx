@@ -1,4 +1,4 @@
-import { Check } from 'lucide-react'
+import { Check, Store } from 'lucide-react'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
 import { stopAgentDiscovery } from '../../agents/statuses/discoveryRuns.ts'
 import {
@@ -9,10 +9,11 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { localEnvironmentLabel } from '../../projects/machines/machineLabels.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useScrollFade } from '../chrome/useScrollFade.ts'
 import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { DiscoveredAgentCard } from './DiscoveredAgentCard.tsx'
-import { type DiscoveredAgentRow, discoveredAgentRows } from './discoveredAgentRows.ts'
+import { type DiscoveredAgentRow, discoveredAgentRows, isPracticeOnly } from './discoveredAgentRows.ts'
 import { FirstRunLayer } from './FirstRunLayer.tsx'
 import { Ripples, WelcomeAppIcon } from './WelcomeHero.tsx'
 
@@ -22,12 +23,18 @@ const NEAR_END_PX = 24
 
 const hide = () => useAgentDiscoveryStore.getState().setDiscoveryHidden(true)
 
+function openRegistry() {
+  hide()
+  usePanelStore.getState().openSettingsSection('acpRegistry')
+}
+
 export function AgentDiscoveryScreen({ isOpen }: { isOpen: boolean }) {
   const isScanning = useAgentDiscoveryStore((state) => state.discoveryScanning)
   const scope = useAgentDiscoveryStore((state) => state.discoveryScope)
   const rows = discoveredAgentRows(useAgentDiscoveryStore((state) => state.discoveredAgents))
   const distros = scope?.kind === 'all' ? scope.wslDistros : []
   useEffect(() => (isOpen ? subscribeDismissAll(hide) : undefined), [isOpen])
+  const needsAgent = !isScanning && isPracticeOnly(rows)
   const heading = t(isScanning ? 'Looking for agents' : 'Your agents')
   return (
     <FirstRunLayer isOpen={isOpen} label={heading} onClose={hide}>
@@ -50,9 +57,11 @@ export function AgentDiscoveryScreen({ isOpen }: { isOpen: boolean }) {
           {isScanning ? (
             <PixelLoader size="xs" />
           ) : (
-            rows.length > 0 && <Check aria-hidden className="size-4 text-success" />
+            rows.length > 0 && !needsAgent && <Check aria-hidden className="size-4 text-success" />
           )}
-          {t('{count, plural, one {# agent found} other {# agents found}}', { count: rows.length })}
+          {needsAgent
+            ? t('It only shows you around. Install another one for real work.')
+            : t('{count, plural, one {# agent found} other {# agents found}}', { count: rows.length })}
         </p>
         {isScanning ? (
           <div className="flex gap-2">
@@ -64,7 +73,15 @@ export function AgentDiscoveryScreen({ isOpen }: { isOpen: boolean }) {
             </Button>
           </div>
         ) : (
-          <DiscoveryDoneButton />
+          <div className="flex gap-2">
+            {needsAgent && (
+              <Button variant="secondary" onPress={openRegistry}>
+                <Store />
+                {t('Install an agent')}
+              </Button>
+            )}
+            <DiscoveryDoneButton />
+          </div>
         )}
       </footer>
     </FirstRunLayer>

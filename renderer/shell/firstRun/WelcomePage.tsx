@@ -1,4 +1,4 @@
-import { FolderPlus } from 'lucide-react'
+import { FolderPlus, House } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { HOME_PROJECT_ID, isHomeProject } from '../../contracts/records/projects/project.ts'
 import {
@@ -51,7 +51,13 @@ export function WelcomePage() {
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
         <Button autoFocus fullWidth size="lg" onPress={start}>
           {t(hasHost ? 'Start' : 'Connect to a host')}
-          {isLocal && <span className="rounded-sm bg-black/15 px-1.5 text-2xs">{t(HOME_LABEL)}</span>}
+          {isLocal && (
+            // With its icon: the word alone passes for the key of that name.
+            <span className="flex items-center gap-1 rounded-sm bg-black/15 px-1.5 text-2xs">
+              <House className="size-3" />
+              {t(HOME_LABEL)}
+            </span>
+          )}
         </Button>
         {isLocal && (
           <FirstProjectActions

@@ -1,3 +1,4 @@
+import { PRACTICE_AGENT_KIND } from '../../agents/utilityTask.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 
 /** One agent, with what was found of it in each environment. */
@@ -13,3 +14,7 @@ export function discoveredAgentRows(found: readonly AgentStatus[]): DiscoveredAg
   }
   return [...rows.values()]
 }
+
+/** It comes with the host and has no model: whoever has no other still lacks what they came for. */
+export const isPracticeOnly = (rows: readonly DiscoveredAgentRow[]) =>
+  rows.length > 0 && rows.every(({ kind }) => kind === PRACTICE_AGENT_KIND)
