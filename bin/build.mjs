@@ -131,7 +131,7 @@ export const ensureBuilt = () => buildParts(partsToBuild())
 
 async function buildParts(wanted) {
   if (wanted.length === 0) return
-  console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')} …`)
+  console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')}, which can take a minute …`)
   // Developers often have another value in their shell, and would get a slow client.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')

@@ -187,9 +187,10 @@ async function introduce(turn: Turn): Promise<void> {
   )
   const greeting =
     'I am the practice agent: I run on this machine, without an account or a network, so that you can try ' +
-    'everything around me. I am no language model and know only a few words. For real work, get an agent in ' +
-    'Settings, Agent registry. Until then, try:'
-  await turn.say(`${[greeting, ...lists].join('\n\n')}\n`)
+    'everything around me. I am no language model and know only a few words. Try:'
+  // Last, where it is in sight once the lists have gone by.
+  const wayOn = 'For real work, get an agent in Settings, Agent registry.'
+  await turn.say(`${[greeting, ...lists, wayOn].join('\n\n')}\n`)
 }
 
 function listed({ name, hint, description }: Skill): string {
