@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os'
-import { afterAll, expect, it, vi } from 'vitest'
+import { afterAll, expect, it } from 'vitest'
 import { AgentCommands } from './agentCommands.ts'
 
 const seen: string[] = []
@@ -24,7 +24,7 @@ it('keeps the end of a long output, in whole characters', async () => {
 
 it('ends a command with everything it started', async () => {
   const { terminalId } = commands.create({ command: 'while sleep 0.02; do echo alive; done & wait' })
-  await vi.waitFor(() => expect(commands.output(terminalId).output).toContain('alive'))
+  await expect.poll(() => commands.output(terminalId).output).toContain('alive')
   commands.kill(terminalId)
   expect(await commands.waitForExit(terminalId)).toMatchObject({ signal: 'SIGKILL' })
   const { output } = commands.output(terminalId)

@@ -29,7 +29,7 @@ function run(id: string, script: string) {
   return terminal
 }
 
-const ended = (id: string) => vi.waitFor(() => expect(exits.has(id)).toBe(true))
+const ended = (id: string) => expect.poll(() => exits.has(id)).toBe(true)
 
 /** A window that follows a terminal by the rules of the client: what doesn't join up makes it watch anew. */
 function viewer(id: string) {
@@ -115,7 +115,7 @@ it('queues nothing for a slow window, which then sees the newest output', async 
   expect(terminal.output.end).toBeGreaterThan(6_000_000)
 
   slow.state.waitingBytes = 0
-  await vi.waitFor(() => expect(slow.read().endsWith('y\r\nend\r\n')).toBe(true))
+  await expect.poll(() => slow.read().endsWith('y\r\nend\r\n')).toBe(true)
   expect(slow.read().length).toBeLessThanOrEqual(200_000)
   expect(slow.state.baselines).toBe(2)
 })
@@ -145,7 +145,7 @@ it('numbers a new process under an old id as a new one', async () => {
 
 it('takes a long paste whole, and the keys after it', async () => {
   const terminal = run('paste', 'stty -icanon -echo; echo ready; head -c 1000000 | cksum; head -c 1')
-  await vi.waitFor(() => expect(terminal.snapshot().data).toContain('ready'))
+  await expect.poll(() => terminal.snapshot().data).toContain('ready')
   terminal.write(`${'0123456789abcde\n'.repeat(62_500)}!`)
   await ended('paste')
   const expected = execFileSync('cksum', { input: '0123456789abcde\n'.repeat(62_500), encoding: 'utf8' })

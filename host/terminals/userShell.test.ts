@@ -35,6 +35,6 @@ it.each([
     { output: () => undefined, exit: () => undefined },
   )
   opened.push(terminal)
-  await vi.waitFor(() => expect(terminal.output.read(0)).toContain('mine> \x1b]133;B\x07'))
+  await expect.poll(() => terminal.output.read(0)).toContain('mine> \x1b]133;B\x07')
   expect(terminal.output.read(0)).toContain(`\x1b]7;file://${home}\x07`)
 })
