@@ -104,9 +104,20 @@ describe('commands', () => {
       { ...gui, agentKind: 'both', presentationMode: 'terminal' as const, disabledSkillNames: ['Tour'] },
       'model btw Audit2',
     ],
+    [
+      {
+        switchedOff: [
+          { name: 'tour', description: 'Of tour' },
+          { name: 'model', description: 'Models clay' },
+        ],
+      },
+      'model btw Audit2',
+    ],
     [{ skillCommands: [skill('new')], skillCatalogAuthoritative: true }, 'model btw Audit2 new'],
   ])('lists for %j', (options, expected) => {
-    const session = [plain('model'), plain('btw'), plain('Audit2'), skill('tour')]
+    const model = { ...plain('model'), description: 'Chooses a model' }
+    const tour = { ...skill('tour'), description: 'Of tour (user)' }
+    const session = [model, plain('btw'), plain('Audit2'), tour]
     expect(
       buildComposerSlashCommands(session, [plain('fallback')], options)
         .map(({ id }) => id)

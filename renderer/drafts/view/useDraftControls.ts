@@ -105,7 +105,11 @@ export function useDraftSlashCommands(
   const { agentKind = '', presentationMode = 'gui', config } = selection ?? {}
   const model = config?.model ?? ''
   const capabilities = agent?.capabilities
-  const { commands: skillCommands, resolved } = useSkillCommands(draftSkillPlace(project, selection))
+  const {
+    commands: skillCommands,
+    switchedOff,
+    resolved,
+  } = useSkillCommands(draftSkillPlace(project, selection))
   useEnsureRemoteAgentSlashCommands(project.remoteServerId, agentKind, agent !== undefined)
   const folder = locationHostPath(project.location)
   const commands = useTextMemo(
@@ -114,13 +118,14 @@ export function useDraftSlashCommands(
         agentKind,
         presentationMode,
         skillCommands,
+        switchedOff,
         disabledSkillNames: capabilities?.disabledSkillNames,
         hasEffort: hasEffortChoice(capabilities, model),
         canPlan: hasPlanMode(capabilities),
         supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
         folder,
       }),
-    [agentKind, presentationMode, skillCommands, capabilities, model, folder],
+    [agentKind, presentationMode, skillCommands, switchedOff, capabilities, model, folder],
   )
   return { commands, areSkillsKnown: resolved }
 }

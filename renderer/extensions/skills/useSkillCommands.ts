@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { PluginMention } from '../../composer/input/mentions/buildMentionResults.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
+import type { SkillEntry } from '../../contracts/records/extensions/skill.ts'
 import {
   isPluginAvailableOn,
   isPluginSkillEnabled,
@@ -15,9 +16,10 @@ import { type SkillScanRequest, useSkillScan } from './useSkillScan.ts'
 
 type SkillRequest = Omit<SkillScanRequest, 'wslDistro'>
 
-/** The skills that an agent gets in a place, as the composer's commands. */
+/** The skills that an agent gets in a place, as the composer's commands, and those that it only seems to have. */
 export function useSkillCommands(request: SkillRequest): {
   commands: SlashCommandEntry[]
+  switchedOff: readonly SkillEntry[]
   resolved: boolean
 } {
   const { value: scan, isLoading, error } = useSkillScan(request)
@@ -29,7 +31,12 @@ export function useSkillCommands(request: SkillRequest): {
       .filter(({ id }) => scan.effectiveSkillIds.includes(id))
       .map((skill) => skillToSlashCommand(skill, style, plugins))
   }, [scan, plugins])
-  return { commands, resolved: !isLoading && (scan !== undefined || error !== undefined) }
+  const switchedOff = useMemo(() => {
+    const offered = scan?.skills.filter(({ id }) => scan.effectiveSkillIds.includes(id)) ?? []
+    const isOffered = ({ name }: SkillEntry) => offered.some((skill) => skill.name === name)
+    return scan?.skills.filter((skill) => !skill.enabled && !isOffered(skill)) ?? []
+  }, [scan])
+  return { commands, switchedOff, resolved: !isLoading && (scan !== undefined || error !== undefined) }
 }
 
 /** The plugins that a prompt can name. Each stands for its core skill. */

@@ -92,7 +92,7 @@ export function useThreadSlashCommands(
   const project = useProject(thread.projectId)
   const folder = project && locationHostPath(project.location)
   const capabilities = agentStatus?.capabilities
-  const skillCommands = useSkillCommands(skillPlace).commands
+  const { commands: skillCommands, switchedOff } = useSkillCommands(skillPlace)
   useEnsureRemoteAgentSlashCommands(remoteServerId, agentKind, !slashCommands?.length)
   return useTextMemo(
     () =>
@@ -100,6 +100,7 @@ export function useThreadSlashCommands(
         agentKind,
         presentationMode,
         skillCommands,
+        switchedOff,
         disabledSkillNames: capabilities?.disabledSkillNames,
         supportsSideChat: canOpenSideChat(id, presentationMode),
         hasEffort: hasEffortChoice(capabilities, model),
@@ -107,6 +108,6 @@ export function useThreadSlashCommands(
         supportsFast: capabilities && getModelControlOptions(capabilities, model).fast.available,
         folder,
       }),
-    [id, agentKind, presentationMode, slashCommands, skillCommands, capabilities, model, folder],
+    [id, agentKind, presentationMode, slashCommands, skillCommands, switchedOff, capabilities, model, folder],
   )
 }

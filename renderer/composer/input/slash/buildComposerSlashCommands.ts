@@ -1,4 +1,5 @@
 import type { SlashCommandEntry } from '../../../contracts/records/agents/capabilities.ts'
+import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import type { PresentationMode } from '../../../contracts/records/threads/threadConfig.ts'
 import { msg } from '../../../frame/text/t.ts'
 import { makeSlashCommand, type SlashCommandOffer } from '../../builtInSlashCommands.ts'
@@ -23,6 +24,8 @@ export type SlashCommandOptions = SlashContext &
     /** `skillCommands` are all there is: other skills that the agent reports are out of date. */
     skillCatalogAuthoritative?: boolean
     disabledSkillNames?: readonly string[]
+    /** An agent goes on reporting these until its next session. */
+    switchedOff?: readonly Pick<SkillEntry, 'name' | 'description'>[]
     /** That of the project: the agent's commands in other projects are none here. */
     folder?: string | undefined
   }
@@ -35,7 +38,10 @@ export function buildComposerSlashCommands(
 ): SlashCommandEntry[] {
   const { agentKind, presentationMode, hasEffort = false, supportsFast = false, canPlan = true } = options
   const known = fallback?.filter(({ folder }) => !folder || folder === options.folder)
-  const reported = session?.length ? session : (known ?? [])
+  const { switchedOff = [] } = options
+  const reported = (session?.length ? session : (known ?? [])).filter(
+    (command) => !switchedOff.some((skill) => isSameSkill(command, skill)),
+  )
   const skills = mergeSkills(reported, options)
   const plainOf = (commands: readonly SlashCommandEntry[]) =>
     without(
@@ -75,6 +81,15 @@ function without(
   const names = new Set(others.map(nameOf))
   return commands.filter((command) => !names.has(nameOf(command)))
 }
+
+/** Some agents report skills as commands, and may have one of their own with that name. Long descriptions come cut. */
+const isSameSkill = (
+  command: SlashCommandEntry,
+  { name, description }: Pick<SkillEntry, 'name' | 'description'>,
+) =>
+  nameOf(command) === name.toLowerCase() &&
+  description !== undefined &&
+  command.description?.includes(description.slice(0, 40)) === true
 
 const isSkill = ({ section }: SlashCommandEntry) => section === 'skills'
 const nameOf = (command: SlashCommandEntry) => commandLabel(command).toLowerCase()
