@@ -184,11 +184,13 @@ async function uploadFile(): Promise<string> {
 }
 
 it('takes no message into a worktree that is being deleted', async () => {
-  const { folder, thread, remove } = await threadInWorktree({}, 'touch ../../../begun; sleep 2')
+  const waits = 'touch ../../../begun; until test -e ../../../refused; do sleep 0.1; done'
+  const { folder, thread, remove } = await threadInWorktree({}, waits)
   const removed = remove()
   await expect.poll(() => folder.read('begun')).toBe('')
   const sent = thread.restart({ kind: 'start', prompt: 'Bake' })
   await expect(sent).rejects.toMatchObject({ code: 'worktree_leaving' })
+  folder.write({ refused: '' })
   await removed
 })
 
