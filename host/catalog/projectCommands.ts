@@ -155,7 +155,7 @@ function requireProject({ catalog }: HostContext, id: string): Project {
   throw new HostError(404, 'project_not_found', 'This project no longer exists.')
 }
 
-/** Null removes a member. What tells the project apart stays. */
+/** Scripts that others have changed since keep that, unless the very same one was edited. */
 function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'update'>): Project {
   if (!scriptsBefore || !isRecord(patch.scripts)) return patched(project, patch)
   const [mine, before, theirs] = [patch.scripts, scriptsBefore, project.scripts].map((scripts) => ({
@@ -165,6 +165,7 @@ function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'u
   return patched(project, { ...patch, scripts: rebaseChange(mine, before, theirs) })
 }
 
+/** Null removes a member. What tells the project apart stays. */
 function patched(project: Project, patch: Record<string, unknown>): Project {
   const merged = { ...project, ...patch, id: project.id, createdAt: project.createdAt }
   const kept = Object.fromEntries(Object.entries(merged).filter(([, value]) => value !== null))

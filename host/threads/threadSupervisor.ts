@@ -304,7 +304,7 @@ export function createThreadSupervisor(
     const { projectId, worktreePath, worktreeBranch } = thread
     refuseCandidateWithoutWorktree(store, thread)
     if (isLeaving(thread)) refuseLeaving()
-    // Its client is still making it, or could not. The project's own folder is not where the user wants this agent.
+    // It is still being made, or could not be. The project's own folder is not where the user wants this agent.
     if (worktreeBranch && !worktreePath) {
       throw new HostError(
         409,
