@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
@@ -96,6 +97,20 @@ describe("a crew's lead", () => {
     expect((await thread.run())?.payload.crossagentStatus).toBeUndefined()
     await thread.until('finished')
     expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
+  })
+
+  it('stops waiting for its member when its user says something', async () => {
+    const thread = await lead(script(spawn({ silence: true }), { listen: 10 }, wait, { wait: 60_000 }))
+    const isWaiting = async () =>
+      (await thread.items()).some(
+        ({ payload, state }) => payload.name === 'mcp__crossagents__wait_for_agent' && state !== 'completed',
+      )
+    await expect.poll(isWaiting).toBe(true)
+    await pause(1000) // The call shows before it has reached the host.
+    await thread.post('steer/set', { prompt: 'Hurry', config: { model: 'quick' } })
+    // Once from the start, and once from the wait.
+    await expect.poll(async () => (await thread.said()).match(/"status":"running"/g)).toHaveLength(2)
+    await thread.post('close')
   })
 
   it('is held to the roles of its crew and to their limits', async () => {

@@ -45,6 +45,7 @@ export class Delegation {
   readonly #owed = new Set<CrossagentRun>()
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
+  #waiting = new AbortController()
   #briefedOn = ''
 
   constructor(lead: Lead) {
@@ -136,8 +137,15 @@ export class Delegation {
 
   async wait(name: string, until: AbortSignal): Promise<RunReport> {
     const run = this.#require(name)
-    await Promise.race([run.ended, new Promise((resolve) => until.addEventListener('abort', resolve))])
+    const cut = AbortSignal.any([until, this.#waiting.signal])
+    await Promise.race([run.ended, new Promise((resolve) => cut.addEventListener('abort', resolve))])
     return this.#tell(run)
+  }
+
+  /** The lead was told something by its user, and reads that only once its tool has answered. */
+  endWaits(): void {
+    this.#waiting.abort()
+    this.#waiting = new AbortController()
   }
 
   status(name: string): RunReport {

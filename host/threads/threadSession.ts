@@ -326,7 +326,9 @@ export class ThreadSession {
       this.#interject({ blocks: this.#toBlocks(input), onRead })
       return true
     }
-    return this.#session.steer(this.#toBlocks(input), onRead)
+    const isTaken = await this.#session.steer(this.#toBlocks(input), onRead)
+    if (isTaken) this.#delegation?.endWaits()
+    return isTaken
   }
 
   /** Holds for the running turn and for what waits here until the agent is ready. */
