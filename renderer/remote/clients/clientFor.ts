@@ -144,7 +144,7 @@ function tellOfOtherHost(key: string): void {
   const { label = '' } = findRemoteServer(remoteServers.getState(), key) ?? {}
   if (notices.get(key) !== undefined) return
   const notice = toast.warning(t('Another host answers in place of {host}', { host: label }), {
-    description: t('If {host} was set up anew, pair this device with it again.', { host: label }),
+    description: t('If it was set up anew, pair this device with it again.'),
     timeout: 0,
     actionProps: {
       children: t('Pair with link'),
