@@ -1,4 +1,5 @@
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -14,7 +15,7 @@ export function noteLife({ host: { catalog, store }, threads }: ThreadParts): ()
   const isAtWork = (threadId: string) => isTurnActiveStatus(catalog.thread(threadId)?.status ?? 'inactive')
   const timer = setInterval(() => {
     if (threads.liveThreadIds().some(isAtWork))
-      store.quickTransaction(() => writeHostValue(store, NAME, Date.now()))
+      writeIfRoom(() => store.quickTransaction(() => writeHostValue(store, NAME, Date.now())))
   }, NOTE_EVERY_MS).unref()
   return () => clearInterval(timer)
 }
