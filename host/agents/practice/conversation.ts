@@ -1,6 +1,14 @@
 import type { AvailableCommand } from '@agentclientprotocol/sdk/unstable'
 import { leadCrew } from './leadCrew.ts'
-import { editFile, giveTour, listFiles, readAloud, runCommand, runInBackground } from './projectWork.ts'
+import {
+  editFile,
+  giveTour,
+  listFiles,
+  readAloud,
+  runCommand,
+  runInBackground,
+  WAY_ON,
+} from './projectWork.ts'
 import {
   askByForm,
   askForChoice,
@@ -189,8 +197,7 @@ async function introduce(turn: Turn): Promise<void> {
     'I am the practice agent: I run on this machine, without an account or a network, so that you can try ' +
     'everything around me. I am no language model and know only a few words. Try:'
   // Last, where it is in sight once the lists have gone by.
-  const wayOn = 'For real work, get an agent in Settings, Agent registry.'
-  await turn.say(`${[greeting, ...lists, wayOn].join('\n\n')}\n`)
+  await turn.say(`${[greeting, ...lists, WAY_ON].join('\n\n')}\n`)
 }
 
 function listed({ name, hint, description }: Skill): string {

@@ -45,8 +45,11 @@ it.each([
 // Whoever has no other agent yet writes to this one what they would write to any.
 it.each([
   ['Explain what this project does', 'I am the practice agent and no language model'],
-  ['Error when I save a file', 'For real work, get an agent in Settings, Agent registry.'],
-  ['Run the tests and mend what fails', 'For real work, get an agent in Settings, Agent registry.'],
+  ['Error when I save a file', 'For real work, install another agent or sign in to it in Settings, Agents.'],
+  [
+    'Run the tests and mend what fails',
+    'For real work, install another agent or sign in to it in Settings, Agents.',
+  ],
 ])('says what it is when told "%s"', async (prompt, line) => {
   const thread = await ask(prompt)
   await thread.until('finished')

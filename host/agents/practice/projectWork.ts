@@ -6,6 +6,9 @@ import { Refused, type Turn } from './turn.ts'
 
 /* What the practice agent really does in the project. */
 
+/** Some have a real agent and have yet to sign in to it. */
+export const WAY_ON = 'For real work, install another agent or sign in to it in Settings, Agents.'
+
 export async function listFiles(turn: Turn): Promise<string[]> {
   const names = await turn.call({ title: 'List files', kind: 'search', path: turn.cwd }, async () => {
     const entries = await readdir(turn.cwd, { withFileTypes: true })
@@ -31,8 +34,7 @@ export async function readAloud(turn: Turn, rest: string): Promise<void> {
   // “Explain what this does” is the first that many users write, and names no file.
   if (!existsSync(path) && /\s/.test(rest) && !/\.\w+$/.test(rest))
     return turn.say(
-      'I am the practice agent and no language model, so I can only read files aloud: `read README.md`. ' +
-        'An agent that understands more is to be had in Settings, Agent registry.',
+      `I am the practice agent and no language model, so I can only read files aloud: \`read README.md\`. ${WAY_ON}`,
     )
   if (!existsSync(path))
     return turn.say(`There is no file \`${relative(turn.cwd, path)}\`. \`files\` shows what there is.`)
