@@ -18,7 +18,7 @@ import {
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ReasoningTextQuote } from '../ReasoningRow.tsx'
-import { LINE, LineButton, LineIcon, useRowDisclosure } from '../RowLine.tsx'
+import { LINE, LineButton, LineIcon, LineSeparator, useRowDisclosure } from '../RowLine.tsx'
 import { errorMessageOfResult } from '../toolResult/classifyToolResultText.ts'
 import { ToolResultView } from '../toolResult/ToolResultView.tsx'
 import { toolResultText } from '../tools/readableValue.ts'
@@ -89,8 +89,9 @@ export function SubAgentToolCallRow({ threadId, item }: { threadId: string; item
         )}
       </LineButton>
       {isStacked && (
-        <div className={`${LINE} ms-5.5 gap-1`}>
-          {meta && <span className="truncate">{status ? `${meta} ·` : meta}</span>}
+        <div className={`${LINE} ms-5.5`}>
+          {meta && <span className="truncate">{meta}</span>}
+          {meta && status && <LineSeparator />}
           {status}
         </div>
       )}
