@@ -212,7 +212,9 @@ export class Delegation {
   #require(name: string): CrossagentRun {
     const run = this.#runs.get(name)
     if (run) return run
-    throw new Error('There is no such run. See list_runs.')
+    throw new Error(
+      'There is no such run. Those from before you were last started have ended. See list_runs.',
+    )
   }
 }
 
