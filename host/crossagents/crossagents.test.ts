@@ -89,12 +89,14 @@ describe("a crew's lead", () => {
   })
 
   it('answers its user while its member is still at work', async () => {
-    const thread = await lead(script(spawn({ say: 'Starting.' }, { wait: 4000 }, { say: 'All built.' })))
+    const works = { run: 'until test -e answered; do sleep 0.1; done' }
+    const thread = await lead(script(spawn({ say: 'Starting.' }, works, { say: 'All built.' })), {}, 'bypass')
     await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)
     const input = { prompt: script({ say: 'I hear you.' }), config: { model: 'quick' } }
     await thread.post('steer/set', input)
     await expect.poll(thread.said).toContain('I hear you.')
     expect((await thread.run())?.payload.crossagentStatus).toBeUndefined()
+    await writeFile(join(folder, 'answered'), '')
     await thread.until('finished')
     expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
   })

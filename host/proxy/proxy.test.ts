@@ -29,7 +29,7 @@ async function startProxy() {
   })
   // Without "http://", as many write it.
   const address = `me:pass%20word@127.0.0.1:${(proxy.address() as AddressInfo).port}`
-  for (const name of ['http_proxy', 'https_proxy', 'no_proxy']) vi.stubEnv(name, '')
+  for (const name of ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']) vi.stubEnv(name, '')
   vi.stubEnv('HTTP_PROXY', address)
   onTestFinished(() => void vi.unstubAllEnvs())
   return { asked, own: `http://127.0.0.1:${port()}/` }

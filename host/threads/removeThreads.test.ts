@@ -195,7 +195,10 @@ it('takes no message into a worktree that is being deleted', async () => {
 })
 
 it('cuts a scheduled run off with its worktree, which is no fault of the task', async () => {
-  const { thread, remove } = await threadInWorktree({}, 'sleep 1')
+  const { folder, thread, remove } = await threadInWorktree(
+    {},
+    'until test -e ../../../ended; do sleep 0.1; done',
+  )
   const { client } = host()
   const task = {
     name: 'Look again',
@@ -215,10 +218,12 @@ it('cuts a scheduled run off with its worktree, which is no fault of the task', 
   })
   await client.post('/api/schedules/command', { kind: 'run', id: schedule.id })
   await thread.until('working')
-  await remove()
+  const removed = remove()
   const last = async () =>
     (await client.get<{ runs: ScheduleRun[] }>(`/api/schedules/runs?id=${schedule.id}`)).runs[0]
   await expect.poll(async () => (await last())?.result?.stopReason).toBe('thread-exited')
+  folder.write({ ended: '' })
+  await removed
 })
 
 it('deletes the files of messages with the last thread that has them', async () => {

@@ -45,7 +45,7 @@ it("knows the host's settings again after both were away", async () => {
   await host.client.post('/api/settings', { prMergeMethod: 'rebase' })
   await world.restartHost()
   proxy.isDown = false
-  await expect.poll(() => readSharedSettings().prMergeMethod, { timeout: 30_000 }).toBe('rebase')
+  await expect.poll(() => readSharedSettings().prMergeMethod).toBe('rebase')
 })
 
 it('gives up its socket when told to, although a milder connect is under way', async () => {
