@@ -79,7 +79,7 @@ it('says why the agent of a moved thread does not come back', async () => {
   await limit(0)
 })
 
-it('ends a move that the end of the host cut off', async () => {
+it('finishes a move that the end of the host cut off', async () => {
   const { thread, row } = await openThread()
   await host().restart(() => {
     const store = openStore(join(host().dataDir, 'quorvane.sqlite'))
