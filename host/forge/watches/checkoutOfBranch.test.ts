@@ -8,7 +8,7 @@ import { createCatalog } from '../../store/catalog.ts'
 import { openStore } from '../../store/openStore.ts'
 import { checkoutOfBranch } from './checkoutOfBranch.ts'
 
-it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
+function setUp() {
   const folder = testRepository({ a: '1\n' })
   folder.git('branch', 'cakes')
   const remote = join(testFolder().path, 'shop.git')
@@ -27,7 +27,11 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   host.catalog.saveProject(project)
   const checkout = (signal: AbortSignal) =>
     checkoutOfBranch(host, project, { remote: 'origin', headBranch: 'cakes', signal })
+  return { folder, remote, checkout }
+}
 
+it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
+  const { folder, remote, checkout } = setUp()
   const { worktreePath } = await checkout(AbortSignal.abort())
   const ready = join(worktreePath!, 'ready')
   expect(existsSync(ready)).toBe(false)
@@ -54,4 +58,17 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   folder.git('branch', '--quiet', '--set-upstream-to', 'origin/cakes', 'cakes')
   folder.git('branch', '--move', 'cakes', 'sweets')
   expect(await checkout(running)).toMatchObject({ worktreePath, worktreeBranch: 'sweets' })
+})
+
+it('leaves a branch alone that has commits for later, also where it is not checked out', async () => {
+  const { folder, checkout } = setUp()
+  folder.git('switch', '--quiet', 'cakes')
+  folder.git('commit', '--quiet', '--allow-empty', '--message=Half done')
+  folder.git('switch', '--quiet', 'main')
+  const backup = testFolder()
+  backup.git('init', '--quiet', '--bare')
+  folder.git('remote', 'add', 'backup', backup.path)
+  folder.git('push', '--quiet', 'backup', 'cakes')
+  await expect(checkout(new AbortController().signal)).rejects.toThrow(/never pushed/)
+  expect(folder.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
 })

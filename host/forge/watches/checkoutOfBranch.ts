@@ -35,7 +35,8 @@ export async function checkoutOfBranch(
   const branch = checkRef(headBranch)
   const known = await findCheckout(project, branch)
   const name = known?.branch ?? branch
-  if (known) await requireAllPushed(locationHostPath(project.location), { remote, branch, name })
+  const folder = locationHostPath(project.location)
+  if (known || (await hasBranch(folder, name))) await requireAllPushed(folder, { remote, branch, name })
   if (known?.isMain) return {}
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
   const place = { worktreePath: path, worktreeBranch: name }
@@ -60,8 +61,10 @@ async function requireAllPushed(
   { name, ...place }: { remote: string; branch: string; name: string },
 ): Promise<void> {
   const ours = `refs/heads/${name}`
+  // What a backup elsewhere has may not be for others yet.
+  const theirs = `--remotes=${checkRemote(place.remote)}`
   const isPushed = async () =>
-    (await git(folder, ['rev-list', '--max-count=1', ours, '--not', '--remotes'])) === ''
+    (await git(folder, ['rev-list', '--max-count=1', ours, '--not', theirs])) === ''
   if (await isPushed()) return
   // They may have been pushed from elsewhere.
   await fetchBranch(folder, place)
