@@ -142,6 +142,45 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'merged')).toContain('merged')
   })
 
+  it('pushes to an empty repository that it was cloned from, or where it follows a deleted branch of its own', async () => {
+    const remote = testFolder()
+    remote.git('init', '--quiet', '--bare', '--initial-branch=main')
+    const mine = testRepository()
+    mine.git('remote', 'add', 'origin', remote.path)
+    mine.git('config', 'branch.main.remote', 'origin')
+    mine.git('config', 'branch.main.merge', 'refs/heads/main')
+    commit(mine, { a: '1' })
+    await call('gitSync', { projectLocation: mine.location })
+    mine.git('branch', 'begun')
+    mine.git('switch', '--quiet', '--create', 'side', '--track', 'begun')
+    mine.git('branch', '--quiet', '-D', 'begun')
+    await call('gitSync', { projectLocation: mine.location })
+    expect(remote.git('for-each-ref', '--format=%(refname:short)')).toBe('main\nside\n')
+  })
+
+  it('deletes no tags and notes that were never pushed', async () => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    mine.git('config', 'fetch.pruneTags', 'true')
+    mine.git('config', '--add', 'remote.origin.fetch', '+refs/notes/*:refs/notes/*')
+    mine.git('config', '--add', 'remote.origin.fetch', '+refs/tags/*:refs/tags/*')
+    mine.git('tag', 'mine')
+    mine.git('notes', 'add', '--message=mine')
+    mine.git('push', '--quiet', 'origin', 'main:old')
+    remote.git('branch', '--quiet', '-D', 'old')
+    commit(theirs, { b: '1' })
+    theirs.git('tag', 'theirs')
+    theirs.git('push', '--quiet', 'origin', 'main', 'theirs')
+    await call('gitFetch', { projectLocation: mine.location, remote: 'origin', prune: true })
+    await call('gitPull', { projectLocation: mine.location })
+    expect(mine.git('for-each-ref', '--format=%(refname)').trim().split('\n')).toEqual([
+      'refs/heads/main',
+      'refs/notes/commits',
+      'refs/remotes/origin/main',
+      'refs/tags/mine',
+      'refs/tags/theirs',
+    ])
+  })
+
   it('syncs a branch that follows another one of the same repository', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'side', '--track', 'main')

@@ -27,10 +27,24 @@ export async function fetchRemote(
   options: { prune: boolean },
 ): Promise<void> {
   const from = await chooseRemote(folder, remote)
-  const prune = options.prune ? ['--prune'] : []
-  const isMirror = await isMirrored(folder, from)
-  const refs = isMirror ? [`+refs/heads/*:refs/remotes/${from}/*`] : []
-  await fetch(folder, [...(isMirror ? KEEP_BRANCHES : []), ...prune, '--', from, ...refs])
+  if (await isMirrored(folder, from)) {
+    const prune = options.prune ? ['--prune'] : []
+    await fetch(folder, [...KEEP_BRANCHES, ...prune, '--', from, `+refs/heads/*:refs/remotes/${from}/*`])
+  } else await fetch(folder, options.prune ? await pruning(folder, from) : ['--', from])
+}
+
+/**
+ * Forgets branches that the remote has no more. The user's settings may fetch tags and notes, too, and git would delete those
+ * that were never pushed.
+ */
+async function pruning(folder: string, remote: string): Promise<string[]> {
+  const { output } = await runGit(folder, ['config', '--null', '--get-all', `remote.${remote}.fetch`])
+  const refs = output
+    .toString('utf8')
+    .split('\0')
+    .filter((ref) => /^\^|:refs\/remotes\//.test(ref))
+  const hasBranches = refs.some((ref) => !ref.startsWith('^'))
+  return hasBranches ? ['--prune', '--', remote, ...refs] : ['--no-prune', '--', remote]
 }
 
 /** Whoever signs in with a key that wants to be touched has to find it first. */
@@ -98,20 +112,23 @@ const CHANGES_UNDONE =
 export async function fetchForPull(folder: string, remote: string | undefined): Promise<string> {
   const branch = await requireCurrentBranch(folder)
   const { source, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
-  await fetch(folder, [
-    ...(isMirror ? KEEP_BRANCHES : []),
-    ...(tracked ? ['--prune'] : []),
-    '--',
-    ...(from.length > 0 ? from : [source]),
-  ])
+  await fetch(
+    folder,
+    tracked ? await pruning(folder, source) : [...(isMirror ? KEEP_BRANCHES : []), '--', ...from],
+  )
   if (tracked) await requireRemoteBranch(folder, branch)
   return branch
 }
 
 /** A sync would push it anew, mostly after a merge that has deleted it. */
 async function requireRemoteBranch(folder: string, branch: string): Promise<void> {
-  const track = await git(folder, ['for-each-ref', '--format=%(upstream:track)', `refs/heads/${branch}`])
-  if (track.trim() !== '[gone]') return
+  const fields = '--format=%(upstream:track)%00%(upstream:remotename)%00%(upstream)'
+  const [track, remote, ref] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
+    .trimEnd()
+    .split('\0')
+  if (track !== '[gone]' || !ref?.startsWith('refs/remotes/')) return
+  // The clone of an empty repository follows what is yet to be pushed.
+  if (!(await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`]))) return
   const sentence = `The branch "${branch}" was deleted on the remote. Push it if you want it back there.`
   throw new HostError(409, 'remote_branch_gone', sentence)
 }
