@@ -7,7 +7,7 @@ import { openInBrowser } from './openInBrowser.ts'
 import { ERROR_DETAILS_SEPARATOR } from '../renderer/contracts/wire/names.ts'
 import { projectRoot } from './projectRoot.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
-import { StartError } from './startError.ts'
+import { diskFullAtStart, StartError } from './startError.ts'
 import { followProxy } from './proxy/followProxy.ts'
 import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
@@ -67,7 +67,8 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
   }
   if (code === 'EACCES' && port > 0 && port < 1024)
     return new StartError(`Port ${port} needs special rights. Choose another with --port.`)
-  if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT', 'ENOSPC'].includes(code)) {
+  if (code === 'ENOSPC') return diskFullAtStart()
+  if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT'].includes(code)) {
     return new StartError(`The data folder ${dataDir} cannot be written. Choose another with --data.`)
   }
   return error

@@ -20,10 +20,14 @@ export function writeIfRoom(write: () => void): void {
 /** The database has its own number for a full disk. */
 const DATABASE_FULL = 13
 
+export function isDiskFull(error: unknown): boolean {
+  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
+  return code === 'ENOSPC' || errcode === DATABASE_FULL
+}
+
 /** What users are told. Nothing of what was asked has happened. */
 export function explainDiskFailure(error: unknown): HostError | undefined {
-  const { code, errcode } = (error ?? {}) as { code?: unknown; errcode?: unknown }
-  if (code === 'ENOSPC' || errcode === DATABASE_FULL)
+  if (isDiskFull(error))
     return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
   return isDiskFailure(error) ? unwritable() : undefined
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { migrations } from './migrations.ts'
 import { openStore } from './openStore.ts'
 
 function openIn(prepare: (file: string) => void = () => undefined) {
@@ -42,4 +43,11 @@ it('waits for the disk except in a quick transaction, also after one that failed
   expect(store.quickTransaction(isSynced)).toBe(false)
   expect(() => store.quickTransaction(() => JSON.parse(''))).toThrow()
   expect(store.transaction(() => store.quickTransaction(isSynced))).toBe(true)
+})
+
+it('tells of a full disk when an update finds no room, and nothing against the file', () => {
+  const steps = migrations as string[]
+  steps.push('CREATE TABLE big (data); PRAGMA max_page_count = 1; INSERT INTO big VALUES (zeroblob(1000000))')
+  onTestFinished(() => void steps.pop())
+  expect(() => openStore(':memory:')).toThrow('The disk is full. Free some space, then start again.')
 })

@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { FolderTakenError, StartError } from '../startError.ts'
+import { diskFullAtStart, FolderTakenError, StartError } from '../startError.ts'
+import { isDiskFull } from './diskFailure.ts'
 import { migrations } from './migrations.ts'
 
 export type SqlValue = string | number | null | Uint8Array
@@ -45,6 +46,7 @@ export function openStore(file: string): Store {
     giveRoomBack(database)
   } catch (error) {
     if (error instanceof StartError) throw error
+    if (isDiskFull(error)) throw diskFullAtStart()
     const reason = error instanceof Error ? error.message : String(error)
     if (/locked/.test(reason))
       throw new FolderTakenError(
@@ -145,7 +147,7 @@ function migrate(database: InstanceType<typeof DatabaseSync>, file: string): voi
       database.exec(`PRAGMA user_version = ${next + 1}`)
       database.exec('COMMIT')
     } catch (error) {
-      database.exec('ROLLBACK')
+      if (database.isTransaction) database.exec('ROLLBACK')
       throw error
     }
   }
