@@ -283,6 +283,15 @@ it.each<[Partial<GitStatusEntry>, unknown[]]>([
   ).toMatchObject(pushes)
 })
 
+it("pushes a worktree's branch to no other one that it pulls from", async () => {
+  patchTargetStatus(review, { branch: 'fix', ahead: 1, behind: 1 })
+  await runSyncAction(review, 'sync')
+  expect(changes()).toMatchObject([
+    ['gitPull', {}],
+    ['gitPush', { branch: 'fix' }],
+  ])
+})
+
 it('hands the changes that were set aside back with the commit of their merge', async () => {
   patchTargetStatus(review, { mergeInProgress: true })
   patchPanel(review, { pullStashCommit: 'abc' })

@@ -39,16 +39,19 @@ export function runSyncAction(
   { preserveLocalChanges = false } = {},
 ): Promise<void> {
   const { projectLocation } = target
+  const isSync = command === 'sync' || command === 'syncRebase'
   const work = async ({ withFlag }: ActionPhaseHandle) => {
     const track = prepareGitEvent(target, 'git.sync_action')
     try {
       await withFlag('isSyncing', () =>
         command === 'push'
           ? push(target)
-          : runGitSyncCommand({ command, projectLocation, preserveLocalChanges }),
+          : isSync && destinationOf(target).branch
+            ? pullThenPush(target, command)
+            : runGitSyncCommand({ command, projectLocation, preserveLocalChanges }),
       )
       track({ action: command })
-      if (command === 'sync' || command === 'syncRebase') notePush(target)
+      if (isSync) notePush(target)
     } catch (error) {
       const pull = preserveLocalChanges ? undefined : WITH_STASH[command]
       showGitError(error, {
@@ -59,6 +62,13 @@ export function runSyncAction(
     void rereadGitStatus(target)
   }
   return withActionPhase(target, SYNC_ACTION_PHASES[command], work, { waits: preserveLocalChanges })
+}
+
+/** The user's settings may have git push to where it pulls from, which is another branch here. */
+async function pullThenPush(target: ReviewTarget, command: 'sync' | 'syncRebase'): Promise<void> {
+  const { projectLocation } = target
+  await runGitSyncCommand({ command: command === 'sync' ? 'pull' : 'pullRebase', projectLocation })
+  await push(target)
 }
 
 /** A branch without an upstream gets one. */
