@@ -9,6 +9,7 @@ import { withActionPhase } from '../../../git/actions/runPanelAction.ts'
 import { type FailureOptions, showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
+import { hasMoreThan } from '../../../git/pullRequest/askToPushFirst.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import {
   forgePullRequestApi,
@@ -205,11 +206,10 @@ export function usePrActions(options: Options) {
     return isThere ? status : undefined
   }
 
-  /** Whether the branch has commits here that a merge on the forge would leave out. */
   async function hasUnpushedCommits(): Promise<boolean> {
     const pr = current()
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))
-    return checkout !== undefined && checkout.ahead > 0 && checkout.headSha !== pr?.headSha
+    return Boolean(pr && checkout && hasMoreThan(pr, checkout))
   }
 
   async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
