@@ -58,6 +58,24 @@ async function lead(prompt: string, role: Partial<CrewRole> = {}, approvalPolicy
   }
 }
 
+/** Which takes other permissions only with its next prompt. */
+async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<void> {
+  const agentPath = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
+  await writeFile(join(agentPath, 'opencode'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
+  const own = await startTestHost({ agentPath })
+  try {
+    const isFound = async () => {
+      const { windows } = await own.client.get<AgentStatusReport>('/api/agent-statuses')
+      return windows.find(({ kind }) => kind === 'opencode')?.acpSessionEstablished
+    }
+    await expect.poll(isFound).toBe(true)
+    await test(own)
+  } finally {
+    await own.stop()
+    await rm(agentPath, { recursive: true })
+  }
+}
+
 describe("a crew's lead", () => {
   it('learns its roles, and hears what a member found, who was set up for its role and cannot hand work on', async () => {
     const thread = await lead(script({ echo: true }, spawn({ crossagents: 'list_runs' }), wait))
@@ -99,6 +117,28 @@ describe("a crew's lead", () => {
     await writeFile(join(folder, 'answered'), '')
     await thread.until('finished')
     expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
+  })
+
+  it('has the permissions of the last word that it got while its helper works', async () => {
+    await withOpenCode(async (own) => {
+      const input = { agent: PRACTICE_AGENT_KIND, prompt: script({ say: 'Starting.' }, { silence: true }) }
+      const config = { model: 'quick', approvalPolicy: 'ask' }
+      const prompt = script({ crossagents: 'spawn_agent', input })
+      const thread = await driveThread(own.client, prompt, { agentKind: 'opencode', config })
+      const items = async () => (await thread.history()).runtimeItems
+      const isWarned = async () =>
+        (await items()).some(({ type, payload }) => type === 'error' && payload.message !== '')
+      const permit = (approvalPolicy: string) =>
+        thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy } })
+      await expect.poll(async () => (await items()).some(({ parentItemId }) => parentItemId)).toBe(true)
+      await permit('bypass')
+      await expect.poll(isWarned).toBe(true)
+      await thread.post('steer/set', { prompt: script({ say: 'I hear you.' }, { silence: true }), config })
+      await expect.poll(async () => (await thread.lines()).includes('agent: I hear you.')).toBe(true)
+      expect(await isWarned()).toBe(false)
+      await permit('ask')
+      await expect.poll(isWarned).toBe(true)
+    })
   })
 
   it('stops waiting for its member when its user says something', async () => {
@@ -186,15 +226,7 @@ describe('a member', () => {
   })
 
   it('that goes on with what was allowed for a moment is named', async () => {
-    const agentPath = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
-    await writeFile(join(agentPath, 'opencode'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
-    const own = await startTestHost({ agentPath })
-    try {
-      const isFound = async () => {
-        const { windows } = await own.client.get<AgentStatusReport>('/api/agent-statuses')
-        return windows.find(({ kind }) => kind === 'opencode')?.acpSessionEstablished
-      }
-      await expect.poll(isFound).toBe(true)
+    await withOpenCode(async (own) => {
       const input = { agent: 'opencode', prompt: script({ say: 'Starting.' }, { silence: true }) }
       const thread = await driveThread(
         own.client,
@@ -211,10 +243,7 @@ describe('a member', () => {
       await permit('ask')
       const told = async () => (await items()).find(({ type }) => type === 'error')?.payload.message
       await expect.poll(told).toMatch(/^OpenCode keeps the earlier permissions/)
-    } finally {
-      await own.stop()
-      await rm(agentPath, { recursive: true })
-    }
+    })
   })
 
   it('ends with its thread', async () => {

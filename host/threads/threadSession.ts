@@ -556,8 +556,7 @@ export class ThreadSession {
     const known = told.flatMap((text) =>
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
-    if (!isSlashCommand(message)) this.#notePermitted(session)
-    else if (isGoal(message)) this.#warnOfEarlierMode()
+    this.#notePermissionsOf(session, message)
     // Some agents name the conversation after its first words.
     let reason = await session.prompt(
       isSlashCommand(message) ? [...message, ...known, ...briefing] : [...briefing, ...message, ...known],
@@ -567,7 +566,9 @@ export class ThreadSession {
       if (results.length + said.length === 0 || this.#isCancelled) break
       this.#recordSpent()
       this.#report(this.#mapper.endTurn())
-      const answered = session.prompt([...results, ...said.flatMap(({ blocks }) => blocks)])
+      const news = [...results, ...said.flatMap(({ blocks }) => blocks)]
+      this.#notePermissionsOf(session, news)
+      const answered = session.prompt(news)
       for (const { onRead } of said) onRead()
       reason = await answered
     }
@@ -628,11 +629,13 @@ export class ThreadSession {
     }
   }
 
-  /** An ordinary message brings an agent the permissions that were chosen before it. */
-  #notePermitted(session: AgentSession): void {
+  /** An ordinary message brings an agent the permissions that were chosen before it. Its helpers may still have others. */
+  #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
+    if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
     this.#modeInForce = modeOf(session)
     this.#permitted = permissionsOf(this.#config)
     this.#options.feed.record(this.#options.threadId, this.#takeWarningsBack())
+    this.#warnOfLatePermissions(this.#delegation?.permit() ?? [])
   }
 
   /** A goal doesn't, and the agent may go on with that all night. */
