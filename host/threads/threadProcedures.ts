@@ -98,7 +98,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       parts.feed.flush()
       return host.store.transaction(() => startThread(parts, start))
     }),
-    procedure('ensureThreadRunning', ({ threadId, config }) => {
+    procedure('ensureThreadRunning', ({ threadId, ...start }) => {
+      const { config } = withHeldPermissions(host, threadId, start)
       threads.launch(requireThread(host, threadId), { prompt: '', config })
       return { threadId }
     }),

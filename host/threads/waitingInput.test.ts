@@ -110,6 +110,24 @@ describe('what the user forbids', () => {
     },
   )
 
+  it('is not allowed again by a window that only wakes the agent', async () => {
+    const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
+    await thread.until('finished')
+    await thread.post('close')
+    await thread.post('command', forbid)
+    const { threadId } = thread
+    await host().client.call('ensureThreadRunning', {
+      threadId,
+      agentKind: PRACTICE_AGENT_KIND,
+      projectLocation: { kind: 'posix', path: '/' },
+      initialSize: { cols: 80, rows: 24 },
+      prompt: '',
+      config: trusted,
+      keepsPermissions: true,
+    })
+    expect((await thread.history()).thread.config.approvalPolicy).toBe('ask')
+  })
+
   it('is not allowed again by an earlier choice that arrives later', async () => {
     const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
     await thread.until('finished')
