@@ -11,6 +11,8 @@ export type RunRequest = {
   threadId: string
   /** The same when the next host begins the run anew. */
   runId?: string
+  /** An earlier run whose message nobody has worked on. This one's takes its place. */
+  replaces?: string | undefined
   /** Where its own thread works, if not in the project's folder. */
   place?: Pick<Thread, 'worktreePath' | 'worktreeBranch'>
   signal: AbortSignal

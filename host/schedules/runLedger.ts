@@ -29,9 +29,10 @@ export function createRunLedger(
     { id, automation: { mode } }: StoredSchedule,
     iteration: number,
     attempt: number,
+    replaces?: string,
   ): void {
     const threadId = mode.kind === 'heartbeat' ? mode.targetThreadId : randomUUID()
-    records.saveRun({ ...newRun(id, iteration, attempt), threadId, phase: { kind: 'starting' } })
+    records.saveRun({ ...newRun(id, iteration, attempt), threadId, phase: { kind: 'starting', replaces } })
     change(id, { lastStatus: 'running', lastError: undefined })
   }
 
@@ -113,8 +114,9 @@ export function createRunLedger(
       const { stopReason } = run.phase
       closeRetry(run, stopReason)
       // Its agent did nothing. A night without a plan would else leave a failed thread for every hour.
-      if (stopReason === 'agent-unavailable') archive(run.id)
-      addAttempt(schedule, run.iteration, run.attempt + 1)
+      const isUnheard = stopReason === 'agent-unavailable'
+      if (isUnheard) archive(run.id)
+      addAttempt(schedule, run.iteration, run.attempt + 1, isUnheard ? run.id : undefined)
     },
 
     cancelRetry(run: StoredRun): void {

@@ -19,7 +19,8 @@ export type StoredRun = ScheduleRun & {
   iteration: number
   /** What is left to do for it. Clients are not told. */
   phase?:
-    | { kind: 'starting' }
+    /** The last attempt, when its agent did nothing with its message. */
+    | { kind: 'starting'; replaces?: string }
     /** From here on the agent may have acted, so the run is never started again. */
     | { kind: 'prompted' }
     | { kind: 'retry'; at: number; stopReason?: string }

@@ -161,6 +161,7 @@ export function createScheduler(
       schedule,
       threadId: run.threadId!,
       runId: run.id,
+      replaces: run.phase?.kind === 'starting' ? run.phase.replaces : undefined,
       signal: stopping.signal,
       onPrompted: () => records.saveRun({ ...run, phase: { kind: 'prompted' } }),
     }).then((end) => {

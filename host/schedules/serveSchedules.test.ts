@@ -14,6 +14,7 @@ import {
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { openStore } from '../store/openStore.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 import { addProject, startConversation } from '../testing/startConversation.ts'
@@ -199,6 +200,27 @@ it('leaves its thread the usual model after a heartbeat, and what was written me
   const agentsModel = async () =>
     (await thread.history()).thread.sessionConfigOptions?.find(({ role }) => role === 'model')?.currentValue
   await expect.poll(agentsModel).toBe('quick')
+})
+
+it('leaves one message of a heartbeat whose agent cannot work, however often it is tried', async () => {
+  const own = await startTestHost()
+  const thread = await driveThread(own.client, script({ say: 'Hi' }))
+  await thread.until('finished')
+  const prompt = script({ fail: 'No credit' })
+  const beat = await create({ prompt, automation: heartbeat(thread.threadId) }, own.client)
+  await beat.run()
+  const lines = await thread.lines()
+  expect(lines.slice(2)).toEqual([`user: ${prompt}`, 'error: No credit'])
+  await own.restart(() => {
+    const store = openStore(join(own.dataDir, 'quorvane.sqlite'))
+    store.prepare("UPDATE schedule_runs SET record = json_set(record, '$.phase.at', 0)").run()
+    store.close()
+  })
+  await expect
+    .poll(async () => (await beat.runs()).map(({ result }) => result?.stopReason))
+    .toEqual(['retry-pending', 'agent-unavailable'])
+  expect(await thread.lines()).toEqual(lines)
+  await own.stop()
 })
 
 it('skips a heartbeat while its thread is taken back to an earlier message, and goes on with the next', async () => {

@@ -64,10 +64,34 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (message) warn(threadId, message)
   }
 
+  /** With its failure. A night without a plan would else fill the user's conversation with the same message. */
+  function takeBack(threadId: string, messageId: string): void {
+    const removed: string[] = []
+    for (const { item } of histories.items.backwards(threadId)) {
+      if (removed.at(-1) === messageId) {
+        const cut = { itemId: item.id, removedCompletedTurnAnchors: removed }
+        return feed.recordNow(threadId, [{ type: 'runtime.truncated', threadId, ...cut }])
+      }
+      // Somebody has gone on there.
+      if (item.id !== messageId && item.type !== 'error') return
+      removed.push(item.id)
+    }
+  }
+
   // The last host may have been killed during a run.
   Object.keys(usualConfigs()).forEach(restoreConfig)
 
-  return async ({ schedule, threadId, runId = randomUUID(), place, signal, onPrompted, onAnswered }) => {
+  return async (request) => {
+    const {
+      schedule,
+      threadId,
+      runId = randomUUID(),
+      replaces,
+      place,
+      signal,
+      onPrompted,
+      onAnswered,
+    } = request
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
     // Who lets an agent work in a thread has decided there what it may do. Nobody is asked during a run.
@@ -90,6 +114,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         host.catalog.saveThread(thread)
         // The last host ended before its agent had the message.
         histories.items.remove(threadId, [messageId])
+        if (replaces) takeBack(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
         threads.launch(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId })
         if (isHeartbeat) keepConfig(thread)
