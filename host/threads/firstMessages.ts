@@ -108,7 +108,7 @@ export function withFirstMessages(
     async function run(onTaken: (taken: PlaceTaken) => void): Promise<void> {
       try {
         await threads.close(threadId)
-        if (hadAgent) feed.update(threadId, { status: 'launching', attention: 'working' })
+        if (hadAgent && !signal.aborted) feed.update(threadId, { status: 'launching', attention: 'working' })
         await makePlace(parts, threadId, signal, onSetUp, onTaken)
       } catch (error) {
         endFailedMove(threadId)

@@ -49,6 +49,16 @@ it('leaves a thread where it was when there can be no worktree', async () => {
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Still here')
 })
 
+it('starts no agent, and says so, when its user stops it while it moves', async () => {
+  const { thread, row } = await openThread()
+  const move = { threadId: thread.threadId, branch: 'bagels', transferUncommitted: false }
+  const moved = call('moveThreadToWorktree', move)
+  await expect.poll(async () => (await row()).worktreeBranch).toBe('bagels')
+  await thread.post('interrupt')
+  await moved
+  expect((await row()).status).toBe('inactive')
+})
+
 it('says why the agent of a moved thread does not come back', async () => {
   const { folder, thread, row } = await openThread()
   const { client } = host()
