@@ -125,6 +125,8 @@ export function createThreadSupervisor(
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
   const takenBack = new Set<string>()
+  /** Agents whose thread says that they go on as they were set up. */
+  const toldOfDelay = new WeakSet<ThreadSession>()
   /** Worktrees on their way out, each as often as somebody deletes it. */
   const leaving: string[] = []
   const memories = createMemories(store)
@@ -192,18 +194,30 @@ export function createThreadSupervisor(
     { id, projectId }: Thread,
     session: ThreadSession,
     config: Thread['config'],
-    { signIns }: AgentDefinition,
+    { signIns, label }: AgentDefinition,
   ): boolean {
-    const goal = histories.items.latestOf(id, 'goal')?.item.payload
+    const isChanged =
+      signIns !== session.definition.signIns ||
+      (host.secrets.isReadable() &&
+        starter.offerMcpServers(projectId, config).key !== session.userMcpServers.key)
+    if (!isChanged) return false
+    if (!hasOwnWork(id, session)) return true
+    if (toldOfDelay.has(session)) return false
+    const message = `${label} keeps its earlier MCP servers and sign-ins while it has work in the background. Your first message after that brings the new ones.`
+    store.afterCommit(() => {
+      toldOfDelay.add(session)
+      feed.record(id, errorItem(id, { message, severity: 'warning' }))
+    })
+    return false
+  }
+
+  /** What no message has to wait for, and the agent's end would cut off. */
+  function hasOwnWork(threadId: string, session: ThreadSession): boolean {
+    const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
     // Between two messages it is at work only for its goal.
-    if (session.isAtWork && (isPursued || !session.isWorking)) return false
-    if (session.hasOpenCalls || histories.states.read(id).backgroundTasks) return false
-    if (signIns !== session.definition.signIns) return true
-    return (
-      host.secrets.isReadable() &&
-      starter.offerMcpServers(projectId, config).key !== session.userMcpServers.key
-    )
+    if (session.isAtWork && (isPursued || !session.isWorking)) return true
+    return session.hasOpenCalls || Boolean(histories.states.read(threadId).backgroundTasks)
   }
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {

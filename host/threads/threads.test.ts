@@ -84,6 +84,27 @@ it('lets an agent go on that works by itself, though the MCP servers have change
   await change({ kind: 'remove', serverId: '2' })
 })
 
+it('says once that an agent which has left something running keeps its MCP servers', async () => {
+  const thread = await driveThread(host.client, 'background sleep 600', {
+    projectId,
+    config: { ...config, approvalPolicy: 'bypass' },
+  })
+  await thread.until('finished')
+  const change = (command: object) =>
+    host.client.post('/api/settings/mcp-servers/command', { scope: { kind: 'global' }, ...command })
+  const transport = { type: 'stdio', command: 'true', args: [] }
+  await change({ kind: 'upsert', server: { id: '3', name: 'salt', transport } })
+  const lines = async () => (await thread.lines()).join('\n')
+  for (const answer of ['First', 'Second']) {
+    await thread.send(script({ say: answer }))
+    await expect.poll(lines).toContain(`agent: ${answer}`)
+    await thread.until('finished')
+  }
+  expect((await lines()).match(/keeps its earlier MCP servers/g)).toHaveLength(1)
+  await change({ kind: 'remove', serverId: '3' })
+  await thread.post('close')
+})
+
 it('goes on where its project is after that was moved, or in the worktree that it was given', async () => {
   const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   const path = `${before}-moved`
