@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
@@ -148,7 +147,6 @@ describe("a crew's lead", () => {
         ({ payload, state }) => payload.name === 'mcp__crossagents__wait_for_agent' && state !== 'completed',
       )
     await expect.poll(isWaiting).toBe(true)
-    await pause(1000) // The call shows before it has reached the host.
     await thread.post('steer/set', { prompt: 'Hurry', config: { model: 'quick' } })
     // Once from the start, and once from the wait.
     await expect.poll(async () => (await thread.said()).match(/"status":"running"/g)).toHaveLength(2)

@@ -46,6 +46,8 @@ export class Delegation {
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
   #waiting = new AbortController()
+  /** Runs for which the next wait is none: the lead has yet to read what its user said. */
+  readonly #unawaited = new Set<CrossagentRun>()
   #briefedOn = ''
 
   constructor(lead: Lead) {
@@ -137,15 +139,25 @@ export class Delegation {
 
   async wait(name: string, until: AbortSignal): Promise<RunReport> {
     const run = this.#require(name)
+    if (this.#unawaited.delete(run)) return this.#tell(run)
     const cut = AbortSignal.any([until, this.#waiting.signal])
     await Promise.race([run.ended, new Promise((resolve) => cut.addEventListener('abort', resolve))])
     return this.#tell(run)
   }
 
-  /** The lead was told something by its user, and reads that only once its tool has answered. */
+  /**
+   * The lead was told something by its user, and reads that only once its tool has answered. It may have called that already,
+   * though the call has yet to come here.
+   */
   endWaits(): void {
     this.#waiting.abort()
     this.#waiting = new AbortController()
+    for (const run of this.#running()) this.#unawaited.add(run)
+  }
+
+  /** The lead has read it. */
+  allowWaits(): void {
+    this.#unawaited.clear()
   }
 
   status(name: string): RunReport {

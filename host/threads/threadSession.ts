@@ -326,7 +326,10 @@ export class ThreadSession {
       this.#interject({ blocks: this.#toBlocks(input), onRead })
       return true
     }
-    const isTaken = await this.#session.steer(this.#toBlocks(input), onRead)
+    const isTaken = await this.#session.steer(this.#toBlocks(input), () => {
+      this.#delegation?.allowWaits()
+      onRead()
+    })
     if (isTaken) this.#delegation?.endWaits()
     return isTaken
   }
