@@ -4,6 +4,7 @@ import type { PrWatch } from '../../../renderer/contracts/records/automation/prW
 import type { PrComment, PrReviewThread } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
 import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
 import { openStore } from '../../store/openStore.ts'
 import type { SeenPullRequest } from './planWatch.ts'
@@ -50,6 +51,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
   let [now, hasAgent, isInUse, isSetupFailed, isSettingUp] = [0, true, false, false, false]
+  let refusal: Error | undefined
   let wake: (() => void) | undefined
 
   const read = () =>
@@ -83,10 +85,11 @@ function setUp(order: Partial<PrWatch> = {}) {
           else facts.state = 'merged'
         },
         isInUse: () => Promise.resolve(isInUse),
-        checkout: (_project, _watch, signal) =>
-          isSettingUp
-            ? new Promise((end) => signal.addEventListener('abort', () => end({ isSetupFailed: true })))
-            : Promise.resolve({ isSetupFailed }),
+        async checkout(_project, _watch, signal) {
+          if (refusal) throw refusal
+          if (isSettingUp) await new Promise((end) => signal.addEventListener('abort', end))
+          return { isSetupFailed: isSettingUp || isSetupFailed }
+        },
         work: (request) =>
           new Promise((end) => {
             request.signal.addEventListener('abort', () => end({ status: 'cancelled' }))
@@ -122,6 +125,7 @@ function setUp(order: Partial<PrWatch> = {}) {
     loseAgent: () => (hasAgent = false),
     breakSetup: () => (isSetupFailed = true),
     holdSetup: (isHeld: boolean) => (isSettingUp = isHeld),
+    refuseCheckout: (error: Error | undefined) => (refusal = error),
     useCheckout: (isUsed: boolean) => (isInUse = isUsed),
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
@@ -230,6 +234,28 @@ it('lets no agent rest any longer once the user has pushed', async () => {
   Object.assign(forge, { sha: 'by the user', committer: 'robin' })
   await pass()
   expect(runs).toHaveLength(4)
+})
+
+it('soon sees that the user has seen to the commits that were never pushed', async () => {
+  const { forge, runs, watch, pass, refuseCheckout } = setUp()
+  const unpushed = new HostError(409, 'unpushed_commits', 'Never pushed.')
+  refuseCheckout(unpushed)
+  forge.checks.unit = 'FAILURE'
+  await pass(200)
+  expect(watch()?.lastError).toBe('Never pushed.\nAnother agent is sent later.')
+  // The forge doesn't hear of commits that were taken off the branch.
+  refuseCheckout(undefined)
+  await pass(10)
+  expect(runs).toHaveLength(1)
+  runs[0]!.end({ status: 'succeeded' })
+
+  refuseCheckout(unpushed)
+  Object.assign(forge, { sha: 'b' })
+  await pass(2)
+  expect(watch()?.lastError).toMatch(/^Never pushed/)
+  Object.assign(forge, { sha: 'c', checks: { unit: 'SUCCESS' } })
+  await pass()
+  expect(watch()?.lastError).toBeUndefined()
 })
 
 it('starts again after a restart what no agent had heard of', async () => {

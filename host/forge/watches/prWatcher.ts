@@ -4,6 +4,7 @@ import type { PrWatch } from '../../../renderer/contracts/records/automation/prW
 import type { PrMergeMethod } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import type { HostContext } from '../../hostContext.ts'
+import { HostError } from '../../http/hostError.ts'
 import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
 import type { Clock } from '../../schedules/scheduler.ts'
 import { isForgeRefusal } from '../callForge.ts'
@@ -26,6 +27,8 @@ import type { StoredWatch, WatchStore } from './watchStore.ts'
 export const POLL_MS = 30_000
 const MINUTE_MS = 60_000
 const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
+/** Until the user has done something here of which the forge may never hear. */
+const REST_FOR_USER_MS = 4 * MINUTE_MS
 
 type Checkout = NonNullable<RunRequest['place']> & {
   /** It was made just now, and the project's own script could not set it up. */
@@ -43,6 +46,7 @@ type FixEnd = {
   failure?: string | undefined
   /** No fault of the task: the agent is signed out, for instance, or its plan is used up. */
   couldNotWork?: boolean
+  waitsForUser?: boolean
 }
 
 /** What watching needs of the world. */
@@ -130,6 +134,9 @@ export function createPrWatcher(
       const isNewHead = head?.sha !== headSha
       const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
       const isPushedByUser = isOwnHead && !isByAgent
+      // Commits that were never pushed may have been all that kept agents away.
+      const isRestOver = isOwnHead && last.rest !== undefined
+      const lastingError = isRestOver ? undefined : fixError
       const ownReplies = sortOwnReplies(last, seen, isByAgent)
       const commentFixes = countCommentFixes(last, { ownReplies, isPushedByUser })
       const checkFixes = countCheckFixes({ ...last, head }, seen, { isPushedByUser, now: clock.now() })
@@ -139,13 +146,13 @@ export function createPrWatcher(
         watch: {
           ...watch,
           headBranch: seen.details.headBranch,
-          lastError: fixError ?? (activeThreadOf(watch) ? undefined : trouble()),
+          lastError: lastingError ?? (activeThreadOf(watch) ? undefined : trouble()),
           activeThreadId: activeThreadOf(watch),
           blockedReason: blockedReasonOf(watch, seen),
         },
         wasInUse: isAgentAtWork,
-        // Commits that were never pushed may have been all that kept agents away.
-        ...(isOwnHead && { rest: undefined }),
+        fixError: lastingError,
+        ...(isRestOver && { rest: undefined }),
         checkFixes,
         commentFixes,
         oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
@@ -258,23 +265,26 @@ export function createPrWatcher(
       }
     }
     /** What is still to be done stays open for an agent that can work, which nobody is there to send. */
-    const leaveOpen = ({ head, rest, ...now }: StoredWatch): Partial<StoredWatch> => {
-      const tries = (rest?.tries ?? 0) + 1
+    const leaveOpen = ({ head, rest, ...now }: StoredWatch, waitsForUser = false): Partial<StoredWatch> => {
+      const tries = waitsForUser ? 0 : (rest?.tries ?? 0) + 1
+      const restMs = waitsForUser ? REST_FOR_USER_MS : Math.min(MINUTE_MS * 4 ** (tries - 1), LONGEST_REST_MS)
       return {
         head: head && { ...head, handled: head.handled.filter((cause) => !plan.causes.includes(cause)) },
         [counter]: Math.max(0, (now[counter] ?? 0) - 1),
-        rest: { tries, until: clock.now() + Math.min(MINUTE_MS * 4 ** (tries - 1), LONGEST_REST_MS) },
+        rest: { tries, until: clock.now() + restMs },
       }
     }
     const ended = fix()
-      .catch((error: unknown): FixEnd =>
-        stop.signal.aborted ? {} : { fixError: textOf(error), failure: textOf(error), couldNotWork: true },
-      )
-      .then(({ fixError: error, failure, couldNotWork }) => {
+      .catch((error: unknown): FixEnd => {
+        if (stop.signal.aborted) return {}
+        const waitsForUser = error instanceof HostError && error.code === 'unpushed_commits'
+        return { fixError: textOf(error), failure: textOf(error), couldNotWork: true, waitsForUser }
+      })
+      .then(({ fixError: error, failure, couldNotWork, waitsForUser }) => {
         fixes.delete(key)
         const fixError = error && couldNotWork ? `${error}\n${TRIED_AGAIN}` : error
         note((now) => ({
-          ...(couldNotWork ? leaveOpen(now) : { rest: undefined }),
+          ...(couldNotWork ? leaveOpen(now, waitsForUser) : { rest: undefined }),
           fixError,
           failures: withFailure(now.failures, failure),
           watch: { ...now.watch, lastError: fixError, activeThreadId: activeThreadOf(now.watch) },
