@@ -31,9 +31,9 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 152,
-    supervisor: 245,
+    supervisor: 247,
   })
-  expect(tally(kinds)).toEqual({ value: 162, void: 79, unchecked: 156 })
+  expect(tally(kinds)).toEqual({ value: 163, void: 79, unchecked: 157 })
   expect(withoutArguments).toHaveLength(38)
 })
 
@@ -66,7 +66,7 @@ it('routes what may run on another desktop', () => {
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
     projectLocation: 116,
     desktop: 30,
-    thread: 30,
+    thread: 31,
     optionalProjectLocation: 12,
     worktreeLocation: 3,
     project: 3,
@@ -80,7 +80,7 @@ it('routes what may run on another desktop', () => {
     'session:read, 64 KB': 26,
     'session:read, 1 MB': 45,
     'session:read, 4 MB': 1,
-    'session:operate, 4 MB': 112,
+    'session:operate, 4 MB': 113,
     'session:operate, 64 MB': 8,
     'projects:manage, 64 KB': 2,
     'projects:manage, 4 MB': 6,
@@ -257,5 +257,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(397)
+  expect(Object.keys(procedures)).toHaveLength(399)
 })
