@@ -19,6 +19,15 @@ it.each([
   ])
 })
 
+it('brings old defaults of a saved list up to date, and leaves what its user chose', () => {
+  const chosen = { command: 'project.add', key: 'Ctrl+O' }
+  const former = { ...chosen, mac: 'Meta+O' }
+  const [now] = DEFAULT_KEYBINDINGS.keybindings.filter(({ command }) => command === 'project.add')
+  const migrated = migrateKeybindingsFile({ version: 1, keybindings: [chosen, former] })
+  expect(migrated.keybindings).toEqual([chosen, now])
+  expect(migrateKeybindingsFile(migrated)).toBe(migrated)
+})
+
 it('renames old commands, and returns an up-to-date file itself', () => {
   const file = KeybindingsFileSchema.parse({
     keybindings: [{ command: 'thread.search.open', key: 'F1', when: 'hasThread' }, { command: 'find.open' }],

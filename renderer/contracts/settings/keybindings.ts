@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { isSameData } from '../helpers/isSameData.ts'
 import { lazy, nonEmpty } from '../kit.ts'
 
 /** One shortcut. Chords are written like "Ctrl+Shift+P"; `key` holds where the platform has none of its own. */
@@ -38,16 +39,27 @@ export function keybindingChordForPlatform(entry: KeybindingEntry, platform: str
 
 const RENAMED_COMMANDS: Readonly<Record<string, string>> = { 'thread.search.open': 'palette.open' }
 
+/** Whoever changes one shortcut saves them all. These are of no use any more, and nobody chose them. */
+const FORMER_DEFAULTS = [
+  bind('project.add', 'O'),
+  bind('thread.new', 'N', 'hasProject'),
+  bind('thread.new', 'Shift+O', 'hasProject'),
+]
+
 /** Returns the very file it was given when it is up to date, so that callers know whether to write it back. */
 export function migrateKeybindingsFile(file: KeybindingsFile): KeybindingsFile {
-  const isOld = (entry: KeybindingEntry) => Object.hasOwn(RENAMED_COMMANDS, entry.command)
-  if (!file.keybindings.some(isOld)) return file
-  return {
-    ...file,
-    keybindings: file.keybindings.map((entry) =>
-      isOld(entry) ? { ...entry, command: RENAMED_COMMANDS[entry.command] ?? entry.command } : entry,
-    ),
-  }
+  const keybindings = file.keybindings.map(migrateEntry)
+  return keybindings.every((entry, index) => entry === file.keybindings[index])
+    ? file
+    : { ...file, keybindings }
+}
+
+function migrateEntry(entry: KeybindingEntry): KeybindingEntry {
+  const { command, key } = entry
+  if (Object.hasOwn(RENAMED_COMMANDS, command))
+    return { ...entry, command: RENAMED_COMMANDS[command] ?? command }
+  if (!FORMER_DEFAULTS.some((former) => isSameData(former, entry))) return entry
+  return DEFAULT_KEYBINDINGS.keybindings.find((now) => now.command === command && now.key === key) ?? entry
 }
 
 const NO_INPUT = '!inputFocus && !editorFocus && !terminalFocus && !composerFocus'
