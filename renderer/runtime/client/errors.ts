@@ -52,6 +52,9 @@ export function hostUnreachableError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError(t('remote.server.unreachable'), 0, 'network', { cause, ...neverSent })
 }
 
+export const describeOlderHost = () =>
+  t('Quorvane on that machine is older than here. Update it there, and connect again.')
+
 export function cancelledError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError('Remote request was cancelled.', 499, 'cancelled', { cause })
 }
@@ -139,7 +142,7 @@ export function isResumableSendError(error: unknown): boolean {
 }
 
 /** The host doesn't offer the procedure to its clients. An older one may do instead. */
-export function isProcedureRefused(error: unknown): boolean {
+export function isProcedureRefused(error: unknown): error is RemoteRequestError {
   return (
     error instanceof RemoteRequestError && error.status === 403 && error.code === 'git_procedure_not_allowed'
   )

@@ -16,7 +16,7 @@ import {
 } from '../../contracts/procedures/routes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
-import { isProcedureUnknown, RemoteRequestError } from './errors.ts'
+import { describeOlderHost, isProcedureRefused, isProcedureUnknown, RemoteRequestError } from './errors.ts'
 import { readAnswer } from './readAnswer.ts'
 import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
@@ -47,7 +47,8 @@ export class HostProcedureCalls extends HostThreads {
     try {
       return (await this.#call(name, payload)) as ResultOf<Name>
     } catch (error) {
-      throw isFollowUpQueueProcedure(name) && isProcedureUnknown(error) ? noFollowUpQueue(error) : error
+      if (isFollowUpQueueProcedure(name) && isProcedureUnknown(error)) throw noFollowUpQueue(error)
+      throw isProcedureRefused(error) ? olderHost(error) : error
     }
   }
 
@@ -101,6 +102,11 @@ function timeLimitOf(name: RoutedProcedureName): number | undefined {
 function commandIdOf(startPayload: unknown): string {
   const { userMessageItemId } = startPayload as { userMessageItemId?: string }
   return startCommandId(userMessageItemId)
+}
+
+/** Callers that can do without the procedure know the refusal by its code. */
+function olderHost(refusal: RemoteRequestError): RemoteRequestError {
+  return new RemoteRequestError(describeOlderHost(), refusal.status, refusal.code, { cause: refusal })
 }
 
 function noFollowUpQueue(cause: unknown): RemoteRequestError {

@@ -198,6 +198,18 @@ test('a host without follow-up queues says so in words', async () => {
   })
 })
 
+test('a host that is too old for a procedure is called that, and not by the name of the procedure', async () => {
+  const { client } = await hostThatAnswers({
+    status: 403,
+    json: { error: { code: 'git_procedure_not_allowed', message: 'Procedure "…" is not available.' } },
+  })
+  await expect(client.callRemoteProcedure('moveThreadToWorktree' as string, {})).rejects.toMatchObject({
+    message: 'Quorvane on that machine is older than here. Update it there, and connect again.',
+    status: 403,
+    code: 'git_procedure_not_allowed',
+  })
+})
+
 test.each(['getThreadSnapshots', 'constructor'])('%s never leaves this window', async (name) => {
   const { client, requests } = await hostThatAnswers()
   await expect(client.callRemoteProcedure(name, {})).rejects.toMatchObject({ status: 403 })

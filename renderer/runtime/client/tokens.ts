@@ -19,7 +19,7 @@ import { localImageRequestPath } from '../images/imageKeys.ts'
 import { toolImageRefPath, type ImageRef } from '../images/toolImageRefPath.ts'
 import { withQuery } from './apiPath.ts'
 import { HostRequests } from './core.ts'
-import { RemoteRequestError } from './errors.ts'
+import { describeOlderHost, RemoteRequestError } from './errors.ts'
 import { ImageTickets } from './imageTickets.ts'
 import { readAnswer } from './readAnswer.ts'
 
@@ -153,6 +153,6 @@ function describeMismatch(version: number | undefined): string {
   if (version === undefined)
     return t('This app version is incompatible with that server. Update both to the same version.')
   return version < PROTOCOL_VERSION
-    ? t('Quorvane on that machine is older than here. Update it there, and connect again.')
+    ? describeOlderHost()
     : t('Quorvane here is older than on that machine. Update it here, and reload.')
 }
