@@ -9,7 +9,7 @@ const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 const NOT_FOR_CLIENTS = new RegExp(
   [
     String.raw`\.test\.|\.real\.|/testing/|/practice/|/real/`,
-    '/(commandLine|hostProcess|openInBrowser|openStore|secretStore)',
+    '/(commandLine|hostProcess|openInBrowser|openStore|secretStore|startError)',
     '/(crossagents/|agentTools/|browser/agents/|deviceTools|agentDevices)',
     '/(writingProcedures|extractContext|planWatch|guideText|judgeCompletion|tidyMemories|learnFromThreads)',
   ].join('|'),

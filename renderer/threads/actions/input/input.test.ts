@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
 import { commitManagedThreadRows } from '../../../remote/rows/commitManagedRows.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { remoteThreadId } from '../../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -63,6 +64,24 @@ it('tells the host at once what the agent may do, and nothing else of the config
   // From then on the host tells what holds, such as what another window chose.
   await expect.poll(() => useAppStore.getState().pendingByThreadId.t1?.config?.keys).toEqual(['effort'])
 })
+
+it.each([
+  ['forbids something', {}, { approvalPolicy: 'ask' }, 1],
+  ['approves a plan', { mode: 'plan' as const }, { mode: 'agent' as const, approvalPolicy: 'ask' }, 0],
+])(
+  'with an older host, a user who %s hears what the running turn does',
+  async (_does, now, chosen, count) => {
+    const danger = vi.spyOn(toast, 'danger').mockReturnValue('')
+    const environment = vi.fn(async () => ({ capabilities: {} }))
+    startOwningHost({ environment }, { sessionKey: `older ${count}` })
+    showChat({ status: 'working', config: { model: 'm1', approvalPolicy: 'bypass', ...now } })
+    applyThreadConfigChange('t1', { ...threadOf('t1')!.config, ...chosen })
+    await expect.poll(() => environment.mock.calls.length).toBe(1)
+    await new Promise((resolve) => setTimeout(resolve))
+    expect(danger).toHaveBeenCalledTimes(count)
+    danger.mockRestore()
+  },
+)
 
 it('sends permissions with a message only where the user has chosen them here', async () => {
   const host = startFakeHost({ sendThreadInput: accept })

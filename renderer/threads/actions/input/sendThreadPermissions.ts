@@ -1,5 +1,9 @@
+import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { permissionsOf, type ThreadPermissions } from '../../../contracts/records/threads/threadConfig.ts'
+import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { getThread } from '../../../state/selectors/records.ts'
@@ -27,7 +31,8 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
     // Only the latest choice counts, which sees to itself.
     const thread = isLatest() ? getThread(threadId) : undefined
     const host = thread && ports.owningHostAdapter(thread)
-    if (!host || !(await hostTakesPermissions(host))) return
+    if (!host) return
+    if (!(await hostTakesPermissions(host))) return warnOfRunningTurn(thread, earlier)
     const permissions = permissionsOf(thread.config)
     const terms = Date.now() - chosenAt > PROMPT_MS && { unlessOtherThan: known }
     await host.sendThreadCommand({ kind: 'set-permissions', threadId: host.hostId, permissions, ...terms })
@@ -41,6 +46,17 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
     if (isOvertaken) return showWhatHolds(threadId)
   })
   ignoreFailure(sent.finally(() => isLatest() && knownPermissions.delete(threadId)))
+}
+
+/** Newer hosts say so themselves. Leaving plan mode forbids nothing, and comes with each plan that the user approves. */
+function warnOfRunningTurn(thread: Thread, earlier: ThreadPermissions): void {
+  const leavesPlanMode = earlier.mode === 'plan' && thread.config.mode !== 'plan'
+  if (leavesPlanMode || !isThreadAtWork(thread)) return
+  const { windows, wsl } = getHostAgentStatusLists(thread.remoteServerId)
+  const label = [...windows, ...wsl].find(({ kind }) => kind === thread.agentKind)?.label ?? thread.title
+  toast.danger(
+    t('{label} keeps the earlier permissions until your next message. Stop it if it must not.', { label }),
+  )
 }
 
 /** The next message would bring the choice along all the same. */
