@@ -69,21 +69,25 @@ export async function findForBranch(forge: ForgeReach, branch: string): Promise<
     return { pr: new Map(Object.entries(byBranch(listed))).get(theirs), listed, place }
   }
   const found = await find(forge)
-  if (found.pr) return found
+  if (found.pr && isOpen(found.pr)) return found
   // Not everybody who may see a fork may see the other.
   const parent = await forge.findParent().catch(() => undefined)
   const above = parent && (await find(parent).catch(() => undefined))
-  return above?.pr ? above : found
+  return above?.pr && (!found.pr || isOpen(above.pr)) ? above : found
 }
+
+export const isOpen = ({ state }: PrSummary) => state === 'open' || state === 'draft'
 
 /** The one that counts for each branch of this repository: an open one before those that have ended. */
 export function byBranch(
   listed: readonly PrListSummary[],
   pushedNames: ReadonlyMap<string, string> = new Map(),
 ): Record<string, PrSummary> {
-  const isOpen = ({ pr }: PrListSummary) => pr.state === 'open' || pr.state === 'draft'
   const own = listed.filter(({ pr }) => !pr.isCrossRepository)
-  const inOrder = [...own.filter((one) => !isOpen(one)).reverse(), ...own.filter(isOpen).reverse()]
+  const inOrder = [
+    ...own.filter(({ pr }) => !isOpen(pr)).reverse(),
+    ...own.filter(({ pr }) => isOpen(pr)).reverse(),
+  ]
   const found = new Map(inOrder.map(({ headBranch, pr }) => [headBranch, pr]))
   for (const [branch, theirs] of pushedNames) {
     const pr = found.get(theirs)

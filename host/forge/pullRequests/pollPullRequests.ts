@@ -6,7 +6,7 @@ import { HostError } from '../../http/hostError.ts'
 import { isForgeRefusal } from '../callForge.ts'
 import { readPushedNames } from '../pushedNames.ts'
 import { reachForge } from '../reachForge.ts'
-import { byBranch, findForBranch, listPullRequests } from './listPullRequests.ts'
+import { byBranch, findForBranch, isOpen, listPullRequests } from './listPullRequests.ts'
 
 type Poll = ProcedurePayload<'ghPollPullRequests'>
 type Problem = { kind: string; executionHost: string }
@@ -36,7 +36,11 @@ export function createPollPullRequests(host: HostContext) {
         readPushedNames(folder),
       ])
       paused.delete(folder)
-      return { status: 'ready', prs: byBranch(listed, names), pullRequests: listed }
+      const prs = Object.entries(byBranch(listed, names))
+      // Where a fork has one that has ended, the original may have an open one. Clients ask for each that they miss here.
+      const isFork = prs.some(([, pr]) => !isOpen(pr)) && (await forge.findParent().catch(() => undefined))
+      const sure = isFork ? prs.filter(([, pr]) => isOpen(pr)) : prs
+      return { status: 'ready', prs: Object.fromEntries(sure), pullRequests: listed }
     } catch (error) {
       const kind = problemOf(error)
       if (!kind) throw error

@@ -67,7 +67,11 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     const fork = forge.serve('shop', shop.folder, 'Robin')
     project.git('remote', 'set-url', 'origin', 'https://github.com/Robin/shop.git')
     expect((await call('ghPollPullRequests', { branch: 'fix' })).prs).toEqual({})
+    // One in the fork itself has ended long ago.
+    fork.open({ title: 'Try it', head: 'fix' }).state = 'MERGED'
+    expect((await call('ghPollPullRequests', { branch: 'fix' })).prs.fix).toMatchObject({ state: 'merged' })
     openOne({ isCrossRepository: true, headRepository: fork.nameWithOwner })
+    expect((await call('ghPollPullRequests', {})).prs).toEqual({})
     const { fix } = (await call('ghPollPullRequests', { branch: 'fix' })).prs
     expect(fix).toMatchObject({ number: 2, isCrossRepository: false })
     const { repository: forgeRepository } = fix!.source!
