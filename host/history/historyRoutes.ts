@@ -60,26 +60,34 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   const newestTurns = (threadId: string, query: URLSearchParams) =>
     histories.turns.page(threadId, pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT))
 
-  function snapshot(threadId: string, query: URLSearchParams): ThreadSnapshot {
+  /** What a client that has the conversation still asks for. */
+  function presentState(threadId: string) {
     const thread = { ...requireThread(threadId), ...threads.offers(threadId) }
-    const page = itemsPage(threadId, query)
-    const goal = page.nextCursor === null ? undefined : histories.items.latestOf(threadId, 'goal')?.item
-    const isGoalOlder = goal && !page.items.some(({ id }) => id === goal.id)
-    const turns = newestTurns(threadId, query)
     const { contextUsage, backgroundTasks, followUps, pendingSteer } = histories.states.read(threadId)
     return {
       thread,
-      runtimeItems: [...(isGoalOlder ? [goal] : []), ...page.items, ...threads.requestItems(threadId)],
-      runtimeNextCursor: page.nextCursor,
       runtimeResumeCursor: events.epoch,
-      completedTurns: turns.turns,
-      completedTurnsNextCursor:
-        turns.nextCursor === null ? null : encodeCompletedTurnsCursor(turns.nextCursor),
       contextUsage: contextUsage ?? null,
       backgroundTasks: backgroundTasks ?? [],
       followUpQueue: followUps ?? null,
       pendingSteer: pendingSteer ?? null,
       snapshotSeq: events.seq,
+    }
+  }
+
+  function snapshot(threadId: string, query: URLSearchParams): ThreadSnapshot {
+    const present = presentState(threadId)
+    const page = itemsPage(threadId, query)
+    const goal = page.nextCursor === null ? undefined : histories.items.latestOf(threadId, 'goal')?.item
+    const isGoalOlder = goal && !page.items.some(({ id }) => id === goal.id)
+    const turns = newestTurns(threadId, query)
+    return {
+      ...present,
+      runtimeItems: [...(isGoalOlder ? [goal] : []), ...page.items, ...threads.requestItems(threadId)],
+      runtimeNextCursor: page.nextCursor,
+      completedTurns: turns.turns,
+      completedTurnsNextCursor:
+        turns.nextCursor === null ? null : encodeCompletedTurnsCursor(turns.nextCursor),
     }
   }
 
@@ -89,14 +97,11 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       if (!reads) return snapshot(params.threadId, query)
       storeGathered()
       const revision = `${histories.states.revision(params.threadId)}.${threads.requestItems(params.threadId).length}`
-      const historyCache = query.has('historyCache') ? { historyCache: { revision } } : {}
-      const page = snapshot(params.threadId, query)
       if (query.get('historyRevision') === revision) {
-        const { snapshotSeq, followUpQueue, pendingSteer, backgroundTasks, runtimeResumeCursor } = page
-        const rest = { snapshotSeq, followUpQueue, pendingSteer, backgroundTasks, runtimeResumeCursor }
-        return { ...reads, thread: page.thread, ...rest, historyCache: { unchanged: true, revision } }
+        return { ...presentState(params.threadId), ...reads, historyCache: { unchanged: true, revision } }
       }
-      return { ...page, ...reads, ...historyCache }
+      const historyCache = query.has('historyCache') ? { historyCache: { revision } } : {}
+      return { ...snapshot(params.threadId, query), ...reads, ...historyCache }
     }),
     get('/api/threads/:threadId/history/items', 'session:read', ({ params, query }): HistoryItemsPage => {
       requireThread(params.threadId)

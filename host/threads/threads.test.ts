@@ -15,6 +15,8 @@ import { handoffContextIntro } from '../../renderer/contracts/records/threads/ha
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { FollowUpQueue } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { BOUNDED_READS } from '../../renderer/contracts/wire/names.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import type { ScriptStep } from '../agents/practice/script.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
@@ -251,6 +253,40 @@ describe('a turn', () => {
     const thread = await startThread(script({ updates: names }, { say: 'Done' }))
     await thread.until('finished')
     expect((await thread.history()).thread.title).toBe('Bake bread')
+  })
+
+  it('spares a client the conversation that it has, until there is more of it', async () => {
+    const thread = await startThread(script({ say: 'Once' }))
+    await thread.until('finished')
+    type Answer = Partial<ThreadSnapshot> & { historyCache: { revision: string; unchanged?: true } }
+    const read = (revision = '') => {
+      const query = new URLSearchParams({
+        reads: BOUNDED_READS,
+        historyCache: 'v1',
+        historyRevision: revision,
+      })
+      return host.client.get<Answer>(`/api/threads/${thread.threadId}/history?${query}`)
+    }
+    let known = ''
+    const readAgain = async () => {
+      known = (await read()).historyCache.revision
+      return read(known)
+    }
+    // The host may still note what the turn has changed.
+    await expect.poll(readAgain).toEqual({
+      reads: BOUNDED_READS,
+      thread: expect.objectContaining({ id: thread.threadId, status: 'finished' }),
+      runtimeResumeCursor: expect.any(String),
+      contextUsage: null,
+      backgroundTasks: [],
+      followUpQueue: null,
+      pendingSteer: null,
+      snapshotSeq: expect.any(Number),
+      historyCache: { unchanged: true, revision: expect.any(String) },
+    })
+    await thread.post('send', { prompt: script({ say: 'Twice' }), config, userMessageItemId: 'user-2' })
+    await expect.poll(thread.lines).toContain('agent: Twice')
+    expect((await read(known)).runtimeItems).toHaveLength(4)
   })
 
   it('goes to another agent in the middle of a turn, and shows as at work meanwhile', async () => {
