@@ -338,8 +338,9 @@ export function createThreadSupervisor(
     if (!thread || thread.isTitleChosen || thread.title === title) return
     // All candidates have one prompt, and would get one name from it.
     if (isCandidate(store, thread)) return
-    catalog.saveThread({ ...thread, title })
-    host.events.publish({ type: 'remote-threads-changed' })
+    const named = { ...thread, title }
+    catalog.saveThread(named)
+    host.events.publish({ type: 'remote-threads-changed', rows: [named] })
   }
 
   /** Its changes are there, and its session is resumed from there. Answers the thread's new place. */
@@ -360,7 +361,7 @@ export function createThreadSupervisor(
       }),
     }
     catalog.saveThread(moved)
-    host.events.publish({ type: 'remote-threads-changed' })
+    host.events.publish({ type: 'remote-threads-changed', rows: [moved] })
     return placeIn(project, moved)
   }
 
