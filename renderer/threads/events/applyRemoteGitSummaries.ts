@@ -9,9 +9,14 @@ export function applyRemoteGitSummaries(
   connectionKey: string,
   summaries: Readonly<Record<string, GitSummary>>,
 ): void {
+  const told = new Set<string>()
   for (const { remoteServerId, remoteId, worktreePath, projectId } of useAppStore.getState().threads) {
     const summary = remoteServerId === connectionKey && remoteId ? summaries[remoteId] : undefined
     if (!summary) continue
+    // Hundreds of threads may share a folder, and comparing its files takes long.
+    const folder = `${projectId}\0${worktreePath ?? ''}`
+    if (told.has(folder)) continue
+    told.add(folder)
     const git = useGitStatusStore.getState()
     const status = withGitSummary(folderStatus(git, projectId, worktreePath), summary)
     if (worktreePath) git.setRemoteWorktreeSummary(worktreeKey(projectId, worktreePath), status)

@@ -65,13 +65,16 @@ it('takes a host’s short word on its folders, and keeps the files as last read
     unstaged: [file],
   }
   useAppStore.setState({
-    threads: [testThread('remote', { remoteServerId: 'k', remoteId: 'h1', worktreePath: '/tree' })],
+    threads: [
+      testThread('own', { remoteServerId: 'k', remoteId: 'h0' }),
+      testThread('remote', { remoteServerId: 'k', remoteId: 'h1', worktreePath: '/tree' }),
+    ],
   })
   useGitStatusStore.getState().setRemoteWorktreeSummary('/tree', held)
   const summary = { isRepo: true, branch: 'main', ahead: 1, behind: 0, totalInsertions: 2, totalDeletions: 1 }
   const status = () => useGitStatusStore.getState().worktreeStatuses['/tree']
 
-  applyRemoteGitSummaries('k', { h1: summary, unknown: summary })
+  applyRemoteGitSummaries('k', { h0: { ...summary, branch: 'own' }, h1: summary, unknown: summary })
   expect(status()).toEqual({ ...held, ahead: 1 })
   applyRemoteGitSummaries('k', { h1: { ...summary, totalInsertions: 5 } })
   expect(status()).toMatchObject({ detail: 'summary', totalInsertions: 5, unstaged: [file] })
