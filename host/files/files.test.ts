@@ -70,6 +70,19 @@ describe('trees', () => {
     ])
   })
 
+  it('finds by its name alone what was just made, also where nobody watches', async () => {
+    const { location: projectLocation, write } = testFolder()
+    write({ 'shop/old/kettle.ts': '' })
+    const find = async () => {
+      const { found } = await call('findProjectPaths', { projectLocation, paths: ['kettle.ts'] })
+      const { entries } = await call('searchProjectFiles', { projectLocation, query: 'kettle', limit: 1 })
+      return [found[0]?.path, entries[0]?.path]
+    }
+    expect(await find()).toEqual(['shop/old/kettle.ts', 'shop/old/kettle.ts'])
+    await call('createProjectEntry', { projectLocation, path: 'shop/kettle.ts', type: 'file' })
+    expect(await find()).toEqual(['shop/kettle.ts', 'shop/kettle.ts'])
+  })
+
   it.each([
     ['was opened by a link', 'real', 'link'],
     ['keeps accents apart from their letters', 'B\u00fccher', 'Bu\u0308cher'],

@@ -41,9 +41,8 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('searchProjectFiles', async ({ projectLocation, ...search }, { signal }) => ({
         entries: await searchFiles(projectLocation, search, signal),
       })),
-      procedure('findProjectPaths', async ({ projectLocation, paths }, { session, signal }) => ({
+      procedure('findProjectPaths', async ({ projectLocation, paths }, { session }) => ({
         found: await findPaths(projectLocation, paths, {
-          signal,
           mayLeave: (place) => session.scopes.includes('projects:manage') && !leadsToStrangers(host, place),
         }),
       })),

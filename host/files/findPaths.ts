@@ -1,16 +1,17 @@
 import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { FoundPath } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { listFiles } from './listFiles.ts'
 import { isInside, resolveProjectPath } from './projectPath.ts'
+import { recentList } from './recentLists.ts'
 
 /** What the paths in a conversation are: a file, a folder, or nothing. Those outside the project only if `mayLeave`. */
 export async function findPaths(
   location: ProjectLocation,
   paths: readonly string[],
-  { mayLeave, signal }: { mayLeave: (place: string) => boolean; signal: AbortSignal },
+  { mayLeave }: { mayLeave: (place: string) => boolean },
 ): Promise<(FoundPath | null)[]> {
   const folder = resolve(locationHostPath(location))
   // Agents tell where a folder really is, which may have been opened by a link.
@@ -32,7 +33,9 @@ export async function findPaths(
       if (type) return { path: within === undefined ? place : within.split(sep).join('/'), type }
       if (/[/\\]/.test(written) || isAbsolute(written)) return null
       // Agents name a file without its folder once it was mentioned.
-      const path = (await (names ??= filesByName(folder, signal))).get(written.toLowerCase())
+      const path = (await (names ??= recentList(folder, 'names', () => filesByName(folder)))).get(
+        written.toLowerCase(),
+      )
       return path !== undefined && (await typeOf(join(folder, path))) ? { path, type: 'file' } : null
     }),
   )
@@ -46,21 +49,17 @@ async function typeOf(place: string | Promise<string>): Promise<FoundPath['type'
   }
 }
 
-const NAMES_LAST_MS = 5000
-let lastNames: { folder: string; names: Promise<Map<string, string>> } | undefined
-
-/** The first file of each name, and those near the top come first. */
-function filesByName(folder: string, signal: AbortSignal): Promise<Map<string, string>> {
-  if (lastNames?.folder === folder) return lastNames.names
-  const names = listFiles(folder, { useIgnoreFiles: true, isExcluded: () => false, signal }).then((files) => {
-    signal.throwIfAborted() // The list may be incomplete.
-    const depth = (path: string) => path.split('/').length
-    const sorted = files.toSorted((a, b) => depth(b) - depth(a))
-    return new Map(sorted.map((path) => [basename(path).toLowerCase(), path]))
-  })
-  const own = (lastNames = { folder, names })
-  const forget = () => lastNames === own && (lastNames = undefined)
-  names.catch(forget)
-  setTimeout(forget, NAMES_LAST_MS).unref()
-  return names
+/** One file of each name: that which lies nearest to the top. */
+async function filesByName(folder: string): Promise<Map<string, string>> {
+  const files = await listFiles(folder, { useIgnoreFiles: true, isExcluded: () => false })
+  const nearest = new Map<string, string>()
+  const depths = new Map<string, number>()
+  for (const path of files) {
+    const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+    const depth = path.split('/').length
+    if (depth > (depths.get(name) ?? Infinity)) continue
+    nearest.set(name, path)
+    depths.set(name, depth)
+  }
+  return nearest
 }

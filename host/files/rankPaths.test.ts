@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type Candidate, rankPaths } from './rankPaths.ts'
+import { rankPaths, toCandidate } from './rankPaths.ts'
 
 const paths = [
   'docs/Überblick.md',
@@ -30,15 +30,15 @@ it.each([
   ['list  VIEW', 'orders/shipped/List view.tsx'],
 ])('finds a file as people type its name: %s', (query, path) => {
   const found = rankPaths(
-    paths.map((each) => ({ path: each, type: 'file' })),
+    paths.map((each) => toCandidate(each, 'file')),
     query,
     1,
   )
-  expect(found).toEqual([{ path, type: 'file' }])
+  expect(found).toMatchObject([{ path, type: 'file' }])
 })
 
 it('does not scatter the letters of several words over a long path', () => {
-  const long: Candidate = { path: 'packages/theme/settings/declarations/themes.test.ts', type: 'file' }
+  const long = toCandidate('packages/theme/settings/declarations/themes.test.ts', 'file')
   expect(rankPaths([long], 'pkgthm', 1)).toEqual([long])
   expect(rankPaths([long], 'get data set', 1)).toEqual([])
 })

@@ -1,22 +1,42 @@
-export type Candidate = { path: string; type: 'file' | 'directory' }
+export type Candidate = {
+  path: string
+  type: 'file' | 'directory'
+  /** The path as it is compared with what was typed. */
+  folded: string
+}
+
+export const toCandidate = (path: string, type: Candidate['type']): Candidate => ({
+  path,
+  type,
+  folded: fold(path),
+})
 
 /** The best matches for what was typed, best first. Without a query, what lies nearest to the top. */
 export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
   const words = query.trim().replaceAll('\\', '/').split(/\s+/).map(fold)
   // Who types capitals means them: "READ" is the beginning of README.md, and not of a folder `reads`.
   const capitals = /\p{Lu}/u.test(query) ? query.trim() : undefined
-  const scored = candidates.flatMap((candidate) => {
-    const score = scoreWords(fold(candidate.path), words)
-    if (score === undefined) return []
-    return [{ candidate, score: capitals && candidate.path.includes(capitals) ? score + 50 : score }]
-  })
-  scored.sort(
-    (a, b) =>
-      b.score - a.score ||
-      a.candidate.path.length - b.candidate.path.length ||
-      (a.candidate.path < b.candidate.path ? -1 : 1),
-  )
-  return scored.slice(0, limit).map(({ candidate }) => candidate)
+  const best: Scored[] = []
+  for (const candidate of candidates) {
+    const found = scoreWords(candidate.folded, words)
+    if (found === undefined) continue
+    const score = capitals && candidate.path.includes(capitals) ? found + 50 : found
+    // Nearly all come after the few that are shown, and needn't be sorted.
+    let place = best.length
+    while (place > 0 && isBetter({ candidate, score }, best[place - 1]!)) place -= 1
+    if (place >= limit) continue
+    best.splice(place, 0, { candidate, score })
+    if (best.length > limit) best.pop()
+  }
+  return best.map(({ candidate }) => candidate)
+}
+
+type Scored = { candidate: Candidate; score: number }
+
+function isBetter(one: Scored, other: Scored): boolean {
+  if (one.score !== other.score) return one.score > other.score
+  const [path, otherPath] = [one.candidate.path, other.candidate.path]
+  return path.length === otherPath.length ? path < otherPath : path.length < otherPath.length
 }
 
 /** Accents are written as part of their letter or after it, and few people type them, or blanks, when they search. */

@@ -5,7 +5,8 @@ import type { ProjectTreeEntry } from '../../renderer/contracts/records/projects
 import { buildSearchConfig, type SearchConfig } from '../../renderer/contracts/settings/searchConfig.ts'
 import { globPattern } from './globPattern.ts'
 import { listFiles } from './listFiles.ts'
-import { rankPaths, type Candidate } from './rankPaths.ts'
+import { rankPaths, toCandidate, type Candidate } from './rankPaths.ts'
+import { newList, recentList } from './recentLists.ts'
 
 type Search = {
   query: string
@@ -21,7 +22,8 @@ export async function searchFiles(
   signal: AbortSignal,
 ): Promise<ProjectTreeEntry[]> {
   const folder = locationHostPath(location)
-  const all = await candidatesFor(folder, search, signal)
+  const all = await candidatesFor(folder, search)
+  signal.throwIfAborted() // More was typed meanwhile.
   const candidates = search.entryType ? all.filter(({ type }) => type === search.entryType) : all
 
   // Git still lists files that were deleted a moment ago.
@@ -37,37 +39,21 @@ export async function searchFiles(
 
 const SPARE = 20
 
-/** About as long as it takes to type a name. */
-const LISTING_LASTS_MS = 5000
-
-let opening: { key: string; candidates: Promise<Candidate[]> } | undefined
-
-/** A search opens with an empty query. The keys that follow narrow down what was listed then, without asking git again. */
-async function candidatesFor(folder: string, search: Search, signal: AbortSignal): Promise<Candidate[]> {
+/** A search that opens lists anew. The keys that follow narrow down what was listed, without asking git again. */
+function candidatesFor(folder: string, search: Search): Promise<Candidate[]> {
   const config = search.searchConfig ?? buildSearchConfig({ globalUseIgnoreFiles: true })
-  const key = JSON.stringify([folder, config])
-  if (search.query && opening?.key === key) {
-    const candidates = await opening.candidates.catch(() => undefined) // It is listed again below.
-    if (candidates) return candidates
-  }
-  const candidates = listCandidates(folder, config, signal)
-  if (!search.query) {
-    const own = (opening = { key, candidates })
-    setTimeout(() => opening === own && (opening = undefined), LISTING_LASTS_MS).unref()
-  }
-  return candidates
+  const list = search.query ? recentList : newList
+  return list(folder, JSON.stringify(config), () => listCandidates(folder, config))
 }
 
 async function listCandidates(
   folder: string,
   { useIgnoreFiles, excludePatterns }: SearchConfig,
-  signal: AbortSignal,
 ): Promise<Candidate[]> {
-  const files = await listFiles(folder, { useIgnoreFiles, isExcluded: globPattern(excludePatterns), signal })
-  signal.throwIfAborted() // The list may be incomplete.
+  const files = await listFiles(folder, { useIgnoreFiles, isExcluded: globPattern(excludePatterns) })
   return [
-    ...files.map((path) => ({ path, type: 'file' as const })),
-    ...[...foldersOf(files)].map((path) => ({ path, type: 'directory' as const })),
+    ...files.map((path) => toCandidate(path, 'file')),
+    ...[...foldersOf(files)].map((path) => toCandidate(path, 'directory')),
   ]
 }
 

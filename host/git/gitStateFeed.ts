@@ -2,6 +2,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import type { GitSummary } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { GitProjectState, GitStateSnapshot } from '../../renderer/contracts/wire/gitStateDelta.ts'
+import { forgetLists } from '../files/recentLists.ts'
 import type { HostContext } from '../hostContext.ts'
 import { CheckoutReads } from './checkoutReads.ts'
 import { targetKey, type GitTarget } from './gitWatches.ts'
@@ -38,6 +39,7 @@ export class GitStateFeed {
   /** Someone says that files changed there, so there is no need to wait until the disk tells. */
   touch(location: ProjectLocation): void {
     const folder = locationHostPath(location)
+    forgetLists(folder)
     for (const checkout of this.#checkouts.values())
       if (checkout.target.folder === folder) checkout.changed('git')
   }
@@ -93,9 +95,8 @@ export class GitStateFeed {
     if (isNewProject) this.#projects.set(target.projectId, project)
 
     const { events } = this.#host
-    const summaries = this.#summaries(checkout)
-    if (isNewStatus && Object.keys(summaries).length > 0)
-      events.publish({ type: 'remote-git-summaries', summaries })
+    const summaries = isNewStatus ? this.#summaries(checkout) : {}
+    if (Object.keys(summaries).length > 0) events.publish({ type: 'remote-git-summaries', summaries })
     if (isNewStatus || isNewProject) {
       this.#revision += 1
       const patch = {
@@ -109,6 +110,7 @@ export class GitStateFeed {
     if (changes.has('git') || changes.has('branches'))
       events.publish({ type: 'git-changed', ...refOf(target) })
     if (changes.has('files')) {
+      forgetLists(target.folder)
       events.publish({ type: 'project-tree-changed', ...refOf(target), gitChanged: isNewStatus })
     }
     // The watch began without it, and would tell nothing of its commits and branches.
@@ -138,7 +140,7 @@ export class GitStateFeed {
     const summary = { isRepo, branch, ahead, behind, totalInsertions, totalDeletions }
     const threads = this.#host.catalog
       .threadsOf(target.projectId)
-      .filter(({ worktreePath }) => worktreePath === target.worktreePath)
+      .filter(({ worktreePath, archived }) => worktreePath === target.worktreePath && !archived)
     return Object.fromEntries(threads.map(({ id }) => [id, summary]))
   }
 }

@@ -9,12 +9,19 @@ import { projectLocationKey } from '../state/projects/projectLocationKey.ts'
 const GATHER_MS = 30
 const MAX_PATHS = 500
 const MAX_ANSWERS = 20_000
+/** An agent at work writes all the time, and its host may have to list a large repository for one name. */
+const LOOK_AGAIN_MS = 10_000
 
 const answers = new Map<string, FoundPath | null>()
 const waiting = new Map<string, { location: ProjectLocation; paths: Set<string> }>()
 
-/** `answers` has changed; `files` counts how often the folders did, since what was missing may be there now. */
-const revisions = create(() => ({ answers: 0, files: 0 }))
+/** Folders in which was just looked for what is missing, and whether their files have changed since. */
+const resting = new Map<string, boolean>()
+
+const EVERYWHERE = ''
+
+/** `answers` has changed; `looks` counts by folder how often to look for what was missing. */
+const revisions = create(() => ({ answers: 0, looks: {} as Record<string, number> }))
 
 const folderKey = (location: ProjectLocation) =>
   projectLocationKey({ location }, { caseInsensitivePosix: false })
@@ -26,7 +33,7 @@ export function useFoundPath(
 ): FoundPath | null | undefined {
   const folder = location && path !== undefined ? folderKey(location) : undefined
   const key = `${folder}\0${path}`
-  const files = revisions((state) => state.files)
+  const looks = revisions((state) => `${state.looks[EVERYWHERE]} ${state.looks[folder ?? EVERYWHERE]}`)
   const found = revisions(() => answers.get(key))
   useEffect(() => {
     if (folder === undefined || answers.get(key)) return
@@ -34,13 +41,25 @@ export function useFoundPath(
     const group = waiting.get(folder) ?? { location: location!, paths: new Set() }
     waiting.set(folder, group)
     group.paths.add(path!)
-  }, [folder, key, location, path, files])
+  }, [folder, key, location, path, looks])
   return folder === undefined ? undefined : found
 }
 
-/** Looks again for what was missing. */
-export function lookForMissingPaths(): void {
-  revisions.setState(({ files }) => ({ files: files + 1 }))
+/** Files have changed there, or anywhere: what was missing may have come. */
+export function lookForMissingPaths(location?: ProjectLocation): void {
+  const folder = location ? folderKey(location) : EVERYWHERE
+  if (resting.has(folder)) resting.set(folder, true)
+  else lookAgain(folder)
+}
+
+function lookAgain(folder: string): void {
+  resting.set(folder, false)
+  setTimeout(() => {
+    const hasChanged = resting.get(folder)
+    resting.delete(folder)
+    if (hasChanged) lookAgain(folder)
+  }, LOOK_AGAIN_MS)
+  revisions.setState(({ looks }) => ({ looks: { ...looks, [folder]: (looks[folder] ?? 0) + 1 } }))
 }
 
 function askHosts(): void {

@@ -1,11 +1,14 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { lookForMissingPaths } from '../../../files/foundPaths.ts'
+import { resolveWorktreeLocation } from '../../../threads/actions/input/locateThread.ts'
+import { useAppStore } from '../../app/store.ts'
 import { useFileEditorStore } from '../../files/useFileEditorStore.ts'
 import { projectTreeRootKey, useProjectTreeStore } from '../../files/useProjectTreeStore.ts'
 
 /** Has the tree and the open files read anew when they show that folder. */
 export function filesChanged(projectId: string, worktreePath?: string): void {
-  lookForMissingPaths()
+  const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
+  if (project) lookForMissingPaths(resolveWorktreeLocation(project.location, worktreePath))
   const { rootContext, bumpRefreshToken, refreshOpenBuffers } = useFileEditorStore.getState()
   const isInEditor =
     rootContext?.projectId === projectId && (!worktreePath || worktreePath === rootContext.worktreePath)

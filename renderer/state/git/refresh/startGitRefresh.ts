@@ -2,6 +2,7 @@ import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { FolderChangeNoticeSchema } from '../../../contracts/records/hosts/hostEvent.ts'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { isHomeProject, type Project } from '../../../contracts/records/projects/project.ts'
+import { lookForMissingPaths } from '../../../files/foundPaths.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { readBridge } from '../../../runtime/bridge.ts'
 import { subscribeVisibleWorktrees } from '../status/visibleWorktrees.ts'
@@ -43,6 +44,7 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
       // Nobody tells what has changed while its host was away.
       filesChanged(project.id)
     }
+    if (added.length > 0) lookForMissingPaths()
   }
 
   function scheduleResync(): void {
