@@ -203,7 +203,7 @@ export function createThreadSupervisor(
     if (!isChanged) return false
     if (!hasOwnWork(id, session)) return true
     if (toldOfDelay.has(session)) return false
-    const message = `${label} keeps its earlier MCP servers and sign-ins while it has work in the background. Your first message after that brings the new ones.`
+    const message = `${label} keeps its earlier MCP servers and sign-ins until its work in the background ends and you write again.`
     store.afterCommit(() => {
       toldOfDelay.add(session)
       feed.record(id, errorItem(id, { message, severity: 'warning' }))
