@@ -5,8 +5,7 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { TokenLifecycle } from '../../runtime/client/tokenRefresh.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { hostClockOf } from '../../runtime/connections/hostClocks.ts'
-import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
-import { withdrawOnceReached } from '../../runtime/failureReports.ts'
+import { hostSocketChanged, isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
@@ -137,7 +136,7 @@ async function isOtherHost(key: string, endpoint: string): Promise<boolean> {
   return present !== undefined && server !== undefined && present.desktopId !== server.desktopId
 }
 
-const notices = new PerHost<string>((notice) => toast.close(notice))
+const notices = new PerHost<() => void>((withdraw) => withdraw())
 
 /** It may also be the same machine, set up anew, which will never let this device in again by itself. */
 function tellOfOtherHost(key: string): void {
@@ -151,8 +150,14 @@ function tellOfOtherHost(key: string): void {
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
     },
   })
-  notices.set(key, notice)
-  withdrawOnceReached(() => notices.end(key))
+  // Others that are back say nothing of this one.
+  const stop = hostSocketChanged.listen((changed) => {
+    if (changed === key && isConnectionLive(key)) notices.end(key)
+  })
+  notices.set(key, () => {
+    stop()
+    toast.close(notice)
+  })
 }
 
 function isSameClient(cached: CachedClient, wanted: Omit<CachedClient, 'client'>): boolean {

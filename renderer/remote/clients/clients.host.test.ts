@@ -5,7 +5,7 @@ import { startTestHost, type TestHost } from '../../../host/testing/startTestHos
 import { toast } from '../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
-import { setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
+import { hostSocketChanged, setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { parsePairingLink } from '../pairing/pairingLink.ts'
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
@@ -140,12 +140,23 @@ it('keeps the pairing while another host answers at its address', async () => {
   setAccessToken('expired')
   rememberConnectionRefreshToken('desk', 'of another machine')
   const told = vi.spyOn(toast, 'warning')
+  const withdrawn = vi.spyOn(toast, 'close')
   await expect(readRows()).rejects.toMatchObject({ cause: { status: 0 } })
   await expect(readRows()).rejects.toThrow()
   expect(told).toHaveBeenCalledOnce()
   expect(refreshTokenForSubject(subject)).toBe('of another machine')
   expect(desk().servers[0]).not.toHaveProperty('isRefused')
   expect(desk().runtime.desk!.status).toBe('offline')
+
+  const reach = (key: string) => {
+    setConnectionLive(key, true)
+    hostSocketChanged.send(key)
+    setConnectionLive(key, false)
+  }
+  reach('laptop')
+  expect(withdrawn).not.toHaveBeenCalled()
+  reach('desk')
+  expect(withdrawn).toHaveBeenCalledOnce()
 })
 
 it('shows whether the host can be reached', async () => {
