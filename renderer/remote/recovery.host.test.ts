@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../host/agents/practiceAgent.ts'
+import type { Thread } from '../contracts/records/threads/thread.ts'
 import { openRecoveryWorld, type RecoveryWorld } from './testing/openRecoveryWorld.ts'
 import { workThroughTroubles } from './testing/workThroughTroubles.ts'
 
@@ -70,6 +71,34 @@ it('shows all of a thread that is opened before its row is here', async () => {
   const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
   await expect.poll(hasEnded).toBe(true)
   await expect.poll(() => client.items(threadId)).toEqual(await world.hostItems(threadId))
+  client.toggleThread(threadId)
+})
+
+it('has what only a history tells, and the newer name of a thread that was renamed on its way', async () => {
+  const { host, proxy, client, projectId, connectionKey } = world
+  const { useAppStore } = await import('../state/app/store.ts')
+  const { getThread } = await import('../state/selectors/records.ts')
+  const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
+  const threadId = randomUUID()
+  const command = (body: object) => host.client.post(`/api/threads/${threadId}/command`, body)
+  await command({ kind: 'start', projectId, agentKind: PRACTICE_AGENT_KIND, config, prompt: 'First words' })
+  const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
+  await expect.poll(hasEnded).toBe(true)
+  await settle()
+  // As after a reload.
+  const asListed = ({ slashCommands: _live, ...row }: Thread) => row as Thread
+  useAppStore.setState(({ threads }) => ({ threads: threads.map(asListed) }))
+  const known = proxy.requests.length
+  proxy.answerDelayMs = 1000
+  client.toggleThread(threadId)
+  const isAsked = () => proxy.requests.slice(known).some((request) => request.includes('/history'))
+  await expect.poll(isAsked).toBe(true)
+  await wait(200)
+  await command({ kind: 'rename', title: 'Newer' })
+  await expect
+    .poll(() => getThread(remoteThreadId(connectionKey, threadId)), { timeout: 5000 })
+    .toMatchObject({ title: 'Newer', slashCommands: expect.any(Array) })
+  proxy.answerDelayMs = 0
   client.toggleThread(threadId)
 })
 

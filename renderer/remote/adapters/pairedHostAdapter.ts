@@ -1,4 +1,5 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { removeCatalogThreadRows } from '../../runtime/catalogSync/removeRows.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import {
@@ -17,6 +18,7 @@ import {
   remoteThreadId,
 } from '../../runtime/values/remoteIds.ts'
 import { toHostThreadMentions } from '../../runtime/routing/payloadRewrite.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { pinThread } from '../../state/threads/holds.ts'
@@ -28,6 +30,7 @@ import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { HostAdapter } from './types.ts'
 import { scheduleServerRefresh } from '../connect/refresh.ts'
+import { changedRowSequence, threadStateSequence } from '../connect/rowSequences.ts'
 
 /** For a row of a paired host. It stands for the connection as it is now, and says so when that has been replaced. */
 export function pairedHostAdapter(connectionKey: string, hostId: string): HostAdapter {
@@ -78,7 +81,7 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
     supportsBulkThreadRemoval: () => hasBulkThreadRemovalSupport(key),
     refreshCatalog: () => scheduleServerRefresh(key),
 
-    projectSnapshot: (snapshot) => projectRemoteThreadSnapshot(key, snapshot),
+    projectSnapshot: (snapshot) => projectRemoteThreadSnapshot(key, withNewestRow(key, snapshot)),
     projectRuntimeItems: (items) => projectRemoteRuntimeItems(key, items),
     projectThread: (thread) => projectRemoteThread(key, thread),
     projectRuntimeEvents(events) {
@@ -106,6 +109,22 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
       return thread
     },
   }
+}
+
+/**
+ * The thread may have been renamed or seen while its history was on its way, and nobody reads its row again. What the live
+ * session offers stands in histories alone.
+ */
+function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
+  const { thread, snapshotSeq } = snapshot
+  const isOutdated = (changedRowSequence(key, thread.id) ?? 0) > snapshotSeq
+  // Then the history's row isn't taken over at all.
+  const hasMovedOn = (threadStateSequence(key, thread.id) ?? 0) > snapshotSeq
+  const rows = isOutdated && !hasMovedOn ? remoteServers.getState().runtime[key]?.threads : undefined
+  const row = rows?.find(({ id }) => id === thread.id)
+  if (!row) return snapshot
+  const { slashCommands, sessionConfigOptions } = thread
+  return { ...snapshot, thread: withFields(row, { slashCommands, sessionConfigOptions }) }
 }
 
 /** The row as it stands in the store afterwards. */

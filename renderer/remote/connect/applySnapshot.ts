@@ -8,7 +8,7 @@ import { applyRemoteGitSummaries } from '../../threads/events/applyRemoteGitSumm
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { remoteServers } from '../servers/state.ts'
 import { applyHostGitState } from './hostGitState.ts'
-import { catalogChangeSequence, threadStateSequence } from './rowSequences.ts'
+import { catalogChangeSequence, rowSequence } from './rowSequences.ts'
 import { setHostRows } from './setHostRows.ts'
 import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThread.ts'
 
@@ -30,7 +30,7 @@ export function applySnapshot(
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
   // Rows of threads that moved on since stay as they are, with whatever else is new in them.
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
-    isSameEpoch ? threadStateSequence(key, id) : undefined,
+    isSameEpoch ? rowSequence(key, id) : undefined,
   )
   const held = new Map(host.threads.map((thread) => [thread.id, thread]))
   const incoming = snapshot.threads.map((row) => (staleThreadIds.has(row.id) ? held.get(row.id)! : row))

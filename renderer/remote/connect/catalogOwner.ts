@@ -23,7 +23,7 @@ import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { noteOwedRefresh } from './refresh.ts'
-import { threadStateSequence } from './rowSequences.ts'
+import { rowSequence } from './rowSequences.ts'
 import { setHostRows } from './setHostRows.ts'
 
 const hostOf = (key: string) => remoteServers.getState().runtime[key]
@@ -101,7 +101,7 @@ const deps: CatalogSyncDeps = {
       error,
       t("The host sent data that this client can't read. Update both to the same version."),
     ),
-  appliedThreadSeq: threadStateSequence,
+  appliedThreadSeq: rowSequence,
   connectionSeq: connectionSequence,
   bumpConnectionSeq: (key, sequence) => void adoptSnapshotSequence(key, { sequence }),
   protectedThreadIds(key) {

@@ -23,7 +23,7 @@ import { remoteServers } from '../servers/state.ts'
 import { takeSettingsNews } from '../settings/settingsNews.ts'
 import { applyHostGitPatch } from './hostGitState.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
-import { noteCatalogChangeSequence, noteThreadStateSequence } from './rowSequences.ts'
+import { noteCatalogChangeSequence, noteChangedRowSequence, noteThreadStateSequence } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
 import { noteEndedOperation } from '../../runtime/client/endedOperations.ts'
@@ -149,7 +149,7 @@ function takeChangedRows(connectionKey: string, event: HostMessage, seq: number)
   const rows = event.type === 'remote-threads-changed' && RowsSchema.safeParse(event.rows).data
   if (!rows || !takeChangedThreadRows(connectionKey, rows, seq)) return false
   // Pages that were asked for before hold older ones.
-  for (const { id } of rows) noteThreadStateSequence(connectionKey, id, seq)
+  for (const { id } of rows) noteChangedRowSequence(connectionKey, id, seq)
   return true
 }
 

@@ -8,6 +8,8 @@ import { PerHost } from '../../runtime/connections/connectedHost.ts'
 interface RowSequences {
   /** By host thread id: how the thread stands. */
   threads: Map<string, number>
+  /** By host thread id: its row came along. That says nothing of what only the thread's history has. */
+  rows: Map<string, number>
   /** Rows were added, removed or renamed. */
   catalog: number
 }
@@ -20,6 +22,20 @@ export function noteThreadStateSequence(connectionKey: string, hostThreadId: str
 
 export function threadStateSequence(connectionKey: string, hostThreadId: string): number | undefined {
   return byConnection.get(connectionKey)?.threads.get(hostThreadId)
+}
+
+export function noteChangedRowSequence(connectionKey: string, hostThreadId: string, sequence: number): void {
+  sequencesOf(connectionKey).rows.set(hostThreadId, sequence)
+}
+
+export function changedRowSequence(connectionKey: string, hostThreadId: string): number | undefined {
+  return byConnection.get(connectionKey)?.rows.get(hostThreadId)
+}
+
+/** The newest event that the thread's row here knows of. */
+export function rowSequence(connectionKey: string, hostThreadId: string): number {
+  const state = threadStateSequence(connectionKey, hostThreadId) ?? 0
+  return Math.max(state, changedRowSequence(connectionKey, hostThreadId) ?? 0)
 }
 
 export function noteCatalogChangeSequence(connectionKey: string, sequence: number): void {
@@ -36,5 +52,5 @@ export function forgetRowSequences(connectionKey: string): void {
 }
 
 function sequencesOf(connectionKey: string): RowSequences {
-  return byConnection.getOrMake(connectionKey, () => ({ threads: new Map(), catalog: 0 }))
+  return byConnection.getOrMake(connectionKey, () => ({ threads: new Map(), rows: new Map(), catalog: 0 }))
 }
