@@ -4,6 +4,7 @@ import { filesChanged } from '../../state/git/refresh/filesChanged.ts'
 import { testStatus } from '../../git/testStatus.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { pairedHostSession } from '../../runtime/connections/connectionSequences.ts'
+import { takeChangedThreadRows } from '../../runtime/catalogSync/catalogSync.ts'
 import { noteThreadCommandEvent } from '../../runtime/incomingThreadCommands.ts'
 import { remoteProjectId, remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
@@ -23,6 +24,7 @@ vi.mock('../../state/git/pullRequests/schedulePostActionPrRefresh.ts', () => ({
   schedulePostActionPrRefresh: vi.fn(),
 }))
 vi.mock('../../runtime/incomingThreadCommands.ts', { spy: true })
+vi.mock('../../runtime/catalogSync/catalogSync.ts', { spy: true })
 vi.mock('./refresh.ts', () => ({ scheduleServerRefresh: vi.fn(), scheduleOwedRefresh: vi.fn() }))
 const warn = vi.spyOn(toast, 'warning').mockReturnValue('')
 const notify = vi.fn()
@@ -130,6 +132,15 @@ it.each([
   tell({ type: 'remote-user-notification', ...notice }, readySeq)
   remoteServers.setState({ excludedProjectIds: {} })
   expect(notify).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['takes a row that changed just now as it came', 0, 0],
+  ['reads the list after a change that was missed, which may be older than the row here', Infinity, 1],
+])('%s', (_what, readySeq, reads) => {
+  vi.mocked(takeChangedThreadRows).mockReturnValueOnce(true)
+  tell({ type: 'remote-threads-changed', rows: [thread] }, readySeq)
+  expect(scheduleServerRefresh).toHaveBeenCalledTimes(reads)
 })
 
 it('takes from a host only what a history that was read meanwhile lacks', () => {

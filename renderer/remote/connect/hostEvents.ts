@@ -99,7 +99,9 @@ function deliver(
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
-  if (!takeChangedRows(connectionKey, event, seq)) noteCatalogChange(connectionKey, event.type, seq, isWanted)
+  // Among events that were missed, each row may be older than the list that was read since.
+  const isTaken = seq > readySeq && takeChangedRows(connectionKey, event, seq)
+  if (!isTaken) noteCatalogChange(connectionKey, event.type, seq, isWanted)
 }
 
 /** Meanwhile the user may have seen or answered it at another device, which only the events after it tell. */
