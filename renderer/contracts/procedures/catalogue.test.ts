@@ -90,7 +90,7 @@ it('routes what may run on another desktop', () => {
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
     '': 139,
-    long: 22,
+    long: 23,
     '+mutation': 23,
     'long+mutation': 17,
   })
