@@ -97,7 +97,7 @@ it('routes what may run on another desktop', () => {
   expect(tally(Object.values(REMOTE_ADAPTER_OWNERS))).toEqual({
     project: 8,
     thread: 13,
-    terminal: 2,
+    terminal: 3,
     desktop: 10,
   })
   expect(isRemoteRoutedProcedure('constructor')).toBe(false)
