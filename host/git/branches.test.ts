@@ -307,6 +307,18 @@ describe('with a remote', () => {
     expect(await status()).toMatchObject({ tracking: 'origin/main', ahead: 0, isPushedElsewhere: true })
   })
 
+  it('knows what was pushed without an upstream', async () => {
+    const { mine } = twoClones({ a: '1' })
+    mine.git('switch', '--quiet', '--create', 'patch', '--no-track')
+    commit(mine, { b: '1' })
+    const status = () => call('getGitStatus', { projectLocation: mine.location })
+    expect(await status()).not.toHaveProperty('isPushedElsewhere')
+    mine.git('push', '--quiet', 'origin', 'patch')
+    expect(await status()).toMatchObject({ tracking: '', isPushedElsewhere: true })
+    commit(mine, { c: '1' })
+    expect(await status()).not.toHaveProperty('isPushedElsewhere')
+  })
+
   it("makes no new branch of a pull request that isn't the user's", async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'patch')

@@ -49,6 +49,13 @@ export async function countUnpushed(folder: string, { branch, tracking, ahead }:
   return exitCode === 0 ? Number(output.toString('utf8')) : ahead
 }
 
+/** Agents often push without setting an upstream, to which git would compare. */
+export async function isPushedUntracked(folder: string, branch: string, remote: string): Promise<boolean> {
+  const range = ['HEAD', '--not', `refs/remotes/${remote}/${branch}`]
+  const { exitCode, output } = await runGit(folder, ['rev-list', '--max-count=1', ...range, '--'])
+  return exitCode === 0 && output.length === 0
+}
+
 /** Empty while no branch is checked out. */
 export async function currentBranch(folder: string): Promise<string> {
   const { gitDir } = await requireRepository(folder)

@@ -5,7 +5,7 @@ import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/rec
 import { countChanges } from './countChanges.ts'
 import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
-import { countUnpushed } from './readHead.ts'
+import { countUnpushed, isPushedUntracked } from './readHead.ts'
 import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
@@ -41,12 +41,13 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
     unallowedPrograms(folder),
   ])
   const { branch, commit, tracking, behind } = head
-  const [ahead, unstaged, conflictFiles] = await Promise.all([
+  const remote = mainRemote(remotes, tracking)
+  const [ahead, isPushed, unstaged, conflictFiles] = await Promise.all([
     countUnpushed(folder, head, remotes.length),
+    remote && branch && !tracking ? isPushedUntracked(folder, branch, remote.name) : false,
     withFileTimes(folder, [...changed.files, ...untracked]),
     withFileTimes(folder, changed.conflicts),
   ])
-  const remote = mainRemote(remotes, tracking)
   return {
     detail,
     isRepo: true,
@@ -57,7 +58,7 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
     remoteInfo: remote ? describeRemote(remote) : null,
     ahead,
     behind,
-    ...(ahead < head.ahead && { isPushedElsewhere: true }),
+    ...((isPushed || ahead < head.ahead) && { isPushedElsewhere: true }),
     totalInsertions: sum([...staged, ...unstaged], 'insertions'),
     totalDeletions: sum([...staged, ...unstaged], 'deletions'),
     ...(await mergeState(folder, repository, changed.conflicts.length > 0)),

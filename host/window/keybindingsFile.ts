@@ -23,7 +23,13 @@ export function readKeybindings(path: string): StoredKeybindings {
     )
   }
   const file = migrateKeybindingsFile(stored)
-  return file === stored ? { path, file } : writeKeybindings(path, file)
+  if (file === stored) return { path, file }
+  try {
+    return writeKeybindings(path, file)
+  } catch {
+    // Whoever keeps it where nothing can be written, such as in a read-only home, has their shortcuts all the same.
+    return { path, file }
+  }
 }
 
 export function writeKeybindings(path: string, file: KeybindingsFile): StoredKeybindings {

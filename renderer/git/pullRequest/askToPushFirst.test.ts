@@ -18,6 +18,11 @@ it.each([
   ['all but the last commit', { headSha: 'b', ahead: 1 }, false],
   ['something else, without a branch to follow', { headSha: 'b', tracking: '' }, false],
   ['less than the forge has', { headSha: 'old', behind: 1 }, true],
+  [
+    'all there is, without a branch to follow',
+    { headSha: 'old', tracking: '', isPushedElsewhere: true },
+    true,
+  ],
 ])('merges at once after %s was pushed: %j', async (_what, status, isPushed) => {
   vi.clearAllMocks()
   setTargetStatus(review, testStatus(status))

@@ -8,11 +8,12 @@ import { getTargetStatus, type Review } from '../reviewTarget.ts'
 /** Whether a branch has commits here that a merge on the forge would leave out. */
 export function hasMoreThan(
   pullRequest: Pick<PrSummary, 'headSha'>,
-  { ahead, tracking, headSha }: Pick<GitStatusEntry, 'ahead' | 'tracking' | 'headSha'>,
+  status: Pick<GitStatusEntry, 'ahead' | 'tracking' | 'headSha' | 'isPushedElsewhere'>,
 ): boolean {
+  const { ahead, tracking, headSha, isPushedElsewhere } = status
   // A branch may go on following the one that it was begun at, and stays ahead of that however often it is pushed.
   const isSameHead = headSha !== undefined && headSha === pullRequest.headSha
-  const isUnknown = tracking === '' && pullRequest.headSha !== ''
+  const isUnknown = tracking === '' && !isPushedElsewhere && pullRequest.headSha !== ''
   return !isSameHead && (ahead > 0 || isUnknown)
 }
 

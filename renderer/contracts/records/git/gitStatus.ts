@@ -36,7 +36,7 @@ export const GitStatusEntrySchema = lazy(() =>
     /** What a push would bring. */
     ahead: count,
     behind: count,
-    /** The tracked branch lacks commits that were pushed all the same, such as to the user's fork. */
+    /** Commits were pushed all the same that the tracked branch lacks, such as to the user's fork, or that no branch tracks. */
     isPushedElsewhere: flag.optional(),
     totalInsertions: count,
     totalDeletions: count,
