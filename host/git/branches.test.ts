@@ -135,7 +135,7 @@ describe('with a remote', () => {
     await call('gitPush', { projectLocation, setUpstream: true })
     remote.git('branch', '--quiet', '-D', 'merged')
     for (const _press of ['first', 'again'])
-      await expect(call('gitSync', { projectLocation })).rejects.toThrow('was deleted on the remote')
+      await expect(call('gitSync', { projectLocation })).rejects.toThrow('is not on the remote')
     expect(remote.git('branch', '--list', 'merged')).toBe('')
     expect(await call('getGitStatus', { projectLocation })).toMatchObject({ tracking: '' })
     await call('gitPush', { projectLocation, setUpstream: true })
@@ -158,7 +158,7 @@ describe('with a remote', () => {
     expect(remote.git('for-each-ref', '--format=%(refname:short)')).toBe('main\nside\n')
   })
 
-  it('deletes no tags and notes that were never pushed', async () => {
+  it('deletes no tags and notes that were never pushed, and fetches those of others', async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     mine.git('config', 'fetch.pruneTags', 'true')
     mine.git('config', '--add', 'remote.origin.fetch', '+refs/notes/*:refs/notes/*')
@@ -169,12 +169,13 @@ describe('with a remote', () => {
     remote.git('branch', '--quiet', '-D', 'old')
     commit(theirs, { b: '1' })
     theirs.git('tag', 'theirs')
-    theirs.git('push', '--quiet', 'origin', 'main', 'theirs')
+    theirs.git('push', '--quiet', 'origin', 'main', 'theirs', 'main:refs/notes/theirs')
     await call('gitFetch', { projectLocation: mine.location, remote: 'origin', prune: true })
     await call('gitPull', { projectLocation: mine.location })
     expect(mine.git('for-each-ref', '--format=%(refname)').trim().split('\n')).toEqual([
       'refs/heads/main',
       'refs/notes/commits',
+      'refs/notes/theirs',
       'refs/remotes/origin/main',
       'refs/tags/mine',
       'refs/tags/theirs',

@@ -30,21 +30,22 @@ export async function fetchRemote(
   if (await isMirrored(folder, from)) {
     const prune = options.prune ? ['--prune'] : []
     await fetch(folder, [...KEEP_BRANCHES, ...prune, '--', from, `+refs/heads/*:refs/remotes/${from}/*`])
-  } else await fetch(folder, options.prune ? await pruning(folder, from) : ['--', from])
+  } else if (options.prune) await fetchPruning(folder, from)
+  else await fetch(folder, ['--', from])
 }
 
 /**
  * Forgets branches that the remote has no more. The user's settings may fetch tags and notes, too, and git would delete those
  * that were never pushed.
  */
-async function pruning(folder: string, remote: string): Promise<string[]> {
+async function fetchPruning(folder: string, remote: string): Promise<void> {
   const { output } = await runGit(folder, ['config', '--null', '--get-all', `remote.${remote}.fetch`])
-  const refs = output
-    .toString('utf8')
-    .split('\0')
-    .filter((ref) => /^\^|:refs\/remotes\//.test(ref))
-  const hasBranches = refs.some((ref) => !ref.startsWith('^'))
-  return hasBranches ? ['--prune', '--', remote, ...refs] : ['--no-prune', '--', remote]
+  const refs = output.toString('utf8').split('\0')
+  const branches = refs.filter((ref) => /^\^|:refs\/remotes\//.test(ref))
+  if (branches.every((ref) => ref.startsWith('^'))) return fetch(folder, ['--no-prune', '--', remote])
+  await fetch(folder, ['--prune', '--', remote, ...branches])
+  const others = refs.filter((ref) => /:refs\/(?!remotes\/|heads\/)/.test(ref))
+  if (others.length > 0) await fetch(folder, ['--no-prune', '--', remote, ...others])
 }
 
 /** Whoever signs in with a key that wants to be touched has to find it first. */
@@ -112,11 +113,10 @@ const CHANGES_UNDONE =
 export async function fetchForPull(folder: string, remote: string | undefined): Promise<string> {
   const branch = await requireCurrentBranch(folder)
   const { source, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
-  await fetch(
-    folder,
-    tracked ? await pruning(folder, source) : [...(isMirror ? KEEP_BRANCHES : []), '--', ...from],
-  )
-  if (tracked) await requireRemoteBranch(folder, branch)
+  if (tracked) {
+    await fetchPruning(folder, source)
+    await requireRemoteBranch(folder, branch)
+  } else await fetch(folder, [...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
   return branch
 }
 
@@ -129,7 +129,7 @@ async function requireRemoteBranch(folder: string, branch: string): Promise<void
   if (track !== '[gone]' || !ref?.startsWith('refs/remotes/')) return
   // The clone of an empty repository follows what is yet to be pushed.
   if (!(await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`]))) return
-  const sentence = `The branch "${branch}" was deleted on the remote. Push it if you want it back there.`
+  const sentence = `The branch "${branch}" is not on the remote. Push it if you want it there.`
   throw new HostError(409, 'remote_branch_gone', sentence)
 }
 

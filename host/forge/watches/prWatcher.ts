@@ -278,7 +278,8 @@ export function createPrWatcher(
       .catch((error: unknown): FixEnd => {
         if (stop.signal.aborted) return {}
         const waitsForUser = error instanceof HostError && error.code === 'unpushed_commits'
-        return { fixError: textOf(error), failure: textOf(error), couldNotWork: true, waitsForUser }
+        const failure = waitsForUser ? undefined : textOf(error)
+        return { fixError: textOf(error), failure, couldNotWork: true, waitsForUser }
       })
       .then(({ fixError: error, failure, couldNotWork, waitsForUser }) => {
         fixes.delete(key)

@@ -77,6 +77,14 @@ it('asks once for all callers of a minute, and never puts the old list over a ne
   expect([poll.mock.calls.length, held()?.checksStatus]).toEqual([1, 'SUCCESS'])
 })
 
+it('takes the end of one that it holds from a list that no longer has it for the branch', async () => {
+  git().setPrData('/w', pr())
+  const merged = { pr: pr({ state: 'merged' }), headBranch: 'fix' }
+  vi.mocked(callHost).mockResolvedValue({ status: 'ready', prs: {}, pullRequests: [merged] } as never)
+  await refreshProjectPullRequests(project, { isUrgent: true })
+  expect(held()?.state).toBe('merged')
+})
+
 it("writes a pull request's number on its threads, and takes it off again", async () => {
   forge(pr)
   await readShown()

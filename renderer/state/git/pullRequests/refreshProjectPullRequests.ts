@@ -1,7 +1,8 @@
-import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import type { PrListSummary, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { branchPrKey, listedPrKey, mainBranchPrKey, worktreeKey } from '../prKeys.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
+import { pullRequestIsActive } from './badgeState.ts'
 import { worktreeBranches } from './branchTargets.ts'
 import { pollProjectPullRequests, pullRequestOfBranch } from './pollPullRequests.ts'
 
@@ -33,10 +34,11 @@ export async function refreshProjectPullRequests(
   listings.set(id, listing)
   listing.startedAt = Date.now()
   listing.running = pollProjectPullRequests({ projectLocation: location }, id)
-    .then(({ status, prs }) => {
+    .then(({ status, prs, pullRequests }) => {
       if (status === 'blocked' || listings.get(id) !== listing) return null
       listing.prs = prs
       applyList(id, prs, false)
+      takeEnds(pullRequests)
       return prs
     })
     .catch(() => null)
@@ -46,6 +48,19 @@ export async function refreshProjectPullRequests(
 
 export function forgetProjectPullRequests(projectId: string): void {
   listings.delete(projectId)
+}
+
+/** A fork's list names none that have ended as a branch's own. Of one that is held already, the end is news all the same. */
+function takeEnds(pullRequests: readonly PrListSummary[] = []): void {
+  const { prData, setPrDataBatch } = useGitStatusStore.getState()
+  const ended = new Map(
+    pullRequests.flatMap(({ pr }) => (pullRequestIsActive(pr.state) ? [] : [[pr.url, pr] as const])),
+  )
+  const news = Object.entries(prData).flatMap(([key, held]) => {
+    const end = pullRequestIsActive(held?.state) && ended.get(held!.url)
+    return end ? [[key, { ...held, ...end }] as const] : []
+  })
+  if (news.length > 0) setPrDataBatch(Object.fromEntries(news))
 }
 
 function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boolean): void {
