@@ -131,13 +131,14 @@ journey(
 
 journey(
   'says of a thread that was begun as the connection broke that it waits, and begins it afterwards',
-  { on: ['phone'], loadsLate: false, expectedErrors },
+  // The phone asks the host for the thread, to find out whether that has heard of it.
+  { on: ['phone'], loadsLate: false, expectedErrors: [...expectedErrors, /404 .*\/history/] },
   async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())
     // The window doesn't know yet that the host is gone: else it would send nothing.
     await page.route('**/api/threads/**', (route) => route.abort())
     await send('Did you get this?')
-    await page.getByText(/^Working for/).waitFor()
+    await page.getByText(/^Working for|Sending your message/).waitFor()
     await page.context().setOffline(true)
     await page.getByText('Waiting for the host').waitFor()
     await page.unrouteAll()
