@@ -182,6 +182,8 @@ it('asks before a dialog goes with what was typed', async () => {
     </>,
   )
   await userEvent.click(document.body, { position: { x: 9, y: 9 } })
+  // The press takes the focus away for a frame, which lasts on a busy machine.
+  await expect.element(page.getByRole('button', { name: 'Prompt' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
