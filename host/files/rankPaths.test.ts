@@ -42,3 +42,9 @@ it('does not scatter the letters of several words over a long path', () => {
   expect(rankPaths([long], 'pkgthm', 1)).toEqual([long])
   expect(rankPaths([long], 'get data set', 1)).toEqual([])
 })
+
+it('leaves out scattered letters once something has the text as it was typed', () => {
+  const [terminal, theme] = ['src/terminal.ts', 'src/theme/form.ts'].map((path) => toCandidate(path, 'file'))
+  expect(rankPaths([theme!, terminal!], 'term', 9)).toEqual([terminal])
+  expect(rankPaths([theme!], 'term', 9)).toEqual([theme])
+})

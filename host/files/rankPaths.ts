@@ -28,8 +28,13 @@ export function rankPaths(candidates: readonly Candidate[], query: string, limit
     best.splice(place, 0, { candidate, score })
     if (best.length > limit) best.pop()
   }
-  return best.map(({ candidate }) => candidate)
+  // Who finds what was typed doesn't look for names that only have its letters somewhere.
+  const hasWhole = (best[0]?.score ?? 0) >= WHOLE
+  return best.filter(({ score }) => !hasWhole || score >= WHOLE).map(({ candidate }) => candidate)
 }
+
+/** From here on, the text stands in a path as it was typed. */
+const WHOLE = 400
 
 type Scored = { candidate: Candidate; score: number }
 
@@ -79,7 +84,7 @@ function scorePath(path: string, wanted: string): number | undefined {
 function scoreScattered(path: string, wanted: string): number | undefined {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const spread = spreadOf(name, wanted) ?? spreadOf(path, wanted)
-  return spread === undefined ? undefined : Math.max(0, 400 - spread)
+  return spread === undefined ? undefined : Math.max(0, WHOLE - spread)
 }
 
 const isWordStart = (text: string, index: number) => index === 0 || /[/._\- ]/.test(text[index - 1]!)

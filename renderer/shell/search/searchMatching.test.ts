@@ -9,6 +9,11 @@ it.each([
   ['gr', 'git review', 67],
   ['az', `a${'-'.repeat(33)}z`, null],
   ['git push', 'git review', null],
+  ['fub', 'follow-up behavior', 62],
+  ['stngs', 'settings', 67],
+  ['term', 'the remote machine', null],
+  ['git', 'sell gift cards', null],
+  ['notes', 'find my way around the shop', null],
   ['  ', 'anything', 0],
 ])('scores "%s" in "%s"', (query, text, score) => {
   expect(scoreSearchFields([{ text, fuzzy: true }], prepareSearchQuery(query))).toBe(score)

@@ -5,6 +5,7 @@ export type MatchRange = { start: number; end: number }
 
 const NOT_ASCII = /\P{ASCII}/u
 const LETTER_OR_NUMBER = /[\p{L}\p{N}]/u
+const ONE_WORD = /^[\p{L}\p{N}]+$/u
 const MAX_FUZZY_GAP = 32
 
 /** Without accents and case. */
@@ -69,7 +70,7 @@ export function searchMatchRanges(text: string, query: PreparedSearchQuery, fuzz
   return ranges
 }
 
-/** 110 to 240 for the term in one piece, 20 to 70 for its letters in order, else 0. */
+/** 110 to 240 for the term in one piece, 20 to 70 for letters of it in order, else 0. */
 function scoreTerm(text: string, term: string, fuzzy: boolean, positions?: Set<number>): number {
   const at = text.indexOf(term)
   if (at >= 0) {
@@ -78,17 +79,58 @@ function scoreTerm(text: string, term: string, fuzzy: boolean, positions?: Set<n
     return (LETTER_OR_NUMBER.test(text.charAt(at - 1)) ? 140 : 160) - Math.min(at, 30)
   }
   if (!fuzzy || term.length < 2) return 0
-  const found: number[] = []
-  let end = 0
-  for (const letter of term) {
-    const index = text.indexOf(letter, end)
-    if (index < 0) return 0
-    found.push(index)
-    end = index + letter.length
-  }
+  const found = findScattered(text, term)
+  if (!found) return 0
   const first = found[0] ?? 0
-  const gap = end - first - term.length
+  const gap = gapOf(found)
   if (gap > MAX_FUZZY_GAP) return 0
   for (const index of found) positions?.add(index)
   return (first === 0 ? 70 : 60) - Math.min(first + gap, 40)
 }
+
+/**
+ * Where the letters are those that a person would leave of a text: the beginnings of words ("fub" for "Follow-up
+ * behaviour"), or a word without some of its letters ("stngs"). Any few letters stand somewhere in a long title.
+ */
+function findScattered(text: string, term: string): number[] | undefined {
+  const beginsWord = (index: number) => index === 0 || !LETTER_OR_NUMBER.test(text.charAt(index - 1))
+  for (
+    let start = text.indexOf(term.charAt(0));
+    start >= 0;
+    start = text.indexOf(term.charAt(0), start + 1)
+  ) {
+    if (!beginsWord(start)) continue
+    const beginnings = findLetters(
+      text,
+      term,
+      start,
+      (index, last) => index === last + 1 || beginsWord(index),
+    )
+    if (beginnings) return beginnings
+    const inWord = term.length > 3 && findLetters(text, term, start, () => true)
+    if (inWord && gapOf(inWord) <= term.length && ONE_WORD.test(text.slice(start, inWord.at(-1))))
+      return inWord
+  }
+  return undefined
+}
+
+function findLetters(
+  text: string,
+  term: string,
+  start: number,
+  accepts: (index: number, last: number) => boolean,
+): number[] | undefined {
+  const found = [start]
+  for (let at = 1; at < term.length; at++) {
+    const letter = term.charAt(at)
+    const last = found.at(-1) ?? start
+    let index = text.indexOf(letter, last + 1)
+    while (index >= 0 && !accepts(index, last)) index = text.indexOf(letter, index + 1)
+    if (index < 0) return undefined
+    found.push(index)
+  }
+  return found
+}
+
+/** How many letters were skipped. */
+const gapOf = (found: readonly number[]) => (found.at(-1) ?? 0) - (found[0] ?? 0) + 1 - found.length
