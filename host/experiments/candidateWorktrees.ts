@@ -41,12 +41,17 @@ export async function findCandidateWorktree(
   return worktree
 }
 
-/** With its branch and all work in it. One that is gone already counts as removed. */
-export async function removeCandidateWorktree(folder: string, candidate: Candidate): Promise<void> {
+/** With its branch and all work in it. One that is gone already counts as removed. Answers the folder if files are left of it. */
+export async function removeCandidateWorktree(
+  folder: string,
+  candidate: Candidate,
+): Promise<string | undefined> {
   const branch = checkRef(candidate.branch)
   const worktree = await findCandidateWorktree(folder, candidate)
-  if (worktree) await removeWorktree(folder, { path: worktree.path, force: true, deleteBranch: false })
-  if ((await readBranchNote(folder, branch, 'owner')) !== candidate.ownerToken) return
+  const left =
+    worktree && (await removeWorktree(folder, { path: worktree.path, force: true, deleteBranch: false }))
+  if ((await readBranchNote(folder, branch, 'owner')) !== candidate.ownerToken) return left
   if (await hasBranch(folder, branch)) await deleteBranch(folder, { branch, force: true })
   else await runGit(folder, ['config', '--local', '--remove-section', `branch.${branch}`])
+  return left
 }

@@ -1,11 +1,18 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
+import { requireUnshared } from '../git/requireUnshared.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
-import { type Candidate, createCandidateWorktree, removeCandidateWorktree } from './candidateWorktrees.ts'
+import {
+  type Candidate,
+  createCandidateWorktree,
+  findCandidateWorktree,
+  removeCandidateWorktree,
+} from './candidateWorktrees.ts'
 import { captureCandidates, countChanges } from './captureCandidates.ts'
 import { judgeCandidates } from './judgeCandidates.ts'
 
@@ -39,7 +46,12 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     ),
     procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
       changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
-        await removeCandidateWorktree(folder, candidate)
+        const worktree = await findCandidateWorktree(folder, candidate)
+        // A thread may have been forked there, or another agent have taken it on.
+        const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
+        if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
+        const left = await removeCandidateWorktree(folder, candidate)
+        if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
         return {}
       }),
     ),

@@ -8,7 +8,9 @@ import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
 import { runWorktreeCleanup } from '../../threads/actions/worktrees/removeProjectWorktree.ts'
 import { normalizeWorktreePathKey } from '../../threads/actions/worktrees/worktreeOperations.ts'
 
@@ -100,7 +102,11 @@ export async function removeCandidateWorktrees(
     const { worktrees } = await callHost('gitListWorktrees', { projectLocation })
     const prepare = async (candidate: ExperimentCandidate) => {
       const worktreePath = await findOwnedCandidateWorktree(project, candidate, worktrees)
-      if (worktreePath) await runWorktreeCleanup(project, worktreePath)
+      if (worktreePath) {
+        // The project's own script would take away what another thread there needs. The host looks again.
+        refuseWhileShared(project, candidate, worktreePath)
+        await runWorktreeCleanup(project, worktreePath)
+      }
       // Also without a worktree: its branch may be left.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
@@ -115,6 +121,14 @@ export async function removeCandidateWorktrees(
     noteFailure(error)
   }
   return { removedIds, isComplete: removedIds.length === candidates.length, reason }
+}
+
+/** Threads are forked into the same worktree, and handed to other agents there. */
+function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, worktreePath: string): void {
+  const other = threadsInWorktree(useAppStore.getState().threads, id, worktreePath).find(
+    (thread) => thread.id !== threadId && thread.parentThreadId !== threadId,
+  )
+  if (other) throw new Error(t('The thread “{title}” works in one of its worktrees.', { title: other.title }))
 }
 
 /** Never rejects. The worktree of an agent that could not be stopped stays: it would go on writing there. */

@@ -530,3 +530,16 @@ it('discards no worktree that is on another branch or has another owner, and kee
   await host.callAsWindow('removeExperimentWorktrees', { projectLocation: project.location, candidates })
   expect(worktrees[1]!.read('from-2.txt')).toBe('work\n')
 })
+
+it('keeps a worktree in which a fork works, whether this window knows of it or the host alone', async () => {
+  const { id, worktrees, threadIds } = await finishedExperiment()
+  const thread = { projectId: project.id, agentKind: 'none', config: { model: 'm' } }
+  const add = (title: string, place: object) =>
+    host.client.post(`/api/threads/${title}/command`, { ...thread, kind: 'create', title, ...place })
+  await add('fork', { worktreePath: worktrees[0]!.path })
+  await add('side', { worktreePath: worktrees[2]!.path, parentThreadId: threadIds[2] })
+  useAppStore.getState().createThread({ ...thread, title: 'Mine', worktreePath: worktrees[1]!.path })
+  expect(await discardExperiment(id)).toBe(false)
+  expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
+  expect(said('warning')).toMatch(/“Mine” works in/)
+})
