@@ -11,6 +11,7 @@ const TokenRequestSchema = z.discriminatedUnion('grantType', [
   z.object({
     grantType: z.literal('pairing-token'),
     credential: nonEmpty,
+    proof: nonEmpty.optional(),
     scopes: z.array(text).optional(),
     client: z.looseObject({ label: text.optional(), deviceType: text.optional() }).optional(),
   }),
@@ -26,6 +27,7 @@ export function createSessionRoutes(sessions: Sessions, socketTickets: Tickets<S
         body.credential,
         scopes,
         describeClient(request.headers['user-agent'], body.client),
+        body.proof,
       )
     }),
     post('/api/auth/websocket-ticket', 'session:read', '8 KB', z.unknown(), ({ session }) => ({

@@ -44,7 +44,11 @@ export type Sessions = {
   issuePairingToken(invitation?: Partial<Invitation>): string
   /** A link that was not used yet works no longer. */
   withdrawPairingToken(credential: string): void
-  pair(credential: string, wanted: readonly Scope[], client: PairingClient): TokenGrant
+  /**
+   * With the same proof, which only that client knows, it can ask again: its answer may have been lost on the way, and the
+   * link is used up.
+   */
+  pair(credential: string, wanted: readonly Scope[], client: PairingClient, proof?: string): TokenGrant
   refresh(refreshToken: string): TokenGrant
   authenticate(accessToken: string): Session | undefined
   /** Without this machine's own windows. The newest comes first. */
@@ -59,11 +63,13 @@ export type Sessions = {
   onPaired(listener: (credential: string) => void): void
 }
 
+type Link = Invitation & { isOpen: boolean; usedBy?: { proof: string; refreshToken: string } }
+
 const ACCESS_LIFETIME_MS = 24 * 60 * 60_000
 const REFRESH_LIFETIME_MS = 180 * 24 * 60 * 60_000
 
 export function createSessions(store: Store): Sessions {
-  const pairingTokens = createTickets<Invitation>({ lifetimeMs: PAIRING_TOKEN_LIFETIME_MS, once: true })
+  const pairingTokens = createTickets<Link>({ lifetimeMs: PAIRING_TOKEN_LIFETIME_MS, once: false })
   const revocations: ((sessionId: string) => void)[] = []
   const pairings: ((credential: string) => void)[] = []
   const addSession = store.prepare(
@@ -102,39 +108,47 @@ export function createSessions(store: Store): Sessions {
     }
   }
 
+  /** The refresh token stays the same: a client whose answer was lost can ask once more. */
+  function refresh(refreshToken: string): TokenGrant {
+    const found = sessionByRefresh.get<{ id: string; scopes: string }>(hashSecret(refreshToken), Date.now())
+    if (!found) {
+      throw new HostError(401, 'refresh_token_refused', 'This client is no longer paired. Pair it again.')
+    }
+    return store.transaction(() => grant(found.id, parseScopes(found.scopes), refreshToken))
+  }
+
   return {
     issuePairingToken: ({ scopes = SCOPES, isWindow = false } = {}) =>
-      pairingTokens.issue({ scopes, isWindow }),
-    withdrawPairingToken: (credential) => void pairingTokens.redeem(credential),
-    pair(credential, wanted, { label, device }) {
-      const invitation = pairingTokens.redeem(credential)
-      if (!invitation) {
+      pairingTokens.issue({ scopes, isWindow, isOpen: true }),
+    withdrawPairingToken(credential) {
+      const link = pairingTokens.redeem(credential)
+      if (link) link.isOpen = false
+    },
+    pair(credential, wanted, { label, device }, proof) {
+      const link = pairingTokens.redeem(credential)
+      if (link?.usedBy && link.usedBy.proof === proof) return refresh(link.usedBy.refreshToken)
+      if (!link?.isOpen) {
         throw new HostError(
           401,
           'pairing_credential_refused',
           'This pairing link was used already or is too old. Make a new one where the host runs.',
         )
       }
-      const scopes = wanted.filter((scope) => invitation.scopes.includes(scope))
+      link.isOpen = false
+      const scopes = wanted.filter((scope) => link.scopes.includes(scope))
       const granted = store.transaction(() => {
         const id = randomUUID()
         const refreshToken = newSecret()
         const hash = hashSecret(refreshToken)
         dropOldSessions.run(Date.now())
-        addSession.run(id, label, device, invitation.isWindow ? 1 : 0, JSON.stringify(scopes), hash, 0)
+        addSession.run(id, label, device, link.isWindow ? 1 : 0, JSON.stringify(scopes), hash, 0)
         return grant(id, scopes, refreshToken)
       })
+      if (proof !== undefined) link.usedBy = { proof, refreshToken: granted.refreshToken }
       for (const listener of pairings) listener(credential)
       return granted
     },
-    // The refresh token stays the same: a client whose answer was lost can ask once more.
-    refresh(refreshToken) {
-      const found = sessionByRefresh.get<{ id: string; scopes: string }>(hashSecret(refreshToken), Date.now())
-      if (!found) {
-        throw new HostError(401, 'refresh_token_refused', 'This client is no longer paired. Pair it again.')
-      }
-      return store.transaction(() => grant(found.id, parseScopes(found.scopes), refreshToken))
-    },
+    refresh,
     authenticate(accessToken) {
       const found = sessionByToken.get<{ id: string; scopes: string; expiresAt: number }>(
         hashSecret(accessToken),

@@ -132,6 +132,31 @@ it('goes on with a link whose pairing a reload cut short', async () => {
   expect(sessionStorage).toHaveLength(0)
 })
 
+it('gets a pairing whose answer was lost by the same link, which lets nobody else in', async () => {
+  vi.stubGlobal('sessionStorage', createTestWebStorage())
+  const { clientFactory } = state()
+  remoteServers.setState({
+    clientFactory: (endpoint, accessToken) => {
+      const client = clientFactory(endpoint, accessToken)
+      const exchange = client.exchangePairingCredential.bind(client)
+      const exchangePairingCredential = async (request: Parameters<typeof exchange>[0]) => {
+        await exchange(request)
+        return new RemoteHostClient('http://127.0.0.1:1').exchangePairingCredential(request)
+      }
+      return Object.assign(client, { exchangePairingCredential })
+    },
+  })
+  const link = invitation()
+  await expect(pairServer(link)).rejects.toThrow()
+  remoteServers.setState({ clientFactory })
+  const ofThisDevice = globalThis.sessionStorage
+  vi.stubGlobal('sessionStorage', createTestWebStorage())
+  await expect(pairServer(link)).rejects.toMatchObject({ status: 401 })
+  vi.stubGlobal('sessionStorage', ofThisDevice)
+  await pairServer(link)
+  expect(state().servers).toHaveLength(1)
+})
+
 it('tells hosts of one name apart, and keeps what the user calls them', async () => {
   const { label } = await pairServer(invitation())
   const twin = { ...state().servers[0]!, connectionId: 'twin', desktopId: 'twin' }

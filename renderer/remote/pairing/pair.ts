@@ -118,13 +118,15 @@ function ownLabel(key: string, remoteLabel: string): string {
 
 async function redeem({ credential, certFingerprint }: HostInvitation, endpoint: string) {
   const { clientFactory } = remoteServers.getState()
+  const begun = unfinishedPairing.begin(endpoint, credential)
   const grant =
-    unfinishedPairing.grantFor(endpoint, credential) ??
+    begun.grant ??
     (await clientFactory(endpoint).exchangePairingCredential({
       credential,
+      proof: begun.proof,
       ...(certFingerprint && { certFingerprint }),
     }))
-  unfinishedPairing.keep({ endpoint, credential, grant })
+  unfinishedPairing.keep({ ...begun, grant })
   const client = clientFactory(endpoint, grant.accessToken)
   if (certFingerprint) client.setCertFingerprintPin(certFingerprint)
   try {

@@ -1,28 +1,37 @@
 import * as z from 'zod'
-import { TokenGrantSchema, type TokenGrant } from '../../contracts/records/hosts/tokenGrant.ts'
+import { TokenGrantSchema } from '../../contracts/records/hosts/tokenGrant.ts'
 
 const STORAGE_KEY = 'quorvane:unfinished-pairing'
 const UnfinishedPairingSchema = z.object({
   endpoint: z.string(),
   credential: z.string(),
-  grant: TokenGrantSchema,
+  proof: z.string(),
+  /** None while the host hasn't answered. */
+  grant: TokenGrantSchema.optional(),
 })
-type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
+export type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
 
 /**
- * What a link's credential was traded for, until the tokens are where they belong. A link works once, and reading the
+ * A link's credential on its way to the host, and what it was traded for, until the tokens are where they belong. A link works once, and reading the
  * host's rows takes seconds: after a reload or a short failure the same link goes on from here. Only this tab knows it.
  */
 export const unfinishedPairing = {
-  grantFor(endpoint: string, credential: string): TokenGrant | undefined {
-    const pairing = inSession((storage) =>
+  /** This one, gone on with where it was begun before. */
+  begin(endpoint: string, credential: string): UnfinishedPairing {
+    const before = inSession((storage) =>
       UnfinishedPairingSchema.parse(JSON.parse(storage.getItem(STORAGE_KEY) ?? '')),
     )
-    return pairing?.endpoint === endpoint && pairing.credential === credential ? pairing.grant : undefined
+    if (before?.credential !== credential) return keep({ endpoint, credential, proof: crypto.randomUUID() })
+    // The same link may be tried at another address of its host.
+    return before.endpoint === endpoint ? before : keep({ endpoint, credential, proof: before.proof })
   },
-  keep: (pairing: UnfinishedPairing): void =>
-    inSession((storage) => storage.setItem(STORAGE_KEY, JSON.stringify(pairing))),
+  keep,
   forget: (): void => inSession((storage) => storage.removeItem(STORAGE_KEY)),
+}
+
+function keep(pairing: UnfinishedPairing): UnfinishedPairing {
+  inSession((storage) => storage.setItem(STORAGE_KEY, JSON.stringify(pairing)))
+  return pairing
 }
 
 /** Without storage a link is good for one attempt only. */

@@ -25,6 +25,8 @@ import { readAnswer } from './readAnswer.ts'
 
 export type PairingCredentialRequest = {
   credential: string
+  /** A secret of this client, by which the host knows it when it has to ask again. */
+  proof?: string
   scopes?: readonly Scope[]
   /** How the host lists this client. */
   client?: { label: string; deviceType: string }
@@ -60,6 +62,7 @@ export class HostSession extends HostRequests {
   /** Trades the one-time credential of a pairing link for tokens. Without a fingerprint, the first certificate is trusted. */
   async exchangePairingCredential({
     credential,
+    proof,
     scopes = DEFAULT_PAIRING_SCOPES,
     client = { label: 'Quorvane Desktop', deviceType: 'desktop' },
     certFingerprint,
@@ -70,7 +73,7 @@ export class HostSession extends HostRequests {
     const grant = await this.ask({
       method: 'POST',
       path: '/oauth/token',
-      body: { grantType: 'pairing-token', credential, scopes, client },
+      body: { grantType: 'pairing-token', credential, ...(proof && { proof }), scopes, client },
       record: TokenGrantSchema,
       label: 'token grant',
     })
