@@ -57,11 +57,19 @@ journeys(
       await machine.listen()
       await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor()
 
-      await machine.disconnect()
-      await machine.listen({ newKey: true })
+      await machine.startEarlierHost()
       await openSettingsPage(app, 'Hosts')
       await press(page.getByRole('button', { name: /Oven/ }))
-      await press(page.getByRole('dialog').getByRole('button', { name: 'Reconnect' }))
+      const dialog = page.getByRole('dialog')
+      await press(dialog.getByRole('button', { name: 'Reconnect' }))
+      await press(dialog.getByRole('button', { name: /^Install / }))
+      await press(page.getByRole('alertdialog').getByRole('button', { name: 'Install and restart' }))
+      await dialog.getByText('0.0.9').first().waitFor({ state: 'detached' })
+      await dialog.getByText('Online').first().waitFor()
+
+      await machine.disconnect()
+      await machine.listen({ newKey: true })
+      await press(dialog.getByRole('button', { name: 'Reconnect' }))
       await page
         .getByText(/shows another host key than before/)
         .first()

@@ -1,5 +1,13 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
-import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -21,6 +29,8 @@ export type SshMachine = {
   disconnect(): Promise<void>
   /** Lets connections in again, with another host key when the machine is to look like another one. */
   listen(options?: { newKey?: boolean }): Promise<void>
+  /** The host that was sent there ends, and one of an earlier version takes its place. */
+  startEarlierHost(): Promise<void>
   end(): Promise<void>
 }
 
@@ -89,6 +99,24 @@ export async function startSshMachine(): Promise<SshMachine> {
     endFarHost(home)
     removePlace(place)
   }
+  async function startEarlierHost() {
+    const root = join(home, '.quorvane/host')
+    const { build, pid } = readProcess(home)
+    process.kill(pid)
+    while (existsSync(join('/proc', String(pid)))) await wait(50)
+    renameSync(join(root, build), join(root, 'earlier'))
+    const about = join(root, 'earlier/package.json')
+    writeFileSync(about, readFileSync(about, 'utf8').replace(/"version": "[^"]+"/, '"version": "0.0.9"'))
+    const program = [join(root, 'earlier/dist/host/main.js'), '--no-open', '--port', '0']
+    const child = spawn(process.execPath, [...program, '--data', join(home, '.local/share/quorvane')], {
+      cwd: home,
+      detached: true,
+      stdio: 'ignore',
+      env: { ...process.env, HOME: home, PATH: `${bin}:${process.env.PATH}` },
+    })
+    child.unref()
+    writeFileSync(join(root, 'process.json'), JSON.stringify({ pid: child.pid, build: 'earlier' }))
+  }
   const { username } = userInfo()
   return {
     target: `${username}@127.0.0.1`,
@@ -98,6 +126,7 @@ export async function startSshMachine(): Promise<SshMachine> {
     checkout,
     disconnect,
     listen,
+    startEarlierHost,
     end,
   }
 }
@@ -105,14 +134,17 @@ export async function startSshMachine(): Promise<SshMachine> {
 /** It outlives its connection on purpose, and so the test too. */
 function endFarHost(home: string): void {
   try {
-    const { pid } = JSON.parse(readFileSync(join(home, '.quorvane/host/process.json'), 'utf8')) as {
-      pid: number
-    }
-    process.kill(pid)
+    process.kill(readProcess(home).pid)
   } catch {
     // None was started.
   }
 }
+
+const readProcess = (home: string) =>
+  JSON.parse(readFileSync(join(home, '.quorvane/host/process.json'), 'utf8')) as {
+    pid: number
+    build: string
+  }
 
 async function freePort(): Promise<number> {
   const server = createServer()

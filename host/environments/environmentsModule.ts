@@ -10,8 +10,8 @@ import { createSshMachines } from './sshMachines.ts'
 
 /** Machines that this one reaches over SSH, each with a host of its own. */
 export function createEnvironmentsModule(host: HostContext): HostModule {
-  const { dataDir, sessions } = host
-  const machines = createSshMachines(dataDir)
+  const { sessions } = host
+  const machines = createSshMachines(host)
   const environments = createManagedEnvironments(host)
   const tickets = createParentTickets(sessions)
   environments.resume()

@@ -10,7 +10,12 @@ import { HostError } from '../http/hostError.ts'
 import { ANSWER_MARK, type FarAnswer, farProgram, type FarRequest, RUN_NODE } from './farProgram.ts'
 import { runSsh, type SshTarget } from './ssh.ts'
 
-export type FarHost = { port: number; credential: string }
+export type FarHost = {
+  port: number
+  credential: string
+  /** It is one that was sent there before, of this version. */
+  otherVersion?: string | undefined
+}
 
 type StartOptions = {
   signal?: AbortSignal
@@ -24,15 +29,22 @@ export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptio
   const start = { action: 'start', build: build.id, scopes } as const
   let answer = await askFarMachine(to, start, signal)
   if (answer.kind === 'missing') {
-    await sendBuild(to, build, answer.folder, signal)
-    await askFarMachine(to, { action: 'install', build: build.id }, signal)
+    await installBuild(to, build, answer.folder, signal)
     answer = await askFarMachine(to, start, signal)
   }
-  const link = answer.kind === 'running' && URL.canParse(answer.link) ? new URL(answer.link) : undefined
+  const { link: address = '', otherVersion } = answer.kind === 'running' ? answer : {}
+  const link = URL.canParse(address) ? new URL(address) : undefined
   const credential = link && new URLSearchParams(link.hash.slice(1)).get('token')
   if (!link || !credential)
     throw new HostError(502, 'far_host_failed', `The host on ${to.target} does not start.`)
-  return { port: Number(link.port), credential }
+  return { port: Number(link.port), credential, otherVersion }
+}
+
+/** Puts our present build beside what runs there, which takes minutes and may fail. */
+export async function prepareFarHost(to: SshTarget, signal?: AbortSignal): Promise<void> {
+  const build = await ownBuild()
+  const answer = await askFarMachine(to, { action: 'prepare', build: build.id }, signal)
+  if (answer.kind === 'missing') await installBuild(to, build, answer.folder, signal)
 }
 
 /** Ends the host that we started there, and its agents with it. The next start runs our present build. */
@@ -79,7 +91,7 @@ async function readBuild(): Promise<Build> {
   return { id: hash.digest('hex').slice(0, 16), hostDir }
 }
 
-async function sendBuild(to: SshTarget, { hostDir }: Build, folder: string, signal?: AbortSignal) {
+async function installBuild(to: SshTarget, { id, hostDir }: Build, folder: string, signal?: AbortSignal) {
   const send = async (cwd: string, into: string) =>
     runSsh(to, `mkdir -p ${quote(into)} && tar -xzf - -C ${quote(into)}`, {
       // The stream of that library is older than Node's types for it.
@@ -89,6 +101,7 @@ async function sendBuild(to: SshTarget, { hostDir }: Build, folder: string, sign
   // Only the packages that a host needs: ours for the client and for building weigh seven times as much.
   await send(join(hostDir, 'package'), folder)
   await send(hostDir, `${folder}/dist/host`)
+  await askFarMachine(to, { action: 'install', build: id }, signal)
 }
 
 /** For the far machine's shell, whichever that is. */

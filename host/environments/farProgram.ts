@@ -19,7 +19,8 @@ echo "${ANSWER_MARK}{\\"kind\\":\\"no-node\\"}"
 '`
 
 export type FarRequest = {
-  action: 'start' | 'install' | 'stop'
+  /** `prepare` leaves what runs there alone. */
+  action: 'start' | 'prepare' | 'install' | 'stop'
   /** Names the build that this host would run there. */
   build: string
   /** What the link gives to whoever opens it; everything unless told otherwise. */
@@ -28,8 +29,8 @@ export type FarRequest = {
 
 export type FarAnswer =
   | { kind: 'no-node' }
-  /** A host runs. The link pairs one client with it. */
-  | { kind: 'running'; link: string }
+  /** A host runs. The link pairs one client with it. Its version is told where it is another build that we started. */
+  | { kind: 'running'; link: string; otherVersion?: string }
   /** The build has to be sent first, into this folder. */
   | { kind: 'missing'; folder: string }
   | { kind: 'done' }
@@ -89,17 +90,30 @@ function removeOldBuilds() {
   if (old.length > 0) spawn('rm', ['-rf', '--', ...old], { cwd: root, detached: true, stdio: 'ignore' }).unref()
 }
 
+/** The version of what we started there before, if that is another build. */
+function otherVersion() {
+  try {
+    const { pid, build } = JSON.parse(readFileSync(processFile, 'utf8'))
+    if (build === request.build || !isAlive(pid)) return undefined
+    return JSON.parse(readFileSync(join(root, build, 'package.json'), 'utf8')).version
+  } catch { return undefined }
+}
+
+function prepare() {
+  if (existsSync(finished)) return { kind: 'done' }
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return { kind: 'missing', folder }
+}
+
 async function start() {
   let known = await askForLink()
   while (!known && isStarting()) {
     await wait(100)
     known = await askForLink()
   }
-  if (known) return { kind: 'running', link: known }
-  if (!existsSync(finished)) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    return { kind: 'missing', folder }
-  }
+  if (known) return { kind: 'running', link: known, otherVersion: otherVersion() }
+  const prepared = prepare()
+  if (prepared.kind === 'missing') return prepared
   const log = openSync(join(root, 'log'), 'w', 0o600)
   // It must outlive this connection: agents go on without anybody watching.
   const program = [join(folder, 'dist', 'host', 'main.js'), '--no-open', '--port', '0', '--data', dataDir]
@@ -131,19 +145,19 @@ function install() {
 }
 
 async function stop() {
-  let pid
-  try { pid = JSON.parse(readFileSync(processFile, 'utf8')).pid } catch { return { kind: 'done' } }
   // Whoever has this number by now is not ours when nobody answers for the data.
   if (!(await askForLink())) return { kind: 'done' }
-  try { process.kill(pid, 'SIGTERM') } catch {}
+  let pid
+  try { pid = JSON.parse(readFileSync(processFile, 'utf8')).pid } catch {}
+  try { if (pid) process.kill(pid, 'SIGTERM') } catch {}
   // It answers no more before it has let go of its data, which the next one needs.
-  for (let tries = 0; tries < 200 && isAlive(pid); tries += 1) await wait(100)
+  for (let tries = 0; tries < 200 && pid && isAlive(pid); tries += 1) await wait(100)
   rmSync(processFile, { force: true })
   return (await askForLink())
     ? { kind: 'failed', reason: 'A Quorvane that was started by hand runs there. Update it there.' }
     : { kind: 'done' }
 }
 
-const answer = await { start, install, stop }[request.action]()
+const answer = await { start, prepare, install, stop }[request.action]()
 process.stdout.write('\\n${ANSWER_MARK}' + JSON.stringify(answer) + '\\n', () => process.exit(0))
 `

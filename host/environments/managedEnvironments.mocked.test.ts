@@ -14,7 +14,7 @@ import { createManagedEnvironments } from './managedEnvironments.ts'
 const pauses = vi.hoisted((): number[] => [])
 const check = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void pauses.push(ms) }))
-vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), stopFarHost: vi.fn() }))
+vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), prepareFarHost: vi.fn(), stopFarHost: vi.fn() }))
 vi.mock('./hostKeys.ts', () => ({ trustHostKey: vi.fn() }))
 vi.mock('./tunnel.ts', () => ({
   openTunnel: async (_to: unknown, port: number) => {

@@ -16,7 +16,7 @@ import { expandHome } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
-import { startFarHost, stopFarHost } from './farHost.ts'
+import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
 import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import type { SshTarget } from './ssh.ts'
 import { openTunnel, type Tunnel } from './tunnel.ts'
@@ -275,7 +275,9 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
     disconnect,
     async upgrade(id: string, expectedRevision: unknown): Promise<ManagedEnvironment> {
       // What can't be upgraded stays connected.
-      await stopFarHost(sshTarget(requireRevision(id, expectedRevision)))
+      const target = sshTarget(requireRevision(id, expectedRevision))
+      await prepareFarHost(target)
+      await stopFarHost(target)
       disconnect(id)
       return connect(id)
     },

@@ -8,7 +8,7 @@ import { createSshMachines } from './sshMachines.ts'
 
 const cuts = vi.hoisted((): (() => void)[] => [])
 vi.mock('node:timers/promises', () => ({ setTimeout: () => new Promise((resolve) => setImmediate(resolve)) }))
-vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn() }))
+vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), prepareFarHost: vi.fn(), stopFarHost: vi.fn() }))
 vi.mock('./tunnel.ts', () => ({
   openTunnel: async (_to: unknown, remotePort: number) => {
     let isOpen = true
@@ -33,7 +33,7 @@ vi.mock('./tunnel.ts', () => ({
 it('makes one attempt at a time, and goes on by itself after one that the user asked for has failed', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
   onTestFinished(() => rmSync(dataDir, { recursive: true }))
-  const machines = createSshMachines(dataDir)
+  const machines = createSshMachines({ dataDir, appVersion: '2.0.0' })
   const id = crypto.randomUUID()
   const connect = () => machines.connect({ connection: { id, label: 'Oven', target: 'oven' } })
   const farHost = { port: 7, credential: 'c' }

@@ -5,8 +5,9 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { SshMachine } from '../../renderer/contracts/records/hosts/sshConnection.ts'
 import { expandHome } from '../files/hostPath.ts'
+import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { startFarHost } from './farHost.ts'
+import { type FarHost, prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
 import { trustHostKey } from './hostKeys.ts'
 import type { SshTarget } from './ssh.ts'
 import { openTunnel, type Tunnel } from './tunnel.ts'
@@ -17,17 +18,19 @@ const FINAL = new Set(['ssh_host_key_refused', 'ssh_login_refused'])
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
 
-type Opened = { tunnel: Tunnel; credential: string }
+type Opened = { tunnel: Tunnel; host: FarHost }
 type Machine = {
   to: SshTarget
   /** The newest, which may be lost by now. */
   tunnel?: Tunnel
   /** One attempt at a time: a second would install over the first there, and take its port here. */
   opening?: Promise<Opened>
+  /** The host there goes on meanwhile. */
+  preparing?: Promise<void>
 }
 
 /** The machines that this desktop reaches over SSH for its windows. */
-export function createSshMachines(dataDir: string) {
+export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
   /** Installing there takes minutes, for which the end of this host doesn't wait. */
   const ending = new AbortController()
@@ -37,19 +40,29 @@ export function createSshMachines(dataDir: string) {
     return (machine.opening ??= openAnew(machine).finally(() => delete machine.opening))
   }
 
+  async function replaceHost(machine: Machine): Promise<Opened> {
+    machine.preparing ??= prepareFarHost(machine.to, ending.signal).finally(() => delete machine.preparing)
+    await machine.preparing
+    while (machine.opening) await machine.opening.catch(() => undefined)
+    machine.opening = stopFarHost(machine.to)
+      .then(() => openAnew(machine))
+      .finally(() => delete machine.opening)
+    return machine.opening
+  }
+
   async function openAnew(machine: Machine): Promise<Opened> {
     const { to, tunnel: before } = machine
-    const { port, credential } = await startFarHost(to, { signal: ending.signal })
-    if (before?.isOpen && before.remotePort === port) return { tunnel: before, credential }
+    const host = await startFarHost(to, { signal: ending.signal })
+    if (before?.isOpen && before.remotePort === host.port) return { tunnel: before, host }
     before?.close()
-    const tunnel = await openTunnel(to, port, before?.localPort)
+    const tunnel = await openTunnel(to, host.port, before?.localPort)
     if (!isKept(machine)) {
       tunnel.close()
       throw new HostError(409, 'ssh_disconnected', `The connection to ${to.target} was ended.`)
     }
     machine.tunnel = tunnel
     ignoreFailure(revive(machine, tunnel))
-    return { tunnel, credential }
+    return { tunnel, host }
   }
 
   /** Clients look for their host where it was, so a lost connection comes back there by itself. */
@@ -70,6 +83,7 @@ export function createSshMachines(dataDir: string) {
     async connect({
       connection,
       issuePairingCredential,
+      replacesHost = false,
     }: ProcedurePayload<'sshConnect'>): Promise<SshMachine> {
       const { id: connectionId, target, port, identityFile, authentication, hostKeyFingerprint } = connection
       if (authentication === 'password') {
@@ -87,7 +101,8 @@ export function createSshMachines(dataDir: string) {
       if (hostKeyFingerprint !== undefined) await trustHostKey(to, hostKeyFingerprint)
       const machine: Machine = Object.assign(machines.get(connectionId) ?? {}, { to })
       machines.set(connectionId, machine)
-      const { tunnel, credential } = await open(machine).catch((error: unknown) => {
+      const opened = replacesHost ? replaceHost(machine) : open(machine)
+      const { tunnel, host } = await opened.catch((error: unknown) => {
         // One that was never reached does not come back by itself.
         if (!machine.tunnel && machines.get(connectionId) === machine) machines.delete(connectionId)
         throw error
@@ -96,7 +111,8 @@ export function createSshMachines(dataDir: string) {
         connectionId,
         endpoint: `http://127.0.0.1:${tunnel.localPort}`,
         remotePort: tunnel.remotePort,
-        ...(issuePairingCredential && { pairingCredential: credential }),
+        ...(issuePairingCredential && { pairingCredential: host.credential }),
+        ...(host.otherVersion && { versions: { running: host.otherVersion, own: appVersion } }),
       }
     },
 

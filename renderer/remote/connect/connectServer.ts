@@ -18,7 +18,7 @@ import { latchUnreachable, setRemoteServerStatus, clearUnreachableLatch } from '
 import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
 import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
-import { checkHostUpdateInBackground } from '../servers/hostUpdates.ts'
+import { checkHostUpdateInBackground, noteSshVersions } from '../servers/hostUpdates.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
@@ -140,9 +140,10 @@ async function openTransport(key: string, isCurrent: () => boolean): Promise<boo
   if (transport?.kind !== 'ssh') return true
   const lastMessage = remoteServers.getState().runtime[key]?.message
   try {
-    const { endpoint } = await callHost('sshConnect', { connection: transport.connection })
+    const { endpoint, versions } = await callHost('sshConnect', { connection: transport.connection })
     if (!isCurrent()) return false
     replaceNotice(key)
+    noteSshVersions(key, versions)
     updateServerRecord(key, (record) => ({ ...record, endpoint: normalizePairingEndpoint(endpoint) }))
     return true
   } catch (error) {

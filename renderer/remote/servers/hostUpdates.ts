@@ -1,10 +1,12 @@
 import type { HostUpdateState } from '../../contracts/records/hosts/hostUpdate.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { SshMachine } from '../../contracts/records/hosts/sshConnection.ts'
+import { isVersionNewer } from '../../agents/runs/versions.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { setKey, dropKey } from '../../state/app/recordKeys.ts'
 import { requireClient } from '../clients/clientFor.ts'
 import { withClient } from '../clients/withClient.ts'
-import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
+import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
@@ -19,7 +21,30 @@ export function beginUpdateRequest(key: string): () => boolean {
 }
 
 export const getHostUpdateState = (key: string) =>
-  readUpdate(key, () => withClient(key, (client) => client.hostUpdateState()))
+  readUpdate(key, async () => {
+    const { hostUpdates } = remoteServers.getState()
+    return isUpdatedFromHere(key)
+      ? (hostUpdates[key] ?? {})
+      : withClient(key, (client) => client.hostUpdateState())
+  })
+
+/** The connection there says which version runs, and this window's own host brings the newer one. */
+export function isUpdatedFromHere(key: string): boolean {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  return server?.transport?.kind === 'ssh' && !server.hostCapabilities?.autoUpdate
+}
+
+/** An older host of ours on a machine that was reached by SSH. Of two desktops the older one offers nothing. */
+export function noteSshVersions(key: string, versions: SshMachine['versions']): void {
+  if (!isUpdatedFromHere(key)) return
+  beginUpdateRequest(key)
+  if (!versions || !isVersionNewer(versions.own, versions.running)) return forgetHostUpdate(key)
+  const update: HostUpdateState = {
+    currentVersion: versions.running,
+    status: { type: 'downloaded', version: versions.own },
+  }
+  remoteServers.setState(({ hostUpdates }) => ({ hostUpdates: setKey(hostUpdates, key, update) }))
+}
 
 export const checkHostUpdate = (key: string) =>
   readUpdate(key, () => withClient(key, (client) => client.checkHostUpdate()))

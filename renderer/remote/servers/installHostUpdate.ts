@@ -1,5 +1,7 @@
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { forgetViewedThreadsOfHost } from '../../runtime/history/viewedThreads.ts'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
@@ -11,7 +13,7 @@ import { connectServer, markServerConnecting } from '../connect/connectServer.ts
 import { closeRemoteServerEventSocket } from '../connect/eventSocket.ts'
 import { cancelScheduledRefresh } from '../connect/refresh.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
-import { beginUpdateRequest, forgetHostUpdate } from './hostUpdates.ts'
+import { beginUpdateRequest, forgetHostUpdate, isUpdatedFromHere } from './hostUpdates.ts'
 import { findRemoteServer } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 
@@ -22,15 +24,16 @@ const POLL_INTERVAL_MS = 1500
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
 /** The host restarts into the update that it has ready. The rest goes on by itself and shows in the host's status. */
-export async function installHostUpdate(key: string): Promise<void> {
+export async function installHostUpdate(key: string): Promise<boolean> {
   const { hostUpdates, hostUpdateRestarts } = remoteServers.getState()
-  if (hostUpdateRestarts[key] !== undefined) return
+  if (hostUpdateRestarts[key] !== undefined) return true
   const isKnown = serverOf(key) !== undefined
   const status = hostUpdates[key]?.status
   const incarnation = connectionIncarnation.current(key)
   const isSamePairing = () => connectionIncarnation.isCurrent(key, incarnation)
   try {
-    await withClient(key, (client) => client.installHostUpdate())
+    if (!isUpdatedFromHere(key)) await withClient(key, (client) => client.installHostUpdate())
+    else if (!(await replaceSshHost(key))) return false
   } catch (error) {
     if (error instanceof RemoteRequestError && error.code === 'host_update_not_ready' && isSamePairing()) {
       beginUpdateRequest(key)
@@ -38,7 +41,7 @@ export async function installHostUpdate(key: string): Promise<void> {
     }
     throw error
   }
-  if (!isKnown || status?.type !== 'downloaded' || !isSamePairing()) return
+  if (!isKnown || status?.type !== 'downloaded' || !isSamePairing()) return true
   beginUpdateRequest(key)
   leaveHostAlone(key)
   forgetViewedThreadsOfHost(key)
@@ -48,6 +51,21 @@ export async function installHostUpdate(key: string): Promise<void> {
   }))
   showConnecting(key)
   void waitForRestart(key, status.version, isSamePairing)
+  return true
+}
+
+/** It comes back at the same address. */
+async function replaceSshHost(key: string): Promise<boolean> {
+  const server = serverOf(key)
+  if (server?.transport?.kind !== 'ssh') return false
+  const isConfirmed = await askToConfirm({
+    title: t('Update {name}?', { name: server.label }),
+    body: t('Agents that work there are stopped.'),
+    confirmLabel: t('Install and restart'),
+  })
+  if (isConfirmed)
+    await callHost('sshConnect', { connection: server.transport.connection, replacesHost: true })
+  return isConfirmed
 }
 
 async function waitForRestart(key: string, version: string, isSamePairing: () => boolean): Promise<void> {

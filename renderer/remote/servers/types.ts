@@ -157,7 +157,8 @@ export interface RemoteServersActions {
 
   getHostUpdateState: (key: string) => Promise<HostUpdateState>
   checkHostUpdate: (key: string) => Promise<HostUpdateState>
-  installHostUpdate: (key: string) => Promise<void>
+  /** False when the user would rather not. */
+  installHostUpdate: (key: string) => Promise<boolean>
 
   openRemoteThread: (
     key: string,

@@ -7,7 +7,13 @@ export const sshProcedures = defineProcedureGroup('main-local', {
   /** From the user's SSH configuration. */
   sshDiscoverHosts: { result: unchecked<{ alias: string }[]>() },
   sshConnect: {
-    payload: () => z.object({ connection: SshConnectionSchema, issuePairingCredential: flag.optional() }),
+    payload: () =>
+      z.object({
+        connection: SshConnectionSchema,
+        issuePairingCredential: flag.optional(),
+        /** Replaces what this host sent there before. Agents that work there are stopped. */
+        replacesHost: flag.optional(),
+      }),
     result: unchecked<SshMachine>(),
   },
   sshDisconnect: { payload: () => z.object({ connectionId: z.uuid() }) },

@@ -32,6 +32,8 @@ export const SshMachineSchema = lazy(() =>
     endpoint: z.url(),
     remotePort: port,
     pairingCredential: nonEmpty.optional(),
+    /** Another version of the host runs there than this one would send. */
+    versions: z.object({ running: nonEmpty, own: nonEmpty }).optional(),
   }),
 )
 export type SshMachine = z.infer<typeof SshMachineSchema>

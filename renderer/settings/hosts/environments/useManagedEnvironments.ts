@@ -3,6 +3,7 @@ import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { ManagedEnvironment } from '../../../contracts/records/hosts/managedEnvironment.ts'
 import type { Scope } from '../../../contracts/wire/scopes.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { useRetryOnceReached } from '../../../frame/util/useRetryOnceReached.ts'
 import { parentKeyOf } from '../../../remote/environments/parentAuthority.ts'
 import { findEnvironmentServer } from '../../../remote/environments/pairEnvironmentDevice.ts'
 import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts'
@@ -41,6 +42,9 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
   useEffect(() => {
     if (canRead) read()
   }, [canRead, parentKey])
+  useRetryOnceReached(canRead && entry.status === 'error', () =>
+    ignoreFailure(store.refreshEnvironments(parent)),
+  )
   // Hosts don't tell when a connection stands: it would be called under way for as long as the page is open.
   const isConnecting =
     entry.status === 'ready' && entry.environments.some(({ state }) => state === 'connecting')

@@ -38,8 +38,7 @@ export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOn
   }
   const install = () =>
     run(async () => {
-      await installHostUpdate(key)
-      toast.success(t('The host is restarting…'))
+      if (await installHostUpdate(key)) toast.success(t('The host is restarting…'))
     })
   function checkLabel(): string {
     if (status?.type === 'downloading')
@@ -59,7 +58,7 @@ export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOn
             {t('The host is restarting…')}
           </span>
         ) : status?.type === 'downloaded' ? (
-          <Button isDisabled={busy || !isOnline} onPress={install}>
+          <Button isPending={busy} isDisabled={busy || !isOnline} onPress={install}>
             <Download />
             {t('Install {version}', { version: status.version })}
           </Button>

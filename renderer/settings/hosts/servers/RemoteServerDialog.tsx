@@ -27,7 +27,13 @@ export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
   const { status = 'offline', projects = [] } = useRemoteServersStore(({ runtime }) => runtime[key]) ?? {}
   const isOnline = status === 'online'
   const canManage = canManageProjects(server)
-  const updatesItself = server.hostCapabilities?.autoUpdate && canManage && !isEnvironmentServer(server)
+  const hasUpdate = useRemoteServersStore(
+    ({ hostUpdates, hostUpdateRestarts }) => key in hostUpdates || key in hostUpdateRestarts,
+  )
+  const isUpdatable =
+    (server.hostCapabilities?.autoUpdate || hasUpdate) && canManage && !isEnvironmentServer(server)
+  // One that is too old to work with can still be replaced.
+  const isReached = isOnline || (server.transport?.kind === 'ssh' && status === 'error')
   return (
     <Modal
       isOpen
@@ -51,7 +57,7 @@ export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
     >
       <div className="flex flex-col gap-4">
         <RemoteServerDetails server={server} />
-        {updatesItself && <HostUpdateRow server={server} isOnline={isOnline} />}
+        {isUpdatable && <HostUpdateRow server={server} isOnline={isReached} />}
         <RemoteAiRolesBlock
           connectionKey={key}
           isOnline={isOnline}
