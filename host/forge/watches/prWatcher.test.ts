@@ -464,13 +464,16 @@ it('has one agent at work, also when it is switched off and on meanwhile', async
   expect(runs).toHaveLength(1)
 })
 
-it('merges the head that it has seen pass for a while, and then lets go', async () => {
-  const { forge, merged, watch, pass } = setUp({ autoMerge: true })
+it('merges the head that it has seen pass for a while, unless an agent is at work on the next, and then lets go', async () => {
+  const { forge, merged, watch, pass, useCheckout } = setUp({ autoMerge: true })
   await pass(2)
   forge.sha = 'b'
   await pass(2)
+  useCheckout(true)
+  await pass(4)
   expect(merged).toEqual([])
-  await pass(2)
+  useCheckout(false)
+  await pass()
   expect(merged).toEqual(['squash b'])
   expect(watch()).toBeUndefined()
 })

@@ -176,12 +176,14 @@ export function createPrWatcher(
         }))
       return
     }
-    // Whoever opened the pull request is often still at it. Two agents would undo each other's work.
+    // Whoever opened the pull request is often still at it. Two agents would undo each other's work, and a merge would leave out
+    // what is yet to come.
+    if (isInUse) return
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()
       // A longer one was planned by a clock that was ahead.
       const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
-      return isInUse || isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
+      return isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
     }
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
