@@ -5,7 +5,7 @@ import type { ThreadParts } from './threadParts.ts'
 type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
 
 /** Starts the agent of a thread that exists already; it may be another one than before. */
-export function startThread({ host, threads }: ThreadParts, asked: Start): { threadId: string } {
+export function startThread({ host, threads, followUps }: ThreadParts, asked: Start): { threadId: string } {
   const before = requireThread(host, asked.threadId)
   const isSameMode = (asked.presentationMode ?? before.presentationMode) === before.presentationMode
   // Permissions of another agent mean something else.
@@ -32,7 +32,11 @@ export function startThread({ host, threads }: ThreadParts, asked: Start): { thr
   }
   host.catalog.saveThread(thread)
   // They take no reports about a thread from an agent that it doesn't have, as far as they know.
-  if (isHandoff) tellWindows()
+  if (isHandoff) {
+    tellWindows()
+    // What waits was written for the last one, whose models and permissions this one doesn't know.
+    followUps.reconfigure(threadId, () => config)
+  }
   threads.launch(thread, { ...start, isHandoff })
   return { threadId }
 }

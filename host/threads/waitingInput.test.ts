@@ -65,6 +65,29 @@ it('holds a sent message back when the user stops the agent', async () => {
   expect((await thread.history()).followUpQueue).toMatchObject(waiting)
 })
 
+it('answers what waits with the settings of the agent that has taken the thread over', async () => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  const prompt = script({ ask: 'May I?' })
+  const before = { model: 'quick', approvalPolicy: 'bypass' }
+  await host().client.call('queueThreadFollowUp', { threadId, prompt, config: before })
+  await thread.post('interrupt')
+  await thread.until('finished')
+  const taken = { model: 'steady', approvalPolicy: 'ask' }
+  await host().client.post('/api/threads/start', {
+    threadId,
+    projectLocation: { kind: 'posix', path: '/' },
+    agentKind: PRACTICE_AGENT_KIND,
+    config: taken,
+    prompt: script({ say: 'Taken over' }),
+    providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
+  })
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Taken over')
+  await host().client.call('resumeThreadFollowUps', { threadId })
+  await thread.until('needs_approval')
+  expect((await thread.history()).thread.config).toMatchObject(taken)
+})
+
 describe('what the user forbids', () => {
   const trusted = { ...config, approvalPolicy: 'bypass' }
   const asks = script({ ask: 'May I?' })
