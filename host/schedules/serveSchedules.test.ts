@@ -234,6 +234,19 @@ it('skips a heartbeat while its thread is taken back to an earlier message, and 
   await reverting
 })
 
+it('tries a run again that found the machine full of agents, and pauses nothing', async () => {
+  const busy = await driveThread(host.client, script({ ask: 'Wait?' }))
+  await busy.until('needs_approval')
+  const settings = host.settings()
+  const hostResourceAdmission = { ...settings.hostResourceAdmission, maxActiveAgentSessions: 1 }
+  await host.callAsWindow('setSharedSettings', { ...settings, hostResourceAdmission })
+  const schedule = await create({})
+  expect((await schedule.run()).result).toMatchObject({ stopReason: 'retry-pending' })
+  await host.callAsWindow('setSharedSettings', settings)
+  await busy.post('close')
+  expect(await schedule.run()).toMatchObject({ status: 'succeeded' })
+})
+
 it('has the agent judge the stop condition', async () => {
   const agent = { agentKind: 'opencode', config: { model: 'one' } }
   const thread = await startConversation(host.client, { ...agent, projectId, prompt: 'Hi' })

@@ -133,6 +133,9 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     } catch (error) {
       // Its user takes it back to an earlier message, or deletes its worktree. That takes a moment and is no fault of the task.
       if (error instanceof HostError && AWAY.has(error.code)) return BUSY
+      // Nor is it one that others fill this machine at the moment.
+      if (error instanceof HostError && error.code === 'resource_limit_reached')
+        return { status: 'failed', error: error.message, stopReason: 'agent-unavailable' }
       throw error
     } finally {
       if (!isFollowed) turn.stopWatching()
