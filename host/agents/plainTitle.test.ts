@@ -7,6 +7,8 @@ it.each([
   ['**Title:** "Round the prices."', 'Round the prices'],
   ['"Round the prices"', 'Round the prices'],
   ['Write `cart.ts` and **notes.md**.', 'Write cart.ts and notes.md'],
+  ['See [the **cart** module](https://example.com/a_(b)?c=1) of [#12](/12)', 'See the cart module of #12'],
+  ['Call handlers[0](event) for [x] (y)', 'Call handlers[0](event) for [x] (y)'],
   ['Move src/**/*.js and lib/**/*.js', 'Move src/**/*.js and lib/**/*.js'],
   ['Test **/*.ts and **/*.js', 'Test **/*.ts and **/*.js'],
   ['Find *.ts and *.js', 'Find *.ts and *.js'],

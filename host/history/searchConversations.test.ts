@@ -44,16 +44,17 @@ it.each([
   ['other letters, in any case', 'Сказал: Привет, мир', 'привет'],
   ['accents', 'Das Café überprüfen', 'cafe uberprufen'],
   ['a language without blanks', '请检查购物车的价格', '购物车'],
-  ['names in code', 'call `addToCart(lines)` first', 'addtocart'],
+  ['names in code', 'call addToCart(lines) first', 'addtocart'],
 ])('finds %s', async (_name, text, query) => {
   say(text)
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
-it('shows no marks of bold type, and the stars of paths', async () => {
-  say('**Plums:** take `src/**/*.ts` and **no others**')
-  const [found] = (await search('plums: take')).entries
-  expect(found!.excerpt).toBe('Plums: take `src/**/*.ts` and no others')
+it('shows no marks of Markdown but those that were looked for, and the stars of paths', async () => {
+  say('## Fruit\n**Plums:** take `src/**/*.ts`, see [the docs](https://example.com/plums)')
+  const excerptFor = async (query: string) => (await search(query)).entries[0]!.excerpt
+  expect(await excerptFor('plums: take')).toBe('Fruit Plums: take src/**/*.ts, see the docs')
+  expect(await excerptFor('example.com')).toContain('[the docs](https://example.com/plums)')
 })
 
 it('tells names apart that differ in signs, and knows that a word has ended', async () => {

@@ -1,5 +1,5 @@
 import type { ConversationSearchPage } from '../../renderer/contracts/records/threads/conversationSearch.ts'
-import { withoutBoldMarks } from '../agents/plainTitle.ts'
+import { plainWords } from '../../renderer/contracts/helpers/plainWords.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import {
@@ -12,7 +12,7 @@ import {
 
 const PAGE = 30
 const AROUND = 60
-/** Bold type may begin and end outside of what is shown. */
+/** Links and bold type may begin and end outside of what is shown. */
 const SURROUNDINGS = 500
 /** Nobody looks for more. */
 const MAX_QUERY_LENGTH = 200
@@ -66,11 +66,14 @@ export async function searchConversations(
 
 type FoundRow = MessageRow & { id: string; threadId: string }
 
-/** The words around the match, without the marks of bold type. */
+/** The words around the match, without the marks of Markdown unless they were looked for, as a link's address is. */
 function excerptOf(text: string, wanted: string): string {
   const found = placeOf(text, wanted)
   const [from, to] = [Math.max(0, found.start - SURROUNDINGS), found.end + SURROUNDINGS]
-  const near = withoutBoldMarks(text.slice(from, to))
+  const written = text.slice(from, to)
+  const read = plainWords(written.replace(/^\s*(?:#{1,6} |```.*$)/gm, ''))
+  const sought = text.slice(found.start, found.end).toLowerCase()
+  const near = read.toLowerCase().includes(sought) ? read : written
   const place = placeOf(near, wanted)
   const [start, end] = [Math.max(0, place.start - AROUND), place.end + AROUND]
   const isCut = end < near.length || to < text.length

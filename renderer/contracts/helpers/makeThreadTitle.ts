@@ -1,12 +1,12 @@
+import { plainWords } from './plainWords.ts'
+
 const MAX_TITLE_LENGTH = 60
 
 /** A short title from the first words of a prompt; empty when it has none. */
 export function makeThreadTitle(prompt: string): string {
   const { prose, code } = splitLines(prompt)
   const firstLine = [...prose, ...code].find((line) => /[\p{L}\p{N}]/u.test(line)) ?? ''
-  const text = firstLine
-    .replace(/^(?:\s|#+ |>|[*+-] )+/, '')
-    .replace(/^\*\*(\S[^*]*\S)\*\*(?!\w)/, '$1')
+  const text = plainWords(firstLine.replace(/^(?:\s|#+ |>|[*+-] )+/, ''))
     .replace(/\s+/g, ' ')
     .trim()
   if (text.length <= MAX_TITLE_LENGTH) return text

@@ -7,6 +7,11 @@ it.each([
   ['what is asked about code', '```ts\nlet a = 1\n```\nWhy does this fail?', 'Why does this fail?'],
   ['code that stands alone, without its fence', '```ts\nlet a = 1\n```', 'let a = 1'],
   ['words with marks of their own', '- *.ts and --watch', '*.ts and --watch'],
+  [
+    'code and links',
+    'Fix `cart.ts` as in [**the** docs](https://example.com/docs)',
+    'Fix cart.ts as in the docs',
+  ],
   ['a bold beginning', '**Bug**: -1 is returned', 'Bug: -1 is returned'],
   ['nothing for nothing', ' \n', ''],
   [

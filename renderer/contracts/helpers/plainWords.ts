@@ -1,0 +1,10 @@
+/** What a line written in Markdown says, for places that show plain text: `**` in a path and `a[0](b)` stay. */
+export function plainWords(line: string): string {
+  return line
+    .replace(LINK, '$1')
+    .replace(BOLD, '$1')
+    .replace(/(?<!`)`([^`\n]+)`(?!`)/g, '$1')
+}
+
+const LINK = /(?<![\w)\]])!?\[([^[\]\n]+)\]\((?:[^()\s]|\([^()\s]*\))+\)/g
+const BOLD = /(?<![^\s("'“[])\*\*(?=[^\s*/])(.+?)(?<=\S)\*\*(?![^\s)\]"'”.,:;!?])/g
