@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, useState } from 'react'
 import { t } from '../text/t.ts'
 import { askToDiscard } from './askToDiscard.ts'
 import { useClosedByBack } from './closedByBack.ts'
+import { keepButtonsInPlace } from './keepButtonsInPlace.ts'
 import { EditedFormsContext, useAskedBeforeLeaving } from './leavePage.ts'
 import { useClosingPress } from './useClosingPress.ts'
 
@@ -63,7 +64,11 @@ export function Modal({
           <KitModal.Body>
             <EditedFormsContext value={setEditedForms}>{children}</EditedFormsContext>
           </KitModal.Body>
-          {footer !== undefined && <KitModal.Footer data-keep-clear-of-toasts="">{footer}</KitModal.Footer>}
+          {footer !== undefined && (
+            <KitModal.Footer ref={keepButtonsInPlace} data-keep-clear-of-toasts="">
+              {footer}
+            </KitModal.Footer>
+          )}
           {!isLocked && <KitModal.CloseTrigger aria-label={t('Close')} />}
         </KitModal.Dialog>
       </KitModal.Container>
