@@ -39,6 +39,11 @@ const PAGES: Record<string, string> = {
   '/order': `<title>Order</title><script>setTimeout(() => (document.title = confirm('Buy it all?') ? 'Bought' : 'Kept'), 50)</script>`,
   '/choice': `<title>Choice</title><body style="margin: 0"><select style="width: 200px; height: 40px"
     onchange="document.title = this.value"><option>Rye<option>Oat<option>Spelt</select>`,
+  '/colours': `<title>Colours</title><script>
+      const dark = matchMedia('(prefers-color-scheme: dark)')
+      const name = () => (document.title = dark.matches ? 'dark' : 'light')
+      name()
+      dark.onchange = name</script>`,
   '/staff': '<title>Staff</title>Only for staff',
   '/busy': endless('busy', ''),
   '/nagging': endless('nagging', "alert('Stay')"),
@@ -139,6 +144,16 @@ it('lays a page out for the phone that shows it, and takes taps where they are i
   socket.send({ type: 'browser-input', input: { kind: 'tap', x: 100, y: 330 } })
   socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Ada' } })
   await expect.poll(() => titles(host)).toEqual(['Ada'])
+})
+
+it('shows a page in the colours of the window around it', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  await host.callAsWindow('browserCreateTab', { url: `${site}/colours` })
+  for (const appearance of ['dark', 'light']) {
+    socket.send({ type: 'browser-watch', size: { width: 390, height: 640, pixelRatio: 1, appearance } })
+    await expect.poll(() => titles(host)).toEqual([appearance])
+  }
 })
 
 it("keeps the field in sight for which a phone's keyboard takes half of the page", async () => {

@@ -279,7 +279,8 @@ export function createEmbeddedBrowser({
   async function measure(tabId: string, page: LivePage) {
     const { zoomFactor, deviceEmulation } = tabs.require(tabId)
     const isMirrored = [...mirrors].some((mirror) => mirror.tabId === tabId)
-    const { told, drawn, density } = pageMetrics(sizes.get(tabId) ?? FIRST_PAGE_SIZE, {
+    const size = sizes.get(tabId) ?? FIRST_PAGE_SIZE
+    const { told, drawn, density } = pageMetrics(size, {
       zoom: zoomFactor,
       emulated: deviceEmulation,
       isMirrored,
@@ -290,6 +291,8 @@ export function createEmbeddedBrowser({
     // command outdated: pages must open all the same in a browser that has it no more.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
+    const features = [{ name: 'prefers-color-scheme', value: size.appearance ?? '' }]
+    await page.target.send('Emulation.setEmulatedMedia', { features })
     if (isMirrored) ignoreFailure(page.call(KEEP_FIELD_IN_SIGHT))
   }
 

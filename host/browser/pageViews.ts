@@ -30,9 +30,9 @@ export function createPageViews(pages: {
   }
 
   async function look(view: ShownView) {
-    const { tabId, viewer, width, height, pixelRatio } = view
+    const { tabId, viewer, width, height, pixelRatio, appearance } = view
     if (!tabId) return
-    const page = await pages.open(tabId, { width, height, pixelRatio })
+    const page = await pages.open(tabId, { width, height, pixelRatio, appearance })
     // Asked before this view was there. Or the view still shows what a page asked that has gone.
     tell(tabId, { kind: 'question', question: page.question() })
     // It may have gone elsewhere since.
@@ -55,10 +55,10 @@ export function createPageViews(pages: {
 
     /** Shows or resizes a view. It stays empty until it is given a tab. */
     show(view: PageView): Promise<void> {
-      const { viewId, width, height, pixelRatio } = view
+      const { viewId, width, height, pixelRatio, appearance } = view
       const known = views.get(viewId)
       if (known) {
-        Object.assign(known, { width, height, pixelRatio })
+        Object.assign(known, { width, height, pixelRatio, appearance })
         return look(known)
       }
       const shown: ShownView = {

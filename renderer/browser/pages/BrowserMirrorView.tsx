@@ -3,8 +3,10 @@ import type { BrowserInput } from '../../contracts/wire/frames.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
 import { clamp } from '../../frame/util/clamp.ts'
+import type { ThemeAppearance } from '../../theme/deriveThemePalette.ts'
 import {
   pauseBrowserMirror,
   resizeBrowserMirror,
@@ -56,14 +58,14 @@ export function BrowserMirrorView({
   const field = useRef<HTMLTextAreaElement>(null)
   const gesture = useRef<Gesture>(undefined)
 
+  const appearance = useResolvedTheme()
+  useEffect(() => (visible ? followSize(view.current!, appearance) : undefined), [visible, appearance])
   useEffect(() => {
     if (!visible) return pauseBrowserMirror()
     const followPage = () => (document.hidden ? pauseBrowserMirror() : resumeBrowserMirror())
-    const stopMeasuring = followSize(view.current!)
     watchBrowserMirror()
     document.addEventListener('visibilitychange', followPage)
     return () => {
-      stopMeasuring()
       document.removeEventListener('visibilitychange', followPage)
       unwatchBrowserMirror()
     }
@@ -208,11 +210,11 @@ export function BrowserMirrorView({
 /** Not with every step of a drag or a keyboard that opens: the page is laid out anew, elsewhere. */
 const SETTLED_MS = 150
 
-function followSize(element: HTMLElement): () => void {
+function followSize(element: HTMLElement, appearance: ThemeAppearance): () => void {
   const measure = () => {
     const { clientWidth: width, clientHeight: height } = element
     const pixelRatio = clamp(devicePixelRatio, { min: 0.5, max: 4 })
-    if (width && height) resizeBrowserMirror({ width, height, pixelRatio })
+    if (width && height) resizeBrowserMirror({ width, height, pixelRatio, appearance })
   }
   measure()
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -2,6 +2,7 @@ import { type ClipboardEvent, type PointerEvent, useEffect, useEffectEvent, useR
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { PageInput, PageViewNews } from '../../contracts/shell/pageView.ts'
 import type { BrowserFrameMetadata, PageQuestion } from '../../contracts/wire/frames.ts'
+import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { copyText } from '../../frame/util/copyText.ts'
@@ -27,6 +28,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
   const canvas = useRef<HTMLCanvasElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const metadata = useRef<BrowserFrameMetadata>(undefined)
+  const appearance = useResolvedTheme()
   const [viewId] = useState(() => crypto.getRandomValues(new Uint32Array(1))[0]! >>> 1)
   const [isDrawn, setDrawn] = useState(false)
   const [question, setQuestion] = useState<PageQuestion | null>(null)
@@ -52,7 +54,9 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     const show = () => {
       const { clientWidth: width, clientHeight: height } = element
       if (width && height)
-        ignoreFailure(callHost('showPage', { viewId, width, height, pixelRatio: devicePixelRatio }))
+        ignoreFailure(
+          callHost('showPage', { viewId, width, height, pixelRatio: devicePixelRatio, appearance }),
+        )
     }
     const watcher = new ResizeObserver(show)
     watcher.observe(element)
@@ -63,7 +67,7 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
       setQuestion(null)
       ignoreFailure(callHost('hidePage', viewId))
     }
-  }, [tabId, viewId, visible])
+  }, [tabId, viewId, visible, appearance])
 
   const pointAt = (x: number, y: number) =>
     metadata.current && mirrorPointToPage(canvas.current?.getBoundingClientRect(), metadata.current, x, y)

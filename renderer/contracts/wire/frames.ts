@@ -190,6 +190,8 @@ export const PageSizeSchema = lazy(() =>
     width: z.number().min(1).max(10_000),
     height: z.number().min(1).max(10_000),
     pixelRatio: z.number().min(0.5).max(4),
+    /** Of the window around the page, which pages may follow. */
+    appearance: z.enum(['light', 'dark']).optional(),
   }),
 )
 export type PageSize = z.infer<typeof PageSizeSchema>
