@@ -41,10 +41,11 @@ export function buildRemoteProjectRows(
     const name = choices.projectNameOverrides[key]?.[project.id] ?? project.name
     let workspaceId: string | undefined
     if (!isHomeProject(row)) {
+      const namesake = held.find((local) => !local.remoteServerId && local.name === name)
       const chosen = chooseProjectWorkspace({
         choice: choices.projectWorkspaceIds[key]?.[project.id],
         isExplicit: choices.explicitProjectWorkspaceIds[key]?.[project.id] === true,
-        inherited: held.find((local) => !local.remoteServerId && local.name === name)?.workspaceId,
+        inherited: namesake && (namesake.workspaceId ?? null),
         current: existing?.workspaceId,
         hosts: localWorkspaceId(project.workspaceId, choices.hostWorkspaces[key] ?? [], workspaces),
         active,

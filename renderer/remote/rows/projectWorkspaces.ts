@@ -31,8 +31,8 @@ interface WorkspaceEvidence {
   /** What is recorded for the project; null for no workspace. */
   choice: string | null | undefined
   isExplicit: boolean
-  /** The workspace of a project of the same name on this machine. */
-  inherited: string | undefined
+  /** The workspace of a project of the same name on this machine; null when that one is in none. */
+  inherited: string | null | undefined
   /** Where the project is shown now. */
   current: string | undefined
   /** Where its host files it, as a workspace of this client. */
@@ -51,7 +51,8 @@ export function chooseProjectWorkspace(evidence: WorkspaceEvidence): {
   const { choice, isExplicit, inherited, current, hosts, active, known, followsHost } = evidence
   const adopted = followsHost && !isExplicit && !inherited ? hosts : undefined
   const override = adopted ?? choice
-  if (override === null) return { workspaceId: undefined, isNew: false }
+  if (override === null || (override === undefined && inherited === null))
+    return { workspaceId: undefined, isNew: false }
   const workspaceId =
     [override, inherited, current, hosts, active].find((id) => id && known.has(id)) ?? undefined
   const isNew = followsHost && !inherited && workspaceId !== undefined && (choice === undefined || !!adopted)

@@ -167,6 +167,13 @@ describe('the workspace of a project', () => {
     ])
   })
 
+  it('is none where the project of the same name is in none, also after news of its host', () => {
+    useAppStore.setState({ projects: [testProject('local', { name: 'shop' })] })
+    refresh([shop], [])
+    expect(project('shop')).toBeDefined()
+    expect(project('shop')?.workspaceId).toBeUndefined()
+  })
+
   it('stays as the user chose it', () => {
     refresh([shop], [])
     const stop = watchRemoteProjectWorkspaces()
