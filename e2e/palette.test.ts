@@ -36,19 +36,22 @@ journey(
     await page.keyboard.press('Control+Tab')
     await palette(page).getByRole('button', { name: 'Commands', pressed: true }).waitFor()
     await page.keyboard.press('Enter')
-    const find = page.getByLabel('Find in conversation').and(page.locator(':focus'))
-    await find.waitFor()
+    const find = page.getByLabel('Find in conversation')
+    const focusedFind = find.and(page.locator(':focus'))
+    await focusedFind.waitFor()
     await page.keyboard.press('Escape')
     await page.keyboard.press('Control+F')
-    await find.waitFor()
+    await focusedFind.waitFor()
     // The palette keeps its Escape, and gives the focus back.
     await search(page, '')
     await page.keyboard.press('Escape')
-    await find.waitFor()
+    await focusedFind.waitFor()
     await page.keyboard.press('Escape')
 
-    await (await search(page, 'releases.md'))('Messages').click()
+    // It is marked there as it stands, whatever accents were typed.
+    await (await search(page, 'relèases.md'))('Messages').click()
     await paneOf(page, archived).waitFor()
+    await expect.poll(() => find.inputValue()).toBe('releases.md')
 
     await (await search(page, 'releases'))('Files').click()
     await page.locator('.monaco-editor').first().waitFor()

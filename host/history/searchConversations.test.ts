@@ -50,6 +50,15 @@ it.each([
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
+it.each([
+  ['accents', 'zurich', 'Zürich'],
+  ['signs', '(tram) "zoo', 'tram'],
+])('shows the place of a match that has other %s', async (_name, query, place) => {
+  say(`${'word '.repeat(100)} The tram to the zoo of Zürich`)
+  const [found] = (await search(query)).entries
+  expect(found!.excerpt).toContain(place)
+})
+
 it('shows no marks of Markdown but those that were looked for, and the stars of paths', async () => {
   say('## Fruit\n**Plums:** take `src/**/*.ts`, see [the docs](https://example.com/plums)')
   const excerptFor = async (query: string) => (await search(query)).entries[0]!.excerpt

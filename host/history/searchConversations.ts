@@ -80,11 +80,19 @@ function excerptOf(text: string, wanted: string): string {
   return `${from + start > 0 ? '…' : ''}${near.slice(start, end).replace(/\s+/g, ' ')}${isCut ? '…' : ''}`
 }
 
-/** Of the whole query, or else of the first of its words that stands there as it was typed. */
+/** Of the whole query, or else of the first of its words that stands there; signs and accents are not looked at. */
 function placeOf(text: string, wanted: string): { start: number; end: number } {
-  const lower = text.toLowerCase()
-  const words = [wanted, ...wanted.split(/\s+/)].map((word) => word.toLowerCase())
-  const word = words.find((each) => lower.includes(each)) ?? ''
-  const start = lower.indexOf(word)
-  return { start, end: start + word.length }
+  const words = [wanted, ...wanted.split(/\s+/), ...wanted.split(/[^\p{L}\p{M}\p{N}]+/u)].filter(Boolean)
+  for (const fold of [(each: string) => each.toLowerCase(), withoutAccents]) {
+    const folded = fold(text)
+    const word = words.map(fold).find((each) => folded.includes(each))
+    if (word === undefined) continue
+    const start = folded.indexOf(word)
+    return { start, end: start + word.length }
+  }
+  return { start: 0, end: 0 }
 }
+
+/** As long as the text, so that places in it are the same. */
+const withoutAccents = (text: string) =>
+  text.toLowerCase().replace(/[À-ɏͰ-ӿḀ-῿]/g, (letter) => letter.normalize('NFD').charAt(0))

@@ -12,6 +12,7 @@ import {
   useSearchMatchTargetStore,
   type SearchMatchTarget,
 } from '../../../shell/find/useSearchMatchTargetStore.ts'
+import { prepareSearchQuery, searchMatchRanges } from '../../../shell/search/searchMatching.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { ensureThreadHistoryHydrated } from '../../../threads/history/hydration.ts'
 import {
@@ -112,6 +113,15 @@ function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
   const text = withoutMarkup(item ? itemPlainText(item) : '')
   const wanted = query.trim().replace(/^"|"$/g, '')
   const words = wanted.split(/\s+/).toSorted((one, other) => other.length - one.length)
-  const found = [wanted, ...words].find((each) => textMatchOffsets(text, each, false).length > 0)
+  const found =
+    [wanted, ...words].find((each) => textMatchOffsets(text, each, false).length > 0) ??
+    withItsAccents(text, wanted)
   if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
+  // What was looked for before would pass for the match.
+  else useChatFindStore.getState().close()
+}
+
+function withItsAccents(text: string, wanted: string): string | undefined {
+  const [place] = searchMatchRanges(text, prepareSearchQuery(wanted), false)
+  return place && text.slice(place.start, place.end)
 }
