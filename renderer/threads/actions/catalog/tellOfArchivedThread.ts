@@ -2,7 +2,7 @@ import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { isEmptyDraft } from '../../../state/drafts/draftContent.ts'
-import { getThread } from '../../../state/selectors/records.ts'
+import { getThread, threadsById } from '../../../state/selectors/records.ts'
 import { navigateToThread } from '../navigation/navigateToThread.ts'
 import { unarchiveThreadCommand } from './threadCommands.ts'
 
@@ -14,8 +14,9 @@ export function tellOfArchivedThread(threadId: string): void {
   if (!thread) return
   const draft = useAppStore.getState().threadDraftContents[threadId]
   const wasWriting = draft !== undefined && !isEmptyDraft(draft)
-  toast(t('“{title}” was archived.', { title: thread.title }), {
+  const key = toast(t('“{title}” was archived.', { title: thread.title }), {
     timeout: wasWriting ? 0 : READING_MS,
+    onClose: () => stopWatching(),
     actionProps: {
       children: t('Restore'),
       onPress() {
@@ -24,4 +25,11 @@ export function tellOfArchivedThread(threadId: string): void {
       },
     },
   })
+  // Restored or deleted elsewhere, it would else still be offered.
+  const stopWatching = useAppStore.subscribe(
+    ({ threads }) => threadsById(threads).get(threadId)?.archived === true,
+    (isArchived) => {
+      if (!isArchived) toast.close(key)
+    },
+  )
 }
