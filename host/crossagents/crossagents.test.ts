@@ -105,6 +105,16 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/These runs have ended.*All built\./s)
   })
 
+  it('is given it also when it has gone on by itself, and is at work until then', async () => {
+    const steps = [spawn({ wait: 1000 }, { say: 'All built.' })]
+    const thread = await lead(script({ afterwards: 'More.', steps }))
+    await expect.poll(thread.said).toContain('"status":"running"')
+    await thread.until('working')
+    await thread.until('finished')
+    // It answers what it was told then.
+    expect(await thread.said()).toMatch(/"status":"running"}\n./)
+  })
+
   it('answers its user while its member is still at work', async () => {
     const works = { run: 'until test -e answered; do sleep 0.1; done' }
     const thread = await lead(script(spawn({ say: 'Starting.' }, works, { say: 'All built.' })), {}, 'bypass')
@@ -179,6 +189,13 @@ describe("a crew's lead", () => {
     await thread.until('finished')
     expect(await thread.said()).toContain('"status":"failed"')
   })
+})
+
+it('a lead that dies while it waits for its member has not finished', async () => {
+  const thread = await lead(script(spawn({ silence: true }), { afterwards: '', crash: 3 }))
+  await thread.until('error')
+  expect((await thread.history()).thread.errorMessage).toContain('exit code 3')
+  expect((await thread.run())?.payload.crossagentStatus).toBe('cancelled')
 })
 
 describe('a member', () => {

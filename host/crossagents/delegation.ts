@@ -80,8 +80,14 @@ export class Delegation {
   /** The next results that such a lead has not seen. None when something else came sooner. */
   async takeLateResults(sooner: Promise<void>): Promise<ContentBlock[]> {
     await Promise.race([sooner, ...[...this.#owed].map(({ ended }) => ended)])
+    const results = this.takeResults()
+    return results ? [background(results)] : []
+  }
+
+  /** The same without a wait. */
+  takeResults(): string | undefined {
     const reports = [...this.#owed].filter(({ isRunning }) => !isRunning).map((run) => this.#tell(run))
-    return reports.length > 0 ? [background(lateResults(reports))] : []
+    return reports.length > 0 ? lateResults(reports) : undefined
   }
 
   offers() {

@@ -566,6 +566,8 @@ export class ThreadSession {
     )
     while (reason === 'end_turn' && delegation?.isOwed) {
       const { results, said } = await this.#awaitNews(delegation)
+      // Nobody is left to go on with them. Whoever explains the failure knows how the agent has ended.
+      if (this.#isClosed && !this.#isCancelled) throw new Error('The agent is gone.')
       if (results.length + said.length === 0 || this.#isCancelled) break
       this.#recordSpent()
       this.#report(this.#mapper.endTurn())
@@ -686,7 +688,7 @@ export class ThreadSession {
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // Agents that count what a turn cost do so at its end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
-    if (isEnd) this.#endOwnWork('completed')
+    if (isEnd && !this.#delegation?.isOwed) this.#endOwnWork('completed')
   }
 
   /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
@@ -718,7 +720,10 @@ export class ThreadSession {
       this.hasOpenCalls || this.#requests.status !== undefined || (await this.#goal?.isPursued()) === true
     // Meanwhile a message may have come.
     if (checked !== this.#ownWork) return
-    if (isBusy) this.#ownWork?.refresh()
+    if (isBusy) return void this.#ownWork?.refresh()
+    // It has handed work on without having been asked, so no turn has waited for that.
+    const results = this.#delegation?.takeResults()
+    if (results) this.send({ prompt: results, config: this.#config })
     else this.#endOwnWork('completed')
   }
 

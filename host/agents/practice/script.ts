@@ -32,8 +32,8 @@ export type ScriptStep =
   | { wait: number }
   /** Takes messages meanwhile, and repeats them afterwards. */
   | { listen: number }
-  /** Says this by itself, if anything, once the turn has ended, and may then die, or not tell of an end. */
-  | { afterwards: string; crash?: number; goesOn?: true }
+  /** Says this by itself, if anything, once the turn has ended, and takes steps. It may then die, or not tell of an end. */
+  | { afterwards: string; steps?: ScriptStep[]; crash?: number; goesOn?: true }
   /** A sub-agent takes these steps. */
   | { delegate: string; steps: ScriptStep[] }
   /** Calls a tool of the crossagents server and says what came of it. */
@@ -149,9 +149,10 @@ async function playStep(
 
 async function speakUnasked(
   turn: Turn,
-  { afterwards, crash, goesOn }: Extract<ScriptStep, { afterwards: string }>,
+  { afterwards, steps = [], crash, goesOn }: Extract<ScriptStep, { afterwards: string }>,
 ): Promise<void> {
   if (afterwards) await turn.say(afterwards)
+  await play(turn, steps, '')
   if (crash !== undefined) process.exit(crash)
   if (!goesOn) await tellCost(turn, 1)
 }
