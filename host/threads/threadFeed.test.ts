@@ -115,3 +115,19 @@ it('spreads much over frames that clients take', () => {
   feed.flush()
   expect(events.since(0)?.map(({ frame }) => Math.round(frame.length / 1e6))).toEqual([6, 3])
 })
+
+it.each([
+  ['is made ready', 'working', '2026-05-01T08:00:00.000Z'],
+  ['only wakes', 'none', '2026-04-01T08:00:00.000Z'],
+] as const)('counts from now while an agent %s: %s', (_what, attention, updatedAt) => {
+  const { host, feed } = createFeed()
+  vi.setSystemTime('2026-05-01T08:00:00.000Z')
+  host.catalog.saveThread({
+    id: threadId,
+    status: 'idle',
+    updatedAt: '2026-04-01T08:00:00.000Z',
+    config: {},
+  } as never)
+  feed.update(threadId, { status: 'launching', attention })
+  expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
+})

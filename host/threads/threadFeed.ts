@@ -233,7 +233,10 @@ function changedThread(
   if (next.status !== 'error') delete next.errorMessage
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
-  if (isActive || wasActive || next.status === 'error') next.updatedAt = now
+  // Clients count from it how long a place has been made ready for the agent, which is no turn.
+  const getsPlace =
+    next.status === 'launching' && next.attention === 'working' && next.status !== thread.status
+  if (isActive || wasActive || getsPlace || next.status === 'error') next.updatedAt = now
   if (isActive && !wasActive) {
     next.activeTurnStartedAt = now
     delete next.turnWaitedMs
