@@ -74,6 +74,7 @@ async function pullThenPush(target: ReviewTarget, command: 'sync' | 'syncRebase'
 /** A branch without an upstream gets one. */
 export async function push(target: ReviewTarget): Promise<void> {
   const { projectLocation } = target
+  const isFirst = !getTargetStatus(target)?.tracking
   try {
     await runGitSyncCommand({ command: 'push', projectLocation, ...destinationOf(target) })
   } catch (error) {
@@ -82,6 +83,8 @@ export async function push(target: ReviewTarget): Promise<void> {
     throw error
   }
   patchTargetStatus(target, { ahead: 0 })
+  // Until its upstream is known, the branch would seem to wait for a push again.
+  if (isFirst) await rereadGitStatus(target)
   notePush(target)
 }
 
