@@ -267,7 +267,10 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   const port = definition.asksOnPort && !within && !start.runsNoCommands ? await freePort() : undefined
   const replaced =
     definition.prefersOwnServers && !within
-      ? await replaceCodexServers(definition, cwd, start.userMcpServers?.names ?? [])
+      ? await replaceCodexServers(definition, cwd, {
+          ofUser: start.userMcpServers?.names ?? [],
+          builtIn: start.mcpServers.map(({ name }) => name),
+        })
       : undefined
   const process = within
     ? within.session.program.join(handlers, { isOwner: within.replaces })
@@ -412,10 +415,10 @@ async function usableMcpServers(
   const abilities = agentCapabilities?.mcpCapabilities
   const usable = mcpServers.filter((server) => !('type' in server) || abilities?.[server.type])
   const ofUser = (await userMcpServers?.entriesFor(abilities)) ?? []
-  return [
-    ...ofUser.map((server) => ({ ...server, name: aliases?.get(server.name) ?? server.name })),
-    ...usable,
-  ]
+  return [...ofUser, ...usable].map((server) => ({
+    ...server,
+    name: aliases?.get(server.name) ?? server.name,
+  }))
 }
 
 function describeSession(

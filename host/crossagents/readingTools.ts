@@ -14,7 +14,8 @@ export function allowReading({
   toolCall,
   options,
 }: RequestPermissionRequest): RequestPermissionResponse | undefined {
-  const name = toolName(mergeToolCall({}, toolCall))
+  // Agents with a server of that name know ours by another case.
+  const name = toolName(mergeToolCall({}, toolCall)).toLowerCase()
   if (!name.startsWith(PREFIX) || !isReadingTool(name.slice(PREFIX.length))) return undefined
   const option = options.find(({ kind }) => kind === 'allow_once')
   return option && { outcome: { outcome: 'selected', optionId: option.optionId } }

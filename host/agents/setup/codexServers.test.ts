@@ -14,14 +14,14 @@ const TELLS = `
     console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
   })`
 
-it("gives Codex the user's servers in place of its own of the same names", async () => {
+it("gives Codex the user's servers in place of its own of the same names, and the host's beside them", async () => {
   const { path } = testFolder()
   const [home, cwd] = [join(path, 'home'), join(path, 'project')]
   mkdirSync(home)
   mkdirSync(join(cwd, '.codex'), { recursive: true })
   writeFileSync(
     join(home, 'config.toml'),
-    '[mcp_servers.notes]\ncommand = "old"\n[mcp_servers.own]\ncommand = "own"',
+    '[mcp_servers.notes]\ncommand = "old"\n[mcp_servers.browser]\ncommand = "own"',
   )
   writeFileSync(join(cwd, '.codex', 'config.toml'), '[mcp_servers.Wiki]\nurl = "http://localhost:1/old"')
   const names = ['notes', 'Wiki', 'a.b', 'a_b', 'new']
@@ -36,13 +36,13 @@ it("gives Codex the user's servers in place of its own of the same names", async
       prefersOwnServers: true,
     },
     cwd,
-    mcpServers: [],
+    mcpServers: ['crossagents', 'browser'].map((name) => ({ name, command: 'x', args: [], env: [] })),
     userMcpServers: { names, entriesFor: () => Promise.resolve(entries) } as unknown as OfferedMcpServers,
     appVersion: '0',
     listener: { onUpdate() {}, onOptionsChanged() {} } as never,
   })
   expect(JSON.parse(session.id)).toEqual([
-    ['Notes', 'wiki', 'a.b', 'A_b', 'new'],
+    ['Notes', 'wiki', 'a.b', 'A_b', 'new', 'crossagents', 'Browser'],
     {
       model_context_window: 9,
       mcp_servers: {

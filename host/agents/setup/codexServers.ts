@@ -13,13 +13,15 @@ export type ReplacedServers = { env: Record<string, string>; aliases: ReadonlyMa
 /**
  * Of two MCP servers with one name Codex takes that of its own settings, whatever has changed in ours since, and reports the
  * other as failed. So its own is switched off for this process. It would still be mixed with one of the same name, so that ours
- * gets one that reads the same: with its first letter in the other case.
+ * gets one that reads the same: with its first letter in the other case. Beside the servers that come with the host, its own go
+ * on: the user has put none in their place.
  */
 export async function replaceCodexServers(
   definition: AgentDefinition,
   cwd: string,
-  names: readonly string[],
+  { ofUser: wanted, builtIn }: { ofUser: readonly string[]; builtIn: readonly string[] },
 ): Promise<ReplacedServers | undefined> {
+  const names = [...wanted, ...builtIn]
   if (names.length === 0) return undefined
   const files = [join(codexHome(definition), 'config.toml'), join(cwd, '.codex', 'config.toml')]
   const [ofUser, ofProject] = await Promise.all(files.map(readServers))
@@ -32,7 +34,7 @@ export async function replaceCodexServers(
     const hasTwin = names.slice(0, index).some((earlier) => asCalled(earlier) === asCalled(name))
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
-    if (!isRecord(entry)) continue
+    if (!isRecord(entry) || index >= wanted.length) continue
     // With a place of its own, as the user may take the entry out of the file meanwhile: Codex refuses one without.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
