@@ -3,6 +3,8 @@ import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecret
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
+import { startFakeHost } from '../../../threads/actions/testActions.ts'
 import {
   changeMcpServer,
   deleteMcpServer,
@@ -107,4 +109,35 @@ it('brings a deleted server back with its secrets, and asks first where it has n
   expect(servers).toEqual([])
   told.mock.calls[0]?.[1]?.actionProps?.onPress?.()
   await vi.waitFor(() => expect(servers).toEqual([withKey('abc')]))
+})
+
+it('offers to take a deleted server out of the agents into which the user had put it', async () => {
+  const agents = ['Claude', 'Codex'].map((label) => ({
+    kind: label.toLowerCase(),
+    label,
+    installed: true,
+    capabilities: {},
+  }))
+  useAgentDiscoveryStore.setState({ agentStatuses: agents as never })
+  const host = startFakeHost({
+    getNativeMcpSetup: ({ agentKind }: { agentKind: string }) => ({
+      revision: agentKind,
+      installedNames: agentKind === 'codex' ? ['notes'] : [],
+    }),
+    applyNativeMcpSetup: () => undefined,
+  })
+  const told = vi.spyOn(toast, 'info').mockClear()
+  let servers = [server('notes')]
+  const source = {
+    servers,
+    loadServers: async () => servers,
+    saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
+  }
+  await deleteMcpServer(source, servers[0]!, undefined)
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2))
+  const offer = told.mock.calls.find(([text]) => String(text).includes('Codex'))
+  offer?.[1]?.actionProps?.onPress?.()
+  await vi.waitFor(() =>
+    expect(host.called('applyNativeMcpSetup')).toMatchObject([{ revision: 'codex', removeNames: ['notes'] }]),
+  )
 })

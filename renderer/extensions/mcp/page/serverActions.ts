@@ -1,3 +1,4 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import { mergeEdit } from '../../../contracts/helpers/mergeEdit.ts'
 import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
@@ -22,6 +23,7 @@ import {
   updateMcpServerInSource,
   type McpServerSource,
 } from '../mcpServerSource.ts'
+import { offerRemovalFromAgents } from './offerRemovalFromAgents.ts'
 
 /** What a paired host does with its own lists. No project id means the user's list. */
 export type McpRemoteActions = {
@@ -155,6 +157,7 @@ export async function deleteMcpServer(
   }
   if (!comesBack && !(await askToConfirm(question))) return
   await removeMcpServer(source, id, remoteActions)
+  if (!remoteActions && !source.project) ignoreFailure(offerRemovalFromAgents(name))
   if (comesBack)
     offerUndo(t('Removed {name}.', { name }), () =>
       saveMcpServer({ server: revealed, destination: source, remoteActions }),
