@@ -194,7 +194,8 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const isMessageOnItsWay = useAppStore(
     ({ pendingByThreadId }) => pendingGuiLaunches(pendingByThreadId, thread.id).length > 0,
   )
-  const isStillSending = useLasts(useIsLastMessageOnItsWay(thread.id), SLOW_AFTER_MS)
+  const delivery = useDeliveryOfLastMessage(thread.id)
+  const isStillSending = useLasts(delivery === 'pending', SLOW_AFTER_MS)
   // The line keeps its room, so that the answer stays where it is when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
@@ -203,7 +204,8 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   // The agent may have ended long ago, and a clock that goes on would say that it hasn't.
   if (isHostLost && !isPaused) {
-    const text = isMessageOnItsWay ? t('Waiting for the host') : t('At work when last seen')
+    // What nobody may have got yet, nobody was seen to work on.
+    const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }
   // With pictures and a slow connection that takes minutes, in which no agent works on it.
@@ -221,10 +223,10 @@ function RunningTurn({ thread }: { thread: Thread }) {
 }
 
 /** The host tells of a message as soon as it has it, before an agent starts for it. */
-const useIsLastMessageOnItsWay = (threadId: string): boolean =>
+const useDeliveryOfLastMessage = (threadId: string): unknown =>
   useAppStore(({ runtimeItemIdsByThread, runtimeItemsByIdByThread }) => {
     const lastId = runtimeItemIdsByThread[threadId]?.at(-1) ?? ''
-    return runtimeItemsByIdByThread[threadId]?.[lastId]?.payload.clientInputDelivery === 'pending'
+    return runtimeItemsByIdByThread[threadId]?.[lastId]?.payload.clientInputDelivery
   })
 
 /** The composer's button lets the agent go on. */

@@ -6,7 +6,7 @@ import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
-import { restartTurnClock } from '../messages/restartTurnClock.ts'
+import { clockedFromDelivery, restartTurnClock } from '../messages/restartTurnClock.ts'
 import { captureThreadFileCheckpoint } from '../messages/threadFileCheckpoints.ts'
 import { launchThread } from '../launch/launchThread.ts'
 import { type InputOutcome, runWithPendingInput } from './deliverThreadInput.ts'
@@ -48,8 +48,9 @@ export async function sendPromptToThread(
     return { kind: 'refused', error: threadNotFound() }
   }
   const { thread } = located
-  if (optimisticInput && !isTurnActiveStatus(optimisticInput.before.status)) restartTurnClock(threadId)
-  return runWithPendingInput({
+  const beginsTurn = optimisticInput && !isTurnActiveStatus(optimisticInput.before.status)
+  if (beginsTurn) restartTurnClock(threadId)
+  const delivery = runWithPendingInput({
     ...options,
     thread,
     prompt,
@@ -64,6 +65,7 @@ export async function sendPromptToThread(
     },
     captureCheckpoint: (checkpointItemId) => filesCaptured ?? captureFiles(located, checkpointItemId),
   })
+  return beginsTurn ? clockedFromDelivery(threadId, delivery) : delivery
 }
 
 async function captureFiles(

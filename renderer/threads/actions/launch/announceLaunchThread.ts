@@ -13,6 +13,7 @@ import {
 } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
+import { clockedFromDelivery } from '../messages/restartTurnClock.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { probeAndRefreshHostThread } from '../outcomes/probeHostThreadPresence.ts'
 import { hostTakesFirstMessages } from '../outcomes/startThreadOnHost.ts'
@@ -41,7 +42,9 @@ export async function announceLaunchThread(
 ): Promise<Announcement> {
   const { prompt, segments } = message
   const host = ports.owningHostAdapter(thread)
-  const announcement = host ? await createOnHost(host, thread, message) : 'created'
+  const announcement = host
+    ? await clockedFromDelivery(thread.id, createOnHost(host, thread, message))
+    : 'created'
   if (announcement === 'cancelled') return announcement
   const { projectAgentStatuses, titlePrompt } = launchAgentContext(
     project,

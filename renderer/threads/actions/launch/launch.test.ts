@@ -242,6 +242,9 @@ describe('a thread on another host', () => {
     sendThreadCommand.mockImplementation(async () => undefined)
     await vi.advanceTimersByTimeAsync(5000)
     expect(await launched).toBe('accepted')
+    // In the tunnel no agent worked on it.
+    const { activeTurnStartedAt = '' } = useAppStore.getState().threads.find(({ id }) => id === 'new')!
+    expect(Date.now() - Date.parse(activeTurnStartedAt)).toBeLessThan(5000)
 
     sendThreadCommand.mockImplementation(async () => hostGone())
     const lost = outcomeOf(launchProjectSubmission(project, { ...submission, threadId: 'lost' }))

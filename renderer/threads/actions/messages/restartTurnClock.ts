@@ -9,3 +9,16 @@ export function restartTurnClock(threadId: string): void {
     ),
   }))
 }
+
+const TUNNEL_MS = 2000
+
+/** The same for a message that waits for its host, as in a tunnel: the host counts from when it has it. */
+export async function clockedFromDelivery<Answer>(
+  threadId: string,
+  delivery: Promise<Answer>,
+): Promise<Answer> {
+  const sentAt = Date.now()
+  const answer = await delivery
+  if (Date.now() - sentAt > TUNNEL_MS) restartTurnClock(threadId)
+  return answer
+}
