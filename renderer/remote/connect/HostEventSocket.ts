@@ -51,6 +51,8 @@ const { connectTimeoutMs, healthPingIntervalMs, reconnectBaseMs, reconnectMaxMs,
   REMOTE_CONNECTION_TIMINGS
 /** Refusals in a row after which attempts come at long intervals. */
 const UNAUTHORIZED_RETRIES = 3
+/** Sockets in a row that didn't open although the host had just given a ticket for them. A tunnel may begin in between. */
+const BLOCKED_SOCKETS = 3
 /** A tunnel, or the way from one network to the next. After a night nobody wants a notification for each thread. */
 const SHORT_BREAK_MS = 5 * 60_000
 /** When each host was last heard. A socket may be dead for long before it ends. */
@@ -88,6 +90,7 @@ export class HostEventSocket implements HostSocketEntry {
   #hasOpened = false
   #failures = 0
   #refusals = 0
+  #unopened = 0
   #lastNudgeAt = -Infinity
   #heardAt: number | undefined
 
@@ -239,6 +242,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.#startsFromNewest = false
     this.#failures = 0
     this.#refusals = 0
+    this.#unopened = 0
     clearTimeout(this.connectTimeout)
     this.reconnectPolicy.reset()
     const send = (message: HostSocketClientMessage) => {
@@ -287,7 +291,7 @@ export class HostEventSocket implements HostSocketEntry {
     if (!this.#isCurrent(socket)) return
     const hadOpened = this.#hasOpened
     this.#endSocket()
-    if (!hadOpened) this.#noteUnreachable()
+    if (!hadOpened) this.#noteUnopened()
     this.#reconnectLater()
   }
 
@@ -323,6 +327,7 @@ export class HostEventSocket implements HostSocketEntry {
       return this.#reconnectLater(this.#refusals >= UNAUTHORIZED_RETRIES ? unauthorizedReconnectMs : 0)
     }
     this.#refusals = 0
+    this.#unopened = 0
     if (isHostConnectionError(error)) this.#noteUnreachable()
     else {
       this.#failures++
@@ -336,6 +341,18 @@ export class HostEventSocket implements HostSocketEntry {
     const server = findRemoteServer(remoteServers.getState(), this.#key)
     const subject = server && tokenSubjectOf(server)
     return subject !== undefined && refreshTokenForSubject(subject) !== undefined
+  }
+
+  #noteUnopened(): void {
+    this.#unopened++
+    if (this.#unopened < BLOCKED_SOCKETS) return this.#noteUnreachable()
+    this.#failures++
+    const message = t(
+      'The host answers, but this network seems to block WebSockets, which Quorvane needs. Try another network.',
+    )
+    // Its other answers would call it online.
+    latchUnreachable(this.#key)
+    setRemoteServerStatus(this.#key, 'error', message)
   }
 
   #noteUnreachable(): void {

@@ -147,18 +147,23 @@ it.each([
   expect(status()).toBe('online')
 })
 
-it('shows a host as offline whose socket never opened, and tries on at growing intervals', async () => {
+it('shows a host as offline whose socket never opened, tries on at growing intervals, and says what blocks it', async () => {
   await connect()
   const times: number[] = []
   for (let attempt = 0; attempt < 7; attempt++) {
     const lostAt = Date.now()
     lastSocket().close()
-    expect(status()).toBe('offline')
+    expect(status()).toBe(attempt < 2 ? 'offline' : 'error')
     const known = sockets.length
     while (sockets.length === known) await vi.advanceTimersByTimeAsync(500)
     times.push(Date.now() - lostAt)
   }
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
+  // The host gave a ticket for each.
+  setHostRows('desk', {})
+  expect(remoteServers.getState().runtime.desk?.message).toMatch('block WebSockets')
+  lastSocket().open()
+  expect(status()).toBe('online')
 })
 
 it('shows a host as there after a slow answer, also when its tunnel once answered in its place', async () => {

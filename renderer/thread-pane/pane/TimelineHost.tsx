@@ -203,7 +203,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   // The agent may have ended long ago, and a clock that goes on would say that it hasn't.
-  if (isHostLost && !isPaused) {
+  if ((isHostLost || delivery === 'uncertain') && !isPaused) {
     // What nobody may have got yet, nobody was seen to work on.
     const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
