@@ -135,7 +135,7 @@ it('offers to take a deleted server out of the agents into which the user had pu
   }
   await deleteMcpServer(source, servers[0]!, undefined)
   await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2))
-  const offer = told.mock.calls.find(([text]) => String(text).includes('Codex'))
+  const offer = told.mock.calls.find(([text]) => typeof text === 'string' && text.includes('Codex'))
   offer?.[1]?.actionProps?.onPress?.()
   await vi.waitFor(() =>
     expect(host.called('applyNativeMcpSetup')).toMatchObject([{ revision: 'codex', removeNames: ['notes'] }]),
