@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { replaceSideChatThreadIds } from '../../../state/app/sideChats.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
@@ -241,6 +242,19 @@ describe('threads that go', () => {
     deleteThreadWithWorktree('a', '/wt/1', 'p1')
     await settled()
     expect(commands.map(({ kind }) => kind)).toEqual(['delete'])
+  })
+
+  it('take their side chats along, which must keep no worktree', async () => {
+    const { commands } = startOwningHost()
+    const sideChat = testThread('side', { worktreePath: '/wt/2', parentThreadId: 'c', status: 'working' })
+    useAppStore.setState({ threads: [...threads(), sideChat] })
+    replaceSideChatThreadIds(['side'])
+    deleteThreadWithWorktree('c', '/wt/2', 'p1')
+    replaceSideChatThreadIds([])
+    await settled()
+    expect(commands).toMatchObject([
+      { kind: 'delete-worktree-group', threadIds: ['host-c', 'host-side'], unlessOthersWork: ['host-side'] },
+    ])
   })
 
   it('go with one command where their host understands it', async () => {

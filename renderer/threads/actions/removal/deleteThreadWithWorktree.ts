@@ -6,7 +6,7 @@ import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
 import { confirmsThreadDeletes } from './deletePreference.ts'
 import { deleteThreadCommand } from './deleteThreadCommand.ts'
 import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
-import { isOnlyThreadOnWorktree } from './worktreeGroups.ts'
+import { isOnlyThreadOnWorktree, withSideChats } from './worktreeGroups.ts'
 
 /** Deletes a thread, and its worktree where it was the last one there. */
 export function deleteThreadWithWorktree(threadId: string, worktreePath?: string, projectId?: string): void {
@@ -15,7 +15,7 @@ export function deleteThreadWithWorktree(threadId: string, worktreePath?: string
   const deleteAlone = () => deleteThreadCommand(threadId)
   if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
     const seen = catalog.threads.filter(({ id }) => id === threadId)
-    deleteWorktreeGroup(projectId, worktreePath, seen, deleteAlone)
+    deleteWorktreeGroup(projectId, worktreePath, withSideChats(seen, catalog.threads), deleteAlone)
   } else deleteAlone()
 }
 

@@ -17,7 +17,7 @@ import {
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
 import { termsAsSeen, termsTogether, unlessAgentsWork } from './unlessAgentsWork.ts'
-import { worktreeGroupsCoveredBy } from './worktreeGroups.ts'
+import { withSideChats, worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
@@ -31,7 +31,7 @@ export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: (
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
 /** A worktree goes when all threads in it do. */
 export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
-  removeThreadsCommand(threads, 'delete with worktrees')
+  removeThreadsCommand(withSideChats(threads, useAppStore.getState().threads), 'delete with worktrees')
 
 /**
  * Removes the threads of each host with one command, where the host understands it. Those whose agents the user knows to be at

@@ -1,6 +1,7 @@
 import { projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { isSideChatThread } from '../../../state/app/sideChats.ts'
 import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 
 /** The threads that work in one worktree. */
@@ -16,6 +17,14 @@ export function threadsInWorktree(
   worktreePath: string | undefined,
 ): Thread[] {
   return threads.filter((thread) => thread.projectId === projectId && thread.worktreePath === worktreePath)
+}
+
+/** With their side chats, which no list shows. Those end with them, and must keep no worktree. */
+export function withSideChats(removed: readonly Thread[], threads: readonly Thread[]): Thread[] {
+  const removedIds = new Set(removed.map(({ id }) => id))
+  const isGoingAlong = ({ id, parentThreadId = '' }: Thread) =>
+    !removedIds.has(id) && removedIds.has(parentThreadId) && isSideChatThread(id)
+  return [...removed, ...threads.filter(isGoingAlong)]
 }
 
 /** The worktrees that nobody works in once these threads are gone. */
@@ -52,13 +61,14 @@ export function isOnlyThreadOnWorktree(
   worktreePath: string,
 ): boolean {
   const own = threads.find(({ id }) => id === threadId)
+  const going = new Set(own && withSideChats([own], threads))
   const isThere = (path = '') =>
     path === worktreePath || ['/', '\\'].some((separator) => path.startsWith(worktreePath + separator))
   // Another machine may have a worktree of the same path.
   const isElsewhere = ({ remoteServerId }: Thread | Project) =>
     own !== undefined && remoteServerId !== own.remoteServerId
   return (
-    threads.every((other) => other.id === threadId || !isThere(other.worktreePath) || isElsewhere(other)) &&
+    threads.every((other) => going.has(other) || !isThere(other.worktreePath) || isElsewhere(other)) &&
     projects.every((project) => !isThere(projectLocationPath(project.location)) || isElsewhere(project))
   )
 }
