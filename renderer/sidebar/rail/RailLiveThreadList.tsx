@@ -34,7 +34,7 @@ export function RailLiveThreadList() {
     if (!element || isEmpty) return
     const observer = new ResizeObserver(() => {
       // As wide as it is high, and larger for fingers and with large text.
-      const buttonPx = element.firstElementChild?.clientWidth ?? 0
+      const buttonPx = element.querySelector('button')?.offsetWidth ?? 0
       setCapacity(Math.max(1, Math.floor((element.clientHeight + GAP_PX) / (buttonPx + GAP_PX))))
     })
     observer.observe(element)
