@@ -1,5 +1,6 @@
 import { Dropdown } from '@heroui/react/dropdown'
 import { ChevronDown, Crown, GitMerge, GitPullRequest, Trophy } from 'lucide-react'
+import { threadIconTone } from '../../../agents/icon/threadIconTone.ts'
 import { ThreadProviderIcon } from '../../../agents/icon/ThreadProviderIcon.tsx'
 import type { Experiment, ExperimentCandidate } from '../../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -73,6 +74,12 @@ export function ExperimentCandidateRow(props: Props) {
           )}
         </div>
         <p className="truncate text-xs text-muted">
+          {thread && threadIconTone(thread) === 'error' && (
+            <>
+              <span className="text-danger">{t('Failed')}</span>
+              {' · '}
+            </>
+          )}
           {details && `${details} · `}
           <span title={worktreeBranch} className="font-mono">
             {worktreeBranch}

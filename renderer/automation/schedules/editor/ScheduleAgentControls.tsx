@@ -67,7 +67,7 @@ export function ScheduleAgentControls({
     <>
       <ScheduleFieldRow label={t('Agent and model')}>
         {modelControls ? (
-          <div className="min-w-0 flex-1 *:p-0!">
+          <div className="-my-1 -ms-[3px] min-w-0 flex-1">
             <ComposerToolbar controls={modelControls} />
           </div>
         ) : (
@@ -76,7 +76,7 @@ export function ScheduleAgentControls({
       </ScheduleFieldRow>
       {permissionControls.length > 0 && (
         <ScheduleFieldRow label={t('Permissions')}>
-          <div className="min-w-0 flex-1 *:p-0!">
+          <div className="-my-1 -ms-[3px] min-w-0 flex-1">
             <ComposerToolbar controls={permissionControls} />
           </div>
         </ScheduleFieldRow>
