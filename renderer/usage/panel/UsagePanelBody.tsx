@@ -53,7 +53,7 @@ export function UsagePanelBody({
       {compact && (updatedAgo || isPaired) && (
         <MobilePageHeaderActions>
           {updatedAgo && (
-            <span className="max-w-24 text-end text-xs text-balance text-muted">
+            <span className="max-w-40 text-end text-xs text-balance text-muted">
               {t('Updated {time}', { time: updatedAgo })}
             </span>
           )}

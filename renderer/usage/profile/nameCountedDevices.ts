@@ -1,5 +1,6 @@
 import type { ProfileDevice } from '../../contracts/records/usage/profile.ts'
 import type { RemoteServerStatus } from '../../remote/servers/types.ts'
+import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import type { ProfileStatsSelection } from './loading/useProfileStats.ts'
 
 type Choice = {
@@ -9,7 +10,7 @@ type Choice = {
   selection: ProfileStatsSelection
 }
 
-/** The devices whose figures are shown, unless those are all of them or just this one. */
+/** The devices whose figures are shown, unless those are all of them or just this one. A browser counts none of its own. */
 export function nameCountedDevices({
   devices,
   currentDeviceId,
@@ -17,8 +18,11 @@ export function nameCountedDevices({
   selection,
 }: Choice): string | undefined {
   const { scope, deviceId = currentDeviceId } = selection
-  if (scope === 'device')
-    return deviceId === currentDeviceId ? undefined : devices.find(({ id }) => id === deviceId)?.label
+  const isThisDevice = (id: string | undefined) => id === currentDeviceId && !isRemoteHttpWebsocketTransport()
+  if (scope === 'device' || devices.length === 1) {
+    const device = scope === 'device' ? devices.find(({ id }) => id === deviceId) : devices[0]
+    return isThisDevice(device?.id) ? undefined : device?.label
+  }
   const counted = devices.filter(({ id }) => (remoteStatusByDeviceId[id] ?? 'online') === 'online')
   return counted.length === devices.length ? undefined : counted.map(({ label }) => label).join(', ')
 }

@@ -4,6 +4,7 @@ import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
 import { FormError } from '../../../frame/controls/FormError.tsx'
 import { SearchField } from '../../../frame/controls/SearchField.tsx'
 import { errorText } from '../../../frame/text/errorText.ts'
+import { matchesWords } from '../../../frame/util/matchesWords.ts'
 import { t } from '../../../frame/text/t.ts'
 import { BROWSER_DEFAULT_KEYBINDINGS } from '../../../remote/browserClient/browserKeybindings.ts'
 import { devicePlatform } from '../../../runtime/bridge.ts'
@@ -35,9 +36,7 @@ export function ShortcutsSettingsSection() {
   const platform = devicePlatform()
   const defaults = (isBrowserHost() ? BROWSER_DEFAULT_KEYBINDINGS : DEFAULT_KEYBINDINGS).keybindings
   const rows = buildShortcutRows({ commands: listCommands(), bindings, defaults, platform })
-  const sections = groupShortcutRows(
-    rows.filter(({ searchText }) => searchText.includes(query.trim().toLowerCase())),
-  )
+  const sections = groupShortcutRows(rows.filter(({ searchText }) => matchesWords(query, searchText)))
   const activeId = useScrollSpySection(
     sections.map(({ id }) => id),
     container,

@@ -173,14 +173,14 @@ export function UsageLineChart({
         )}
       </div>
       <span />
-      <div className="flex justify-between">
+      <div className={`flex ${points.length === 1 ? 'justify-center' : 'justify-between'}`}>
         {points[0] && <span>{formatDay(points[0].day)}</span>}
         {points.length > 2 && (
           <span className="hidden @min-[480px]:inline">
             {formatDay(points[Math.floor(points.length / 2)]!.day)}
           </span>
         )}
-        {points.length > 0 && <span>{formatDay(points.at(-1)!.day)}</span>}
+        {points.length > 1 && <span>{formatDay(points.at(-1)!.day)}</span>}
       </div>
     </div>
   )
