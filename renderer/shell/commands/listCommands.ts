@@ -22,20 +22,25 @@ const CHANGES_HOST =
 /** What becomes of a thread has to be seen. */
 const CHANGES_THREAD = /^(thread\.(archive|star|rename)|chat\.command)\b/
 
-/** The built-in commands, the actions of the project in view and the slash commands of the focused thread. */
+/** Those of `listAllCommands` that may run now. */
 export function listCommands(): CommandRegistryEntry[] {
-  const { project, thread, worktreePath } = resolveCommandTarget()
+  const { project, thread } = resolveCommandTarget()
   const hostKey = (thread ?? project)?.remoteServerId ?? boundServerChoice.connectionKey
   const isWatching = mayOnlyWatch(hostKey)
-  const commands = [
+  const isCovered = isWorkspaceCovered()
+  return listAllCommands().filter(
+    ({ id }) => !(isWatching && CHANGES_HOST.test(id)) && !(isCovered && CHANGES_THREAD.test(id)),
+  )
+}
+
+/** The built-in commands, the actions of the project in view and the slash commands of the focused thread. */
+export function listAllCommands(): CommandRegistryEntry[] {
+  const { project, thread, worktreePath } = resolveCommandTarget()
+  return [
     ...listBuiltinCommands(),
     ...(project ? buildProjectActionEntries(project, worktreePath) : []),
     ...(thread?.slashCommands?.map((command) => buildSlashCommandEntry(thread, command)) ?? []),
   ]
-  const isCovered = isWorkspaceCovered()
-  return commands.filter(
-    ({ id }) => !(isWatching && CHANGES_HOST.test(id)) && !(isCovered && CHANGES_THREAD.test(id)),
-  )
 }
 
 function buildProjectActionEntries(

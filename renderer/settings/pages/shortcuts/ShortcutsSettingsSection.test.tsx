@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
 import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
+import { useOverlayStack } from '../../../shell/overlays/useOverlayStack.ts'
 import { ShortcutsSettingsSection } from './ShortcutsSettingsSection.tsx'
 
 it("says why it shows the defaults in place of the user's own shortcuts, until these can be read", async () => {
@@ -14,4 +15,14 @@ it("says why it shows the defaults in place of the user's own shortcuts, until t
   await useKeybindingStore.getState().load()
   await expect.element(alert).not.toBeInTheDocument()
   vi.unstubAllGlobals()
+})
+
+it('lists the shortcuts of commands that settings keep from running, as they cover the threads', async () => {
+  function SettingsOverThreads() {
+    useOverlayStack(true)
+    return <ShortcutsSettingsSection />
+  }
+  await render(<SettingsOverThreads />)
+  await page.getByRole('searchbox', { name: 'Search shortcuts' }).fill('thread rename')
+  await expect.element(page.getByText('Rename thread')).toBeInTheDocument()
 })

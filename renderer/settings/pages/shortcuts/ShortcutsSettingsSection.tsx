@@ -9,7 +9,7 @@ import { t } from '../../../frame/text/t.ts'
 import { BROWSER_DEFAULT_KEYBINDINGS } from '../../../remote/browserClient/browserKeybindings.ts'
 import { devicePlatform } from '../../../runtime/bridge.ts'
 import { isBrowserHost } from '../../../runtime/clientRuntime.ts'
-import { listCommands } from '../../../shell/commands/listCommands.ts'
+import { listAllCommands } from '../../../shell/commands/listCommands.ts'
 import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { SHORTCUT_ROWS } from '../../search/rows/shortcuts.ts'
@@ -35,7 +35,7 @@ export function ShortcutsSettingsSection() {
 
   const platform = devicePlatform()
   const defaults = (isBrowserHost() ? BROWSER_DEFAULT_KEYBINDINGS : DEFAULT_KEYBINDINGS).keybindings
-  const rows = buildShortcutRows({ commands: listCommands(), bindings, defaults, platform })
+  const rows = buildShortcutRows({ commands: listAllCommands(), bindings, defaults, platform })
   const sections = groupShortcutRows(rows.filter(({ searchText }) => matchesWords(query, searchText)))
   const activeId = useScrollSpySection(
     sections.map(({ id }) => id),
