@@ -203,7 +203,10 @@ describe('a member', () => {
     const thread = await lead('delegate edit asked.md')
     await thread.until('needs_approval')
     const request = (await thread.items()).find(({ type }) => type === 'pending_request')
-    expect(request?.payload.payload).toMatchObject({ summary: expect.stringMatching(/^Builder: /) })
+    expect(request?.payload.payload).toMatchObject({
+      summary: expect.stringMatching(/^Builder: /),
+      asker: 'Builder',
+    })
     await thread.post('interrupt')
     await thread.until('finished')
     expect((await thread.run())?.payload.crossagentStatus).toBe('cancelled')

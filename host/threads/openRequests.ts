@@ -57,6 +57,8 @@ type Waiting = {
 }
 type RequestPayload = {
   summary?: string
+  /** Who asks, if not the thread's own agent. */
+  asker?: string
   details: unknown
   options?: { optionId: string; label: string; kind: string }[]
 }
@@ -77,7 +79,7 @@ export function createOpenRequests(
   ): Promise<T> {
     if (asker?.signal.aborted) return Promise.resolve(cancelled)
     const payload = asker
-      ? { ...asked, summary: [asker.name, asked.summary].filter(Boolean).join(': ') }
+      ? { ...asked, summary: [asker.name, asked.summary].filter(Boolean).join(': '), asker: asker.name }
       : asked
     // Nobody can answer what cannot be shown.
     if (!fitsFrame(payload)) {

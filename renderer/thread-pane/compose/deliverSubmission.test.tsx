@@ -58,12 +58,15 @@ it.each([
 )
 
 it.each([
-  ['after the press', false],
-  ['just before it', true],
-])('says no to nothing that the agent asked %s', async (_when, isBefore) => {
+  ['the agent asked after the press', false, undefined],
+  ['the agent asked just before it', true, undefined],
+  // It would stop, and only its lead would know why.
+  ['a helper asks', true, 'Builder'],
+])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
-  const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
-  const receivedAt = isBefore ? new Date().toISOString() : ''
+  const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
+  const payload = { summary: 'Bake?', options, ...(asker && { asker }) }
+  const receivedAt = isBefore && !asker ? new Date().toISOString() : ''
   const request = { requestId: 'late', threadId: 't1', requestType: 'permission', receivedAt, payload }
   const ask = () => useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
   if (isBefore) ask()

@@ -40,7 +40,7 @@ import {
 } from '../../threads/actions/input/stageForRunningAgent.ts'
 import type { SubmitInput } from '../pane/paneProps.ts'
 import { answerRequest } from '../requests/requestOutcome.ts'
-import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
+import { denialByMessage } from '../requests/requestReaders.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { showDeparting } from './departingMessages.ts'
 import { holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
@@ -235,7 +235,7 @@ function seenRequestOf(threadId: string): RuntimeRequest | undefined {
 
 /** To write to an agent that asks for permission is to say no first. Not to what it has asked only since. */
 async function declineApproval(threadId: string, request: RuntimeRequest | undefined): Promise<void> {
-  const deny = request && denyOptionOf(readRequest(request))
+  const deny = request && denialByMessage(request)
   if (deny && openRequestOf(threadId)?.requestId === request.requestId)
     await answerRequest(threadId, request, { optionId: deny.optionId }, 'declined')
 }

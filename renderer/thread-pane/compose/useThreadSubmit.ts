@@ -15,7 +15,7 @@ import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import type { SubmitInput, TerminalHandle } from '../pane/paneProps.ts'
 import { useIsCreatingWorktree } from '../pane/useIsCreatingWorktree.ts'
-import { denyOptionOf, readRequest } from '../requests/requestReaders.ts'
+import { denialByMessage, isAskedByHelper } from '../requests/requestReaders.ts'
 import { useIsSubmitting } from './deliverSubmission.ts'
 import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
 import { sendWithoutDraft } from './sendWithoutDraft.ts'
@@ -100,10 +100,9 @@ export function useThreadSubmit({
   function placeholder(): string {
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
-    if (request) {
+    if (request && !isAskedByHelper(request)) {
       // Only to an approval a message is an answer.
-      if (!denyOptionOf(readRequest(request)))
-        return namesKeys ? t('Press ↑ to answer first') : t('Answer above first')
+      if (!denialByMessage(request)) return namesKeys ? t('Press ↑ to answer first') : t('Answer above first')
       return namesKeys
         ? t('Press ↑ to answer, or write what to do instead')
         : t('Answer above, or write instead')

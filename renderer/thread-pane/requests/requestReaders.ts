@@ -168,6 +168,12 @@ export function denyOptionOf(request: ReadRequest): RequestOption | undefined {
   return request.options.find((option) => isDecliningOption(option) && !isLasting(option))
 }
 
+/** What a message says to whoever asks. It goes to the thread's own agent, and would end the work of another one unheard. */
+export const denialByMessage = (request: RuntimeRequest): RequestOption | undefined =>
+  isAskedByHelper(request) ? undefined : denyOptionOf(readRequest(request))
+
+export const isAskedByHelper = ({ payload }: RuntimeRequest): boolean => payload.asker !== undefined
+
 /** The answer that keeps the agent planning. */
 export function planFeedbackOption(request: ReadRequest & { kind: 'plan' }): RequestOption | undefined {
   return request.options.find(({ optionId }) => optionId === 'feedback') ?? denyOptionOf(request)

@@ -153,6 +153,8 @@ export type RuntimeEventBatch = { threadId: string; events: RuntimeEvent[] }
 export const runtimeRequestPayloadSchema = lazy(() =>
   z.looseObject({
     summary: text.optional(),
+    /** Who asks, if not the thread's own agent. */
+    asker: text.optional(),
     details: z.unknown().optional(),
     options: z
       .array(
