@@ -1,5 +1,6 @@
 import { Bot, X } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
@@ -20,6 +21,8 @@ import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { ItemMarkdownContext } from '../../timeline/ItemMarkdownContext.ts'
 import { ConversationTimelineList } from '../../timeline/list/ConversationTimelineList.tsx'
 import { LiveStatusRow, TurnStatusText } from '../../timeline/rows/liveStatus.tsx'
+import { toolResultText } from '../../timeline/rows/tools/readableValue.ts'
+import { useDeferredItemDetails } from '../../timeline/rows/tools/useDeferredItemDetails.ts'
 import { ChatFollowContext, createChatFollowController } from '../../timeline/scroll/chatFollowController.ts'
 import { ChatScrollContainer } from '../../timeline/scroll/ChatScrollContainer.tsx'
 import { useChatScroll } from '../../timeline/scroll/useChatScroll.ts'
@@ -171,17 +174,20 @@ function SubAgentTranscriptList({ thread, item, workflow, isHistoryReady }: List
       isRunning={isRunning}
     />
   )
-  const footer = <RunFooter item={item} isRunning={isRunning} />
+  const outcome = isCrossagentToolCall(item.payload) && !isRunning ? outcomeOf(item.payload) : undefined
+  const footer = <RunFooter item={item} isRunning={isRunning} outcome={outcome} />
 
   if (entries.length === 0) {
     if (!isHistoryReady) return <SubAgentSkeleton />
     const ofWorkflow = isRunning ? t('The workflow is running.') : t('The workflow left no activity to show.')
     return (
-      <div className="flex h-full flex-col overflow-y-auto py-3">
-        {header}
-        <EmptyState title={workflow ? ofWorkflow : t('No activity yet.')} />
-        {footer}
-      </div>
+      <ItemMarkdownContext value={context}>
+        <div className="flex h-full flex-col overflow-y-auto py-3">
+          {header}
+          {outcome !== 'failed' && <EmptyState title={workflow ? ofWorkflow : t('No activity yet.')} />}
+          {footer}
+        </div>
+      </ItemMarkdownContext>
     )
   }
   return (
@@ -217,24 +223,42 @@ function SubAgentTranscriptList({ thread, item, workflow, isHistoryReady }: List
   )
 }
 
-function RunFooter({ item, isRunning }: { item: RuntimeItem; isRunning: boolean }) {
-  const { payload, startedAt, completedAt } = item
+const outcomeOf = ({ crossagentStatus, status }: RuntimePayload) =>
+  crossagentStatus ?? (status === 'success' ? 'completed' : 'failed')
+
+type FooterProps = { item: RuntimeItem; isRunning: boolean; outcome: unknown }
+
+function RunFooter({ item, isRunning, outcome }: FooterProps) {
+  const { startedAt, completedAt } = item
   const endedAt = isRunning ? null : completedAt
-  const outcome = payload.crossagentStatus ?? (payload.status === 'success' ? 'completed' : 'failed')
   return (
     <>
-      {!isRunning && isCrossagentToolCall(payload) && outcome !== 'running' && (
+      {outcome !== undefined && outcome !== 'running' && (
         <LiveStatusRow>
           <span aria-live="polite">
             {outcome === 'completed' ? t('Done') : outcome === 'cancelled' ? t('Cancelled') : t('Failed')}
           </span>
         </LiveStatusRow>
       )}
+      {outcome === 'failed' && <FailureReason item={item} />}
       {startedAt !== undefined && endedAt !== undefined && (
         <LiveStatusRow>
           <TurnStatusText turn={{ startedAt, endedAt }} />
         </LiveStatusRow>
       )}
     </>
+  )
+}
+
+/** An agent that could not begin, or was cut off, has said nothing of that itself. */
+function FailureReason({ item }: { item: RuntimeItem }) {
+  const details = useDeferredItemDetails(item, true)
+  const reason = toolResultText(details.item.payload.result)?.trim()
+  return (
+    reason && (
+      <p className="mx-auto w-full max-w-conversation px-4 text-sm wrap-anywhere whitespace-pre-wrap text-muted">
+        {reason}
+      </p>
+    )
   )
 }
