@@ -43,6 +43,8 @@ class TourFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: TourFirst },
+    // Read from here only, and not from the project that has the browser.
+    browser: { connectTimeout: limits.hookTimeout },
     projects: [
       {
         extends: './vite.config.ts',
@@ -92,7 +94,6 @@ export default defineConfig({
           fileParallelism: false,
           browser: {
             enabled: true,
-            connectTimeout: limits.hookTimeout,
             headless: true,
             screenshotFailures: false,
             commands: uiCommands,
