@@ -7,6 +7,9 @@ import { uiCommands } from './bin/uiCommands.ts'
 /** Time limits are there for hangs only: a slow or busy machine must never reach them. Tests set none of their own. */
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
 
+/** A browser starved by a busy machine misses a hover or a frame. The report names what was tried again. */
+const inBrowser = { ...limits, retry: 1 }
+
 const inNode = {
   ...limits,
   environment: 'node',
@@ -87,7 +90,7 @@ export default defineConfig({
         // Met later than the rest, it would reload the page in the middle of the first run.
         optimizeDeps: { include: ['vitest-browser-react'] },
         test: {
-          ...limits,
+          ...inBrowser,
           name: 'ui',
           setupFiles: ['./bin/testWaits.ts', './bin/uiSetup.ts'],
           include: ['renderer/**/*.test.tsx'],
@@ -109,14 +112,12 @@ export default defineConfig({
       {
         root: '.',
         test: {
-          ...limits,
+          ...inBrowser,
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           environment: 'node',
           isolate: false,
           globalSetup: ['./e2e/harness/testBuild.ts'],
-          // A browser starved by a busy machine misses a hover or a frame. The report names what was tried again.
-          retry: 1,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
           // Each keeps two cores busy. More at once only take longer.

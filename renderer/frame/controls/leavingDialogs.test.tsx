@@ -110,7 +110,7 @@ it('leaves the page even if it is closed before the keyboard of a phone has let 
   )
   const { rerender } = await render(dialogWithField(true))
   const backdrop = () => document.querySelector<HTMLElement>('.modal__backdrop')
-  expect(backdrop()?.style.opacity).toBe('0')
+  await expect.poll(() => backdrop()?.style.opacity).toBe('0')
   await rerender(dialogWithField(false))
   await expect.poll(backdrop).toBeNull()
 })

@@ -141,7 +141,7 @@ it.each(['steer', 'queue'] as const)(
       { thread: threadOf('t1')!, clearComposer: () => undefined },
     )
     await expect.poll(() => host.calls.length).toBeGreaterThan(0)
-    expect(result.current.map(({ prompt }) => prompt)).toEqual(['Bake'])
+    await expect.poll(() => result.current.map(({ prompt }) => prompt)).toEqual(['Bake'])
 
     const { id, prompt, stagedAt } = result.current[0]!
     const told = { id: 'f1', prompt, stagedAt, userMessageItemId: id }
