@@ -32,7 +32,7 @@ afterEach(() => rmSync(path, { recursive: true }))
 it("writes chosen servers into Claude's own configuration, and takes back only those", async () => {
   const transport = { type: 'stdio', command: 'notes', args: ['--all'], env: { TOKEN: 'secret' } }
   const mcpServers = [
-    { id: 'n', name: 'notes', transport },
+    { id: 'n', name: 'notes', transport, timeoutMs: 90_000 },
     { id: 'o', name: 'own', transport },
     { id: 'f', name: 'folder', transport: { ...transport, cwd: '/srv' } },
     { id: 'l', name: 'limited', transport, disabledTools: ['delete'] },
@@ -58,7 +58,10 @@ it("writes chosen servers into Claude's own configuration, and takes back only t
   ])
   const all = { revision: before.revision!, installIds: ['n', 'o', 'f', 'l'], removeNames: [] }
   expect(await changeNativeSetup(host, definition, all, signal)).toMatchObject({ installedNames: ['notes'] })
-  expect(file()).toEqual({ theme: 'dark', mcpServers: { own: { url: 'x' }, notes: transport } })
+  expect(file()).toEqual({
+    theme: 'dark',
+    mcpServers: { own: { url: 'x' }, notes: { ...transport, timeout: 90_000 } },
+  })
   await expect(changeNativeSetup(host, definition, all, signal)).rejects.toThrow(/has changed/)
 
   writeFileSync(join(path, '.claude.json'), JSON.stringify({ mcpServers: { own: {}, notes: {} } }))

@@ -32,6 +32,9 @@ type NativeAgent = {
   remove(name: string): string[]
 }
 
+/** What every server has here until the user changes it. By itself, Claude gives tools as long as they want. */
+const UNTOUCHED_LIMIT_MS = 30_000
+
 const NATIVE: Record<string, NativeAgent | undefined> = {
   claude: {
     file: ({ home, env }) => {
@@ -40,9 +43,11 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
     },
     key: 'mcpServers',
     parse: (text) => JSON.parse(text) as unknown,
-    add({ name, transport }) {
+    add({ name, transport, timeoutMs }) {
       if (transport.type === 'stdio' && transport.cwd) return undefined
-      return { args: ['mcp', 'add-json', '--scope', 'user', name, '-'], input: JSON.stringify(transport) }
+      const limit = timeoutMs !== UNTOUCHED_LIMIT_MS && { timeout: timeoutMs }
+      const input = JSON.stringify({ ...transport, ...limit })
+      return { args: ['mcp', 'add-json', '--scope', 'user', name, '-'], input }
     },
     remove: (name) => ['mcp', 'remove', '--scope', 'user', name],
   },
