@@ -161,6 +161,26 @@ journey(
 )
 
 journey(
+  'keeps Send above a keyboard that lies over the page, however long the message',
+  { on: ['tablet'], viewport: { width: 1133, height: 744 } },
+  async (app) => {
+    const { page, press } = app
+    await addOnScreenKeyboard(page)
+    await press(page.getByRole('button', { name: /^New thread in / }).first())
+    await press(editorOf(app))
+    await keyboardOn(page).waitFor()
+    await page.keyboard.insertText('Sum up this chapter.\n'.repeat(40))
+    const keyboardTop = await page.evaluate(() => visualViewport!.height)
+    const send = page.getByRole('button', { name: 'Send', exact: true })
+    const bottom = async () => {
+      const box = await send.boundingBox()
+      return box ? box.y + box.height : Infinity
+    }
+    await expect.poll(bottom).toBeLessThanOrEqual(keyboardTop)
+  },
+)
+
+journey(
   'shows no thread that a page was starting when the phone threw it away, and gives back all that was written there',
   { on: ['phone'], expectedErrors: [/ERR_|404/] },
   async (app) => {
