@@ -4,6 +4,7 @@ import { EmptyState } from '../frame/controls/EmptyState.tsx'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { SegmentedTabs, tabCountTrailing } from '../frame/controls/SegmentedTabs.tsx'
 import { t } from '../frame/text/t.ts'
+import { projectLabel } from '../projects/projectLabel.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../shell/overlays/useCloseOnEscape.ts'
 import { usePageAboveKeyboard } from '../shell/phone/useRoomAboveKeyboard.ts'
@@ -66,7 +67,7 @@ function WideReview(props: Props) {
 
   const header = (
     <div ref={escapeRef} className="flex min-w-0 flex-1 items-center gap-2">
-      <span className="max-w-48 shrink-0 truncate text-sm font-medium">{props.project.name}</span>
+      <span className="max-w-48 shrink-0 truncate text-sm font-medium">{projectLabel(props.project)}</span>
       <BranchSummary {...state} />
       {selected && (
         <>

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../contracts/wire/terminalWatch.ts'
 import { t } from '../frame/text/t.ts'
+import { projectLabel } from '../projects/projectLabel.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { TrackedSurface } from '../shell/analytics/SurfaceTracking.tsx'
 import { useAppStore } from '../state/app/store.ts'
@@ -66,7 +67,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
     projectTabs,
     visible,
     activeTab: projectTabs.find(({ id }) => id === activeTabId) ?? projectTabs.at(-1),
-    activeScopeLabel: project && terminalScopeLabel(project.name, worktreePath),
+    activeScopeLabel: project && terminalScopeLabel(projectLabel(project), worktreePath),
     onSelect: setActiveTab,
     onAdd: () =>
       project &&

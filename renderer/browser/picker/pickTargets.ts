@@ -1,6 +1,7 @@
 import { type ComposerUi, useComposerUiStore } from '../../composer/useComposerUiStore.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { getDraftPaneProjectId, isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
@@ -28,7 +29,7 @@ export function describePickTarget(threadId: string): BrowserPickTarget {
   const { threads, projects } = useAppStore.getState()
   if (isDraftPaneId(threadId)) {
     const project = projects.find(({ id }) => id === getDraftPaneProjectId(threadId))
-    const title = project ? t('New thread in {project}', { project: project.name }) : t('New thread')
+    const title = project ? t('New thread in {project}', { project: projectLabel(project) }) : t('New thread')
     return { threadId, title, canRouteToTerminal: false, route: 'composer' }
   }
   const thread = threads.find(({ id }) => id === threadId)

@@ -10,6 +10,7 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { AppProvider } from '../../frame/provider/AppProvider.tsx'
 import { t } from '../../frame/text/t.ts'
 import { listProjectWslDistros } from '../../projects/listProjectWslDistros.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { useManagedRootCatalogStatus } from '../../remote/catalog/managedRootStatus.ts'
 import { readAgentStatuses } from '../../shell/layout/useStartupAgentStatuses.ts'
 import { useRemoteServerConnection } from '../../remote/connect/useRemoteServerConnection.ts'
@@ -185,7 +186,7 @@ function ProjectDraft({ quick, project, onProjectChange }: ProjectDraftProps) {
       agentStatuses={agentStatuses}
       submissionPending={pending !== undefined}
       isLeaving={phase === 'closing'}
-      composerPlaceholder={t('Start a thread in {name}', { name: project.name })}
+      composerPlaceholder={t('Start a thread in {name}', { name: projectLabel(project) })}
       pickFiles={agents.pickFiles ?? readBridge()?.pickQuickComposerFiles}
       importFiles={agents.importFiles}
       lastDraftConfig={project.lastDraftConfig}

@@ -2,6 +2,7 @@ import { Folder, LoaderCircle } from 'lucide-react'
 import { ToggleButton } from 'react-aria-components/ToggleButton'
 import { Toolbar } from 'react-aria-components/Toolbar'
 import { t } from '../../frame/text/t.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { PALETTE_SCOPES, type PaletteScope, SCOPE_LABELS, scopeCovers } from './paletteResults.ts'
 import { SCOPE_ICONS } from './scopeIcons.ts'
@@ -42,7 +43,7 @@ export function PaletteScopeBar({
           <Folder aria-hidden className="size-3.5 shrink-0" />
           <span className="truncate">
             {project
-              ? t('Files in {project}', { project: project.name })
+              ? t('Files in {project}', { project: projectLabel(project) })
               : t('Open a project to search its files')}
           </span>
           {worktreePath && (

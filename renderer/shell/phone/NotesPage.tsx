@@ -8,6 +8,7 @@ import { ResponsiveMenuSurface } from '../../frame/controls/ResponsiveMenuSurfac
 import { t } from '../../frame/text/t.ts'
 import { ProjectIcon } from '../../projects/icons/ProjectIcon.tsx'
 import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { BrowserRemoteConnectionGate } from '../../remote/browserClient/BrowserRemoteConnectionGate.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { useActiveProjectId } from '../../state/selectors/panes.ts'
@@ -96,7 +97,7 @@ function ProjectLabel({ project }: { project: Project }) {
   return (
     <>
       <ProjectIcon project={project} remote={remote} />
-      <span className="truncate">{project.name}</span>
+      <span className="truncate">{projectLabel(project)}</span>
       {remote.serverName && <span className="truncate text-xs text-muted">{remote.serverName}</span>}
     </>
   )

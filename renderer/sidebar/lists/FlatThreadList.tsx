@@ -7,6 +7,7 @@ import {
   useProjectMachineResolver,
   useProjectRemoteInfoResolver,
 } from '../../projects/machines/useProjectMachines.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { FLAT_LIST_ID } from '../model/listEntries.ts'
 import { useDefaultDraftProjectId, useSidebarModel } from '../model/useSidebarModel.ts'
@@ -66,7 +67,7 @@ function useNewThreadActions(): Action[] {
   return useProjectSwitchGroups().flatMap(({ id, members, environments }) =>
     members.slice(0, 1).map((project) => ({
       id: `new-thread-project:${id}`,
-      label: project.name,
+      label: projectLabel(project),
       icon: <ProjectIcon project={project} remote={infoOf(project)} showEnvironment={false} />,
       trailingContent: <ProjectConnectionIndicator members={environments} machineFor={machineFor} />,
       run: () => openNewThreadDraft(preferredGroupMember({ members })?.id),

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { DraftViewHost } from '../../shell/panes/DraftViewHost.tsx'
 import { useAppStore } from '../../state/app/store.ts'
@@ -35,7 +36,7 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
       keyboardKey={`draft:${project.id}`}
       expanded={isExpanded}
       scrimLabel={t('Close')}
-      collapsedTapLabel={t('New thread in {project}', { project: project.name })}
+      collapsedTapLabel={t('New thread in {project}', { project: projectLabel(project) })}
       onExpandedChange={setExpanded}
     >
       <span aria-hidden className="m-draft-collapsed-placeholder">

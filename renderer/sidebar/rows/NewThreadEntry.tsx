@@ -2,6 +2,7 @@ import { Columns2, Plus } from 'lucide-react'
 import { useId } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
+import { projectLabel } from '../../projects/projectLabel.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
 import { useIsProjectDraftShown, useThreadPaneCount } from '../../state/selectors/panes.ts'
 import { useProject } from '../../state/selectors/records.ts'
@@ -32,7 +33,8 @@ function Entry({ projectId, otherProjects = [] }: Props) {
     type: 'new-thread',
     data: { type: 'new-thread', projectId },
   })
-  const name = useProject(projectId)?.name ?? ''
+  const project = useProject(projectId)
+  const name = project ? projectLabel(project) : ''
   const isActive = useIsProjectDraftShown(projectId)
   const hasDraft = useHasProjectDraftContent(projectId)
   const paneCount = useThreadPaneCount()

@@ -21,6 +21,7 @@ import { worktreeLosses } from '../../../threads/actions/worktrees/worktreeLosse
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
+import { projectLabel } from '../../../projects/projectLabel.ts'
 import { ArchivedMachineSelector } from './ArchivedMachineSelector.tsx'
 import { useArchivedMachineOptions } from './useArchivedMachineOptions.tsx'
 
@@ -185,7 +186,7 @@ function ArchivedThreadRow({ thread, children }: { thread: Thread; children: Rea
       <div className="ml-2 min-w-0 flex-1 text-xs text-muted">
         <p className="truncate text-sm text-foreground">{thread.title}</p>
         <p className="truncate">
-          {project && `${project.name} · `}
+          {project && `${projectLabel(project)} · `}
           {t('Archived at {archivedTime}', { archivedTime })}
         </p>
         {worktreeLabel && (
