@@ -121,6 +121,26 @@ journey(
 )
 
 journey(
+  'sends above the keyboard of a phone that is held sideways',
+  { on: ['phone'], seed: seed(scripted('Knead', { wait: 600_000 }), 'working') },
+  async (app) => {
+    const { editor, button } = paneOf(app)
+    const { page, press } = app
+    await app.openThread(OURS)
+    await page.setViewportSize({ width: 844, height: 390 })
+    await addOnScreenKeyboard(page)
+    await press(editor)
+    await keyboardOn(page).waitFor()
+    for (const text of ['Less salt', 'Flour\nWater\nSalt\nYeast\nSeeds\nHoney']) {
+      await page.keyboard.insertText(text)
+      await press(button('Send'))
+      // The first one waits above the prompt, and takes its room.
+      await button('Cancel steering').first().waitFor()
+    }
+  },
+)
+
+journey(
   'a message in place of a permission declines it, and comes before what is queued',
   { seed: seed('run touch made.txt', 'needs_approval') },
   async (app) => {

@@ -294,7 +294,7 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
         <div
           data-keep-clear-of-toasts
           data-collapsible={isCollapsible || undefined}
-          className="relative mx-3 mb-3 shrink-0"
+          className="quorvane-composer-place relative mx-3 mb-3"
         >
           <ThreadBubbles {...surroundings} />
           {composer}
