@@ -6,6 +6,7 @@ import { DiffStatChip } from '../../../../frame/controls/DiffStatChip.tsx'
 import { PathLabel } from '../../../../frame/controls/PathLabel.tsx'
 import { memo } from '../../../../frame/text/memo.ts'
 import { t } from '../../../../frame/text/t.ts'
+import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
 import type { DiffLayout } from '../../../../git/diff/DiffLinesView.tsx'
 import type { PrViewedState } from '../../scope/viewedState.ts'
 import type { PrDraftComment } from '../review/usePrDraftCommentStore.ts'
@@ -169,6 +170,8 @@ function Header({
 }: Props & { hiddenLines: number; hiddenThreads: number }) {
   const { path, additions, deletions } = entry.file
   const isViewed = viewState === 'viewed'
+  // On a phone its words would leave no room for the file's name.
+  const isCompact = useCompactLayout()
   return (
     <div className="sticky top-0 z-2 flex h-toolbar items-center gap-1 bg-content pe-2">
       <button
@@ -209,14 +212,15 @@ function Header({
         <Button
           size="sm"
           variant="ghost"
+          isIconOnly={isCompact}
           aria-pressed={isViewed}
-          aria-label={isViewed ? viewedLabel : undefined}
+          aria-label={isViewed ? viewedLabel : t('Mark as viewed')}
           isDisabled={viewedDisabled}
           className={isViewed ? 'text-success' : 'text-muted'}
           onPress={() => onToggleViewed(path)}
         >
           <Check />
-          {isViewed ? t('Viewed') : t('Mark as viewed')}
+          {!isCompact && (isViewed ? t('Viewed') : t('Mark as viewed'))}
         </Button>
       )}
     </div>

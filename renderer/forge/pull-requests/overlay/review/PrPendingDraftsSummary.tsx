@@ -42,10 +42,14 @@ export function PrPendingDraftsSummary({
                   type="button"
                   title={draft.body}
                   disabled={isDisabled}
-                  className="w-full truncate rounded-sm px-1.5 py-1 text-start font-mono outline-focus hover:bg-row-hover focus-visible:outline-2"
+                  // The end of a long path says which of them it is.
+                  dir="rtl"
+                  className="w-full truncate rounded-sm px-1.5 py-1 text-end font-mono outline-focus hover:bg-row-hover focus-visible:outline-2"
                   onClick={() => onOpen(draft)}
                 >
-                  {draft.path}:{draft.line}
+                  <bdi dir="ltr">
+                    {draft.path}:{draft.line}
+                  </bdi>
                 </button>
               </li>
             ))}
