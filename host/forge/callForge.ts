@@ -40,6 +40,19 @@ export function forgeRefusal(kind: keyof typeof REFUSALS): HostError {
 export const isForgeRefusal = (error: unknown, ...kinds: (keyof typeof REFUSALS)[]): boolean =>
   error instanceof HostError && kinds.some((kind) => REFUSALS[kind][0] === error.code)
 
+const HIDDEN = 'forge_repository_hidden'
+
+const repositoryHidden = () =>
+  new HostError(
+    422,
+    HIDDEN,
+    "The code forge doesn't know this repository, or your account can't see it. Run gh auth login for one that can, then try again.",
+  )
+
+/** The repository may be there for another account. Paths say no more than that something wasn't found. */
+export const mayBeHidden = (error: unknown): boolean =>
+  error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)
+
 /** Asks through the user's `gh`, which signs in, and knows the forge's address and the way there. */
 export function callForge(program: string, env: Record<string, string>, isPatient = false): ForgeCall {
   return {
@@ -57,6 +70,7 @@ export function callForge(program: string, env: Record<string, string>, isPatien
       // A token of few rights is told nothing of what it may not read, such as checks, but all the rest.
       const isReadInPart =
         checked.success && !query.startsWith('mutation') && errors.every(({ type }) => type === 'FORBIDDEN')
+      if (error?.type === 'NOT_FOUND' && error.path?.join() === 'repository') throw repositoryHidden()
       if (error && !isReadInPart) throw new HostError(422, REFUSALS.refused[0], error.message)
       if (!checked.success) throw forgeRefusal('unreadable')
       return checked.data
@@ -97,7 +111,12 @@ function refusalOf({ status, body }: { status: number; body: string }): HostErro
 const SIGNED_OUT = 4
 
 const MessageSchema = z.object({ message: z.string() })
+const ErrorSchema = z.object({
+  message: z.string(),
+  type: z.string().optional(),
+  path: z.array(z.union([z.string(), z.number()])).optional(),
+})
 const AnswerSchema = z.object({
   data: z.unknown().optional(),
-  errors: z.array(z.object({ message: z.string(), type: z.string().optional() })).optional(),
+  errors: z.array(ErrorSchema).optional(),
 })

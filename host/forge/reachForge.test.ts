@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import * as z from 'zod'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import { testFolder, testRepository } from '../git/testRepository.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -35,4 +36,40 @@ it('asks about a clone, and its worktrees, as the account that was chosen for it
     const { account } = await reachForge(context, { projectLocation: { kind: 'posix', path } })
     expect(account.login).toBe('ada')
   }
+})
+
+it('asks as the account that sees the repository, where the active one does not', async () => {
+  const { path: folder } = testFolder()
+  const { path } = testRepository({ 'README.md': 'Bread' })
+  testFolder(path).git('remote', 'add', 'origin', 'https://github.com/team/secret.git')
+  const status = ['grace', 'ada'].map((login) => {
+    const isActive = login === 'grace'
+    return `  ✓ Logged in to github.com account ${login} (keyring)\n  - Active account: ${isActive}`
+  })
+  const answer = (body: object) => `printf 'HTTP/2.0 200 OK\\r\\n\\r\\n%s' '${JSON.stringify(body)}'`
+  const hidden = {
+    data: { repository: null },
+    errors: [{ type: 'NOT_FOUND', path: ['repository'], message: '' }],
+  }
+  const script = `#!/bin/sh
+case "$1 $2 $GH_TOKEN" in
+  "config get "*) echo grace ;;
+  "auth status "*) echo '${status.join('\n')}' ;;
+  "auth token "*) echo "token of $6" ;;
+  "api --include token of ada") ${answer({ data: { repository: { id: 'R' } } })} ;;
+  *) ${answer(hidden)}; exit 1 ;;
+esac
+`
+  writeFileSync(join(folder, 'gh'), script, { mode: 0o755 })
+  const context = { agentPath: folder, catalog: { projects: () => [] } } as unknown as HostContext
+  const reach = () => reachForge(context, { projectLocation: { kind: 'posix', path } })
+  const forge = await reach()
+  const asked = forge.query(
+    'query { repository { id } }',
+    {},
+    z.object({ repository: z.object({ id: z.string() }) }),
+  )
+  expect(await asked).toEqual({ repository: { id: 'R' } })
+  expect(forge.account.login).toBe('ada')
+  expect((await reach()).account.login).toBe('ada')
 })

@@ -8,8 +8,8 @@ import { describeRemote, mainRemote, readRemotes } from '../git/remotes.ts'
 import { findRepository, requireRepository } from '../git/repository.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
-import { callForge, type ForgeCall, forgeRefusal, isForgeRefusal } from './callForge.ts'
-import { accountEnvironment, activeLogin, findGh, forgetLogins, requireGh } from './gh.ts'
+import { callForge, type ForgeCall, forgeRefusal, isForgeRefusal, mayBeHidden } from './callForge.ts'
+import { accountEnvironment, activeLogin, findGh, forgetLogins, listAccounts, requireGh } from './gh.ts'
 
 export type ForgeRequest = {
   projectLocation: ProjectLocation
@@ -55,12 +55,45 @@ export async function reachForge(
   if (chosen && chosen.host !== hostname)
     refuse('forge_host_mismatch', "This repository isn't on the chosen account's host.")
   const active = await activeLogin(program, hostname)
-  const login = chosen?.login ?? active
+  const { owner, name } = remotes.reached
+  const readerKey = JSON.stringify([program, hostname, active, owner, name])
+  const known = knownReaders.get(readerKey)
+  const login = chosen?.login ?? known?.login ?? active
   if (!login) throw forgeRefusal('signedOut')
 
-  const account = { host: hostname, login }
-  const env = login === active ? { GH_HOST: hostname } : await accountEnvironment(program, account)
-  const call = callForge(program, env, isPatient)
+  const account: PrAccount = { forge: 'github', host: hostname, login }
+  const callAs = async (who: string) => {
+    const isActive = who === active
+    const env = isActive
+      ? { GH_HOST: hostname }
+      : await accountEnvironment(program, { ...account, login: who })
+    return callForge(program, env, isPatient)
+  }
+  let current = await callAs(login).catch((error: unknown) => {
+    knownReaders.delete(readerKey)
+    throw error
+  })
+
+  /** Whoever has an account for work and one of their own sees each repository with one of them. */
+  const ask = async <Answer>(work: (call: ForgeCall) => Promise<Answer>): Promise<Answer> => {
+    try {
+      return await work(current)
+    } catch (error) {
+      if (isForgeRefusal(error, 'signedOut')) forgetLogins()
+      const isSettled = known && Date.now() - known.lookedAt < LOOK_AGAIN_MS
+      if (chosen || login !== active || isSettled || !mayBeHidden(error)) throw error
+      const reader = await findReader(program, { host: hostname, login }, remotes.reached, callAs)
+      knownReaders.set(readerKey, { login: reader, lookedAt: Date.now() })
+      if (!reader) throw error
+      account.login = reader
+      current = await callAs(reader)
+      return work(current)
+    }
+  }
+  const call: ForgeCall = {
+    query: (...args) => ask(({ query }) => query(...args)),
+    rest: (...args) => ask(({ rest }) => rest(...args)),
+  }
   const place = await chooseRepository(remotes, call, request.forgeRepository)
   const reachOf = async ({ remote, owner, name, fork }: Found): Promise<ForgeReach> => ({
     folder,
@@ -70,9 +103,8 @@ export async function reachForge(
     fork,
     branches: fork ? new Map() : await findBranchesElsewhere(folder, remotes, remote),
     repository: `${owner}/${name}`,
-    account: { forge: 'github', ...account },
-    query: (...args) => call.query(...args).catch(noteSignOut),
-    rest: (...args) => call.rest(...args).catch(noteSignOut),
+    account,
+    ...call,
     async findParent() {
       const parent = fork || remotes.told ? undefined : await parentOf(place, call)
       return parent && reachOf(parent)
@@ -101,10 +133,31 @@ export async function hasForge(host: HostContext, folder: string): Promise<boole
   return hostname === 'github.com' || (await activeLogin(program, hostname)) !== undefined
 }
 
-function noteSignOut(error: unknown): never {
-  if (isForgeRefusal(error, 'signedOut')) forgetLogins()
-  throw error
+/** Who sees a repository that is hidden from the account that is active, if anybody does. */
+const knownReaders = new Map<string, { login: string | undefined; lookedAt: number }>()
+const LOOK_AGAIN_MS = 5 * 60_000
+
+async function findReader(
+  program: string,
+  active: { host: string; login: string },
+  { owner, name }: RemoteRepository,
+  callAs: (login: string) => Promise<ForgeCall>,
+): Promise<string | undefined> {
+  const sees = (login: string) =>
+    callAs(login)
+      .then(({ query }) => query(SEES, { owner, name }, z.unknown()))
+      .then(
+        () => true,
+        () => false,
+      )
+  if (await sees(active.login)) return undefined
+  for (const { host, login } of await listAccounts(program)) {
+    if (host === active.host && login !== active.login && (await sees(login))) return login
+  }
+  return undefined
 }
+
+const SEES = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { id } }`
 
 type Remotes = {
   /** Where the branch is pushed, or else the project itself. */

@@ -3,7 +3,13 @@ import { createServer, type IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { schema as published } from '@octokit/graphql-schema'
-import { buildClientSchema, graphql, type GraphQLSchema, type IntrospectionQuery } from 'graphql'
+import {
+  buildClientSchema,
+  graphql,
+  GraphQLError,
+  type GraphQLSchema,
+  type IntrospectionQuery,
+} from 'graphql'
 import { findProgram } from '../../../bin/programs.mjs'
 import { mutations } from './mutations.ts'
 import { nodeObject, personObject, repositoryObject } from './objects.ts'
@@ -43,7 +49,9 @@ export async function startForge({
     repository({ owner, name }: { owner: string; name: string }) {
       const found = repositories.find((one) => one.nameWithOwner === `${owner}/${name}`)
       if (found) return repositoryObject(found, people)
-      throw new Error(`Could not resolve to a Repository with the name '${owner}/${name}'.`)
+      throw new GraphQLError(`Could not resolve to a Repository with the name '${owner}/${name}'.`, {
+        extensions: { type: 'NOT_FOUND' },
+      })
     },
     node: ({ id }: { id: string }) => nodeObject(repositories, people, id),
     ...mutations(repositories, people),
