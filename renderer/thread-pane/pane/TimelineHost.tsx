@@ -190,7 +190,8 @@ const SLOW_AFTER_MS = 2000
 
 function RunningTurn({ thread }: { thread: Thread }) {
   const isWaitingForBackground = useThreadWorkingInBackground(thread.id)
-  const isHostLost = useLasts(useIsHostAway(thread.remoteServerId), LOST_AFTER_MS)
+  const isHostAway = useIsHostAway(thread.remoteServerId)
+  const isHostLost = useLasts(isHostAway, LOST_AFTER_MS)
   const isMessageOnItsWay = useAppStore(
     ({ pendingByThreadId }) => pendingGuiLaunches(pendingByThreadId, thread.id).length > 0,
   )
@@ -203,7 +204,8 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
   // The agent may have ended long ago, and a clock that goes on would say that it hasn't.
-  if ((isHostLost || delivery === 'uncertain') && !isPaused) {
+  const isHeldUp = isHostLost || (isHostAway && isMessageOnItsWay) || delivery === 'uncertain'
+  if (isHeldUp && !isPaused) {
     // What nobody may have got yet, nobody was seen to work on.
     const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
