@@ -80,7 +80,7 @@ export function AgentDiscoveryScreen({ isOpen }: { isOpen: boolean }) {
                 {t('Install an agent')}
               </Button>
             )}
-            <DiscoveryDoneButton />
+            <DiscoveryDoneButton isAsking={needsAgent} />
           </div>
         )}
       </footer>
@@ -124,9 +124,9 @@ function AgentCards({ rows, namesEnvironments }: { rows: DiscoveredAgentRow[]; n
   )
 }
 
-/** Closes by itself, unless the user has begun to work with the cards. */
-function DiscoveryDoneButton() {
-  const isCounting = useAgentDiscoveryStore((state) => !state.discoveryAutoHideCancelled)
+/** Closes by itself, unless the user has a choice to make or has begun to work with the cards. */
+function DiscoveryDoneButton({ isAsking }: { isAsking: boolean }) {
+  const isCounting = useAgentDiscoveryStore((state) => !state.discoveryAutoHideCancelled) && !isAsking
   const [seconds, setSeconds] = useState(COUNTDOWN_SECONDS)
   useEffect(() => {
     if (!isCounting) return
