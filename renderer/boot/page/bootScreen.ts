@@ -9,7 +9,7 @@ export function bootScreen() {
   const status = document.getElementById('quorvane-boot-status')
   const retry = document.getElementById('quorvane-boot-retry')
   const root = document.getElementById('root')
-  if (globalThis.quorvaneHost || !isServed || isSidePanel || !screen || !status || !retry || !root) return
+  if (!isServed || isSidePanel || !screen || !status || !retry || !root) return
 
   /** Loading, looking for updates, failed, reload. */
   const TEXTS: Record<string, [string, string, string, string]> = {
@@ -45,6 +45,7 @@ export function bootScreen() {
   let isRecovering = false
   let isFileMissing = false
   let registration: ServiceWorkerRegistration | undefined
+  let bootTimer: ReturnType<typeof setInterval> | undefined
   let recoveryTimer: ReturnType<typeof setTimeout> | undefined
 
   function chooseTexts() {
@@ -72,14 +73,16 @@ export function bootScreen() {
   }
 
   show('loading')
+  new MutationObserver(finish).observe(root, { childList: true })
+  // What follows is about pages that outlive their build. A desktop window begins anew with its host.
+  if (globalThis.quorvaneHost) return
   retry.textContent = texts[3]
   retry.addEventListener('click', () => recover(true))
-  const bootTimer = setInterval(() => {
+  bootTimer = setInterval(() => {
     // Over a slow network nothing has failed yet. Who has lost patience may start over.
     if (isLoadingFiles()) retry.hidden = false
     else show('failed')
   }, 20_000)
-  new MutationObserver(finish).observe(root, { childList: true })
 
   /** The page names all files of the start, and the browser keeps a record of each that has arrived. */
   function isLoadingFiles() {

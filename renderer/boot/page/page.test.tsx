@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { bootScreen } from './bootScreen.ts'
 import { markLayout } from './markLayout.ts'
 import { paintStoredAppearance } from './paintStoredAppearance.ts'
 import { renameStoredKeys } from './renameStoredKeys.ts'
@@ -51,6 +52,19 @@ it.each([
   paintStoredAppearance()
   expect(root.className).toBe(appearance)
   if (boot?.includes('bg')) expect(root.style.backgroundColor).toBe('rgb(236, 239, 244)')
+})
+
+it('covers a desktop window until the client is there', async () => {
+  vi.stubGlobal('quorvaneHost', {})
+  document.body.innerHTML = `<div id="root"></div><div id="quorvane-boot" hidden>
+    <p id="quorvane-boot-status"></p><button id="quorvane-boot-retry" hidden></button></div>`
+  bootScreen()
+  const screen = document.getElementById('quorvane-boot')!
+  expect(screen.innerText).toBe('Loading…')
+  document.getElementById('root')!.append(document.createElement('main'))
+  await expect.poll(() => screen.hidden).toBe(true)
+  document.body.innerHTML = ''
+  vi.unstubAllGlobals()
 })
 
 it('makes ids where the browser has no function for it', () => {
