@@ -6,7 +6,7 @@ import { testFolder, testRepository } from '../../git/testRepository.ts'
 import { createSettingsStore } from '../../settings/settingsStore.ts'
 import { createCatalog } from '../../store/catalog.ts'
 import { openStore } from '../../store/openStore.ts'
-import { checkoutOfBranch } from './checkoutOfBranch.ts'
+import { checkoutOfBranch, requireNothingLeftOut } from './checkoutOfBranch.ts'
 
 function setUp() {
   const folder = testRepository({ a: '1\n' })
@@ -27,7 +27,7 @@ function setUp() {
   host.catalog.saveProject(project)
   const checkout = (signal: AbortSignal) =>
     checkoutOfBranch(host, project, { remote: 'origin', headBranch: 'cakes', signal })
-  return { folder, remote, checkout }
+  return { folder, project, remote, checkout }
 }
 
 it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
@@ -61,7 +61,7 @@ it('sets a new worktree up once, and again only where the end of the host cut th
 })
 
 it('leaves a branch alone that has commits for later, also where it is not checked out', async () => {
-  const { folder, checkout } = setUp()
+  const { folder, project, checkout } = setUp()
   folder.git('switch', '--quiet', 'cakes')
   folder.git('commit', '--quiet', '--allow-empty', '--message=Half done')
   folder.git('switch', '--quiet', 'main')
@@ -70,5 +70,9 @@ it('leaves a branch alone that has commits for later, also where it is not check
   folder.git('remote', 'add', 'backup', backup.path)
   folder.git('push', '--quiet', 'backup', 'cakes')
   await expect(checkout(new AbortController().signal)).rejects.toThrow(/never pushed/)
+  const merge = () => requireNothingLeftOut(project, { remote: 'origin', headBranch: 'cakes' })
+  await expect(merge()).rejects.toThrow(/a merge would leave them out/)
+  folder.git('push', '--quiet', 'origin', 'cakes')
+  await merge()
   expect(folder.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
 })

@@ -55,10 +55,22 @@ export async function checkoutOfBranch(
   return { ...place, isSetupFailed: !isSetUp }
 }
 
+/** Before a merge that nobody watches. Whoever merges by hand is asked about such commits. */
+export async function requireNothingLeftOut(
+  project: Project,
+  { remote, headBranch }: { remote: string; headBranch: string },
+): Promise<void> {
+  const branch = checkRef(headBranch)
+  const name = (await findCheckout(project, branch))?.branch ?? branch
+  const folder = locationHostPath(project.location)
+  if (await hasBranch(folder, name)) await requireAllPushed(folder, { remote, branch, name }, LEFT_OUT)
+}
+
 /** The agent pushes the branch, and would publish whatever the user keeps there for later. */
 async function requireAllPushed(
   folder: string,
   { name, ...place }: { remote: string; branch: string; name: string },
+  refusal = UNPUSHED,
 ): Promise<void> {
   const ours = `refs/heads/${name}`
   // What a backup elsewhere has may not be for others yet.
@@ -69,7 +81,7 @@ async function requireAllPushed(
   // They may have been pushed from elsewhere.
   await fetchBranch(folder, place)
   if ((await isPushed()) || (await wasThere(folder, ours, place))) return
-  throw new HostError(409, 'unpushed_commits', UNPUSHED)
+  throw new HostError(409, 'unpushed_commits', refusal)
 }
 
 /** A rebase on the forge or another machine takes the place of what was pushed. This checkout is merely behind then. */
@@ -85,6 +97,9 @@ async function wasThere(
 
 const UNPUSHED =
   'This branch has commits here that were never pushed, and an agent would publish them. Push them first, or take them off the branch.'
+
+const LEFT_OUT =
+  'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
   // Told where to, git can't replace the user's own branch, as the settings of a mirror ask for.

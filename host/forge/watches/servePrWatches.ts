@@ -15,7 +15,7 @@ import type { ThreadParts } from '../../threads/threadParts.ts'
 import { mergePullRequest } from '../pullRequests/changePullRequest.ts'
 import { readDetails, readThreads } from '../pullRequests/readPullRequest.ts'
 import { reachForge } from '../reachForge.ts'
-import { checkoutOfBranch, findCheckout } from './checkoutOfBranch.ts'
+import { checkoutOfBranch, findCheckout, requireNothingLeftOut } from './checkoutOfBranch.ts'
 import { createPrWatcher, type WatchWorld } from './prWatcher.ts'
 import { createWatchStore } from './watchStore.ts'
 
@@ -86,6 +86,8 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
     },
     async merge(project, watch, expectedHeadSha, method) {
       const forge = await reach(project, watch)
+      const remote = forge.fork?.remote ?? forge.remote
+      await requireNothingLeftOut(project, { remote, headBranch: watch.headBranch })
       await mergePullRequest(forge, watch.prNumber, { method, admin: false, expectedHeadSha })
     },
     async isInUse(project, { headBranch }) {
