@@ -59,7 +59,7 @@ export function SelectRow<Id extends string>({
   }
   return (
     <SettingsRow {...texts} description={description ?? texts.description}>
-      <div className="max-w-full" style={{ [widthRule]: `${width / 16}rem` }}>
+      <div className="max-w-full" style={{ [widthRule]: `min(${width / 16}rem, 100vw - 3rem)` }}>
         <Select
           fullWidth
           aria-label={texts.title}

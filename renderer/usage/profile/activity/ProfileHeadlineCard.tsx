@@ -26,7 +26,7 @@ type Props = {
 /** The figure that is read first, and the days behind it. */
 export function ProfileHeadlineCard(props: Props) {
   return (
-    <ContentSurface className="grid @min-[640px]:grid-cols-[1fr_2fr]">
+    <ContentSurface className="grid grid-cols-1 @min-[640px]:grid-cols-[1fr_2fr]">
       <HeadlineFigures {...props} />
       <HeadlineHeatmap {...props} />
     </ContentSurface>
@@ -99,7 +99,7 @@ function HeadlineHeatmap({
       aria-label={t('Activity')}
       className="flex min-w-0 flex-col gap-3 border-separator p-4 @max-[640px]:border-t @min-[640px]:border-s"
     >
-      <header className="flex items-start justify-between gap-3">
+      <header className="flex flex-wrap items-start justify-between gap-3">
         <div>
           <h2 className="text-sm font-medium">{t('Activity')}</h2>
           <p className="text-xs text-muted">{tokenHeatmap ? t('Tokens per day') : t('Prompts per day')}</p>

@@ -150,7 +150,7 @@ function CostHero({
     measure === 'tokens' ? t('Tokens') : basis.isEstimate ? t('Estimated cost') : t('Billed cost')
   const value = measure === 'tokens' ? formatTokenCount(totals.tokens) : basis.formatCost(totals)
   return (
-    <ContentSurface className="grid @min-[640px]:grid-cols-[1fr_2fr]">
+    <ContentSurface className="grid grid-cols-1 @min-[640px]:grid-cols-[1fr_2fr]">
       <section aria-label={heading} className="flex min-w-0 flex-col gap-1 p-4">
         <h2 className="text-xs font-medium text-muted">{heading}</h2>
         <p className="truncate text-3xl leading-10 font-semibold tabular-nums @min-[880px]:text-4xl">

@@ -92,7 +92,7 @@ function ProfileRecentCard({ label, badge, value, sub }: RecentCard) {
 function StatTable({ rows }: { rows: readonly StatRow[] }) {
   const half = Math.ceil(rows.length / 2)
   return (
-    <ContentSurface className="grid px-3 @min-[640px]:grid-cols-2 @min-[640px]:gap-x-8">
+    <ContentSurface className="grid grid-cols-1 px-3 @min-[640px]:grid-cols-2 @min-[640px]:gap-x-8">
       {[rows.slice(0, half), rows.slice(half)].map((column, index) => (
         <dl key={index} className={`py-1.5 ${index > 0 ? '@max-[640px]:border-t border-separator' : ''}`}>
           {column.map((row) => (
@@ -125,7 +125,7 @@ function InsightsSkeleton() {
           </ContentSurface>
         ))}
       </div>
-      <ContentSurface className="grid px-3 @min-[640px]:grid-cols-2 @min-[640px]:gap-x-8">
+      <ContentSurface className="grid grid-cols-1 px-3 @min-[640px]:grid-cols-2 @min-[640px]:gap-x-8">
         {[7, 6].map((rows) => (
           <div key={rows} className="py-1.5">
             {Array.from({ length: rows }, (_, row) => (
