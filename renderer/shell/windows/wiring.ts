@@ -10,6 +10,7 @@ import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummari
 import { ports } from '../../threads/ports.ts'
 import { startProductAnalytics, trackAppStarted } from '../analytics/startProductAnalytics.ts'
 import { keepWritingInOtherLayout } from '../effects/keepWritingInOtherLayout.ts'
+import { leaveFailuresBehind } from '../effects/leaveFailuresBehind.ts'
 import { letFieldsKeepFocus } from '../effects/letFieldsKeepFocus.ts'
 import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
@@ -29,6 +30,7 @@ export function wireMainWindow(): () => void {
     subscribeIncomingThreadCommands(applyIncomingThreadCommand),
     watchSideChatSources(),
     watchFeatureUsage(),
+    leaveFailuresBehind(),
     letFieldsKeepFocus(),
     returnLostFocus(),
     keepWritingInOtherLayout(),
