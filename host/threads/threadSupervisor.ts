@@ -217,8 +217,11 @@ export function createThreadSupervisor(
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
     // Between two messages it is at work only for its goal.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
-    return session.hasOpenCalls || Boolean(histories.states.read(threadId).backgroundTasks)
+    return hasLeftRunning(threadId, session)
   }
+
+  const hasLeftRunning = (threadId: string, session: ThreadSession): boolean =>
+    session.hasOpenCalls || Boolean(histories.states.read(threadId).backgroundTasks)
 
   function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
     const definition = agents.find(thread.agentKind, launch.config)
@@ -373,6 +376,11 @@ export function createThreadSupervisor(
 
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
+    // Who hands the thread to another agent has ended this one knowingly.
+    if (earlier && !launch.isHandoff && hasLeftRunning(thread.id, earlier)) {
+      const message = `${earlier.definition.label} had to start anew, which ended what it had left running in the background.`
+      feed.record(thread.id, errorItem(thread.id, { message, severity: 'warning' }))
+    }
     sessions.delete(thread.id)
     let session: ThreadSession | undefined
     try {

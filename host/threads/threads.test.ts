@@ -113,7 +113,7 @@ it('goes on where its project is after that was moved, or in the worktree that i
   const command = { kind: 'add-existing', path: before }
   const { project } = await host.client.post<{ project: Project }>('/api/projects/command', command)
   const trusted = { config: { ...config, approvalPolicy: 'bypass' }, projectId: project.id }
-  const thread = await driveThread(host.client, script({ say: 'Hello' }), trusted)
+  const thread = await driveThread(host.client, 'background sleep 600', trusted)
   await thread.until('finished')
   await rename(before, path)
   await host.client.call('relocateProject', { projectId: project.id, path })
@@ -125,6 +125,8 @@ it('goes on where its project is after that was moved, or in the worktree that i
   await thread.post('command', { kind: 'set-worktree', threadId: thread.threadId, worktreePath })
   await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }) })
   await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${worktreePath}\n`)
+  // Only the first new start had a command to end.
+  expect((await thread.lines()).join().match(/ended what it had left running/g)).toHaveLength(1)
   await rm(path, { recursive: true })
 })
 
