@@ -76,7 +76,7 @@ export async function deleteBranchOrWorktree(
     title: t('Delete branch?'),
     body: isRemote
       ? t('This deletes {name} on {remote}, for everyone.', { name, remote })
-      : t("This deletes the local branch {name}, with commits that weren't merged.", { name }),
+      : t("This deletes the local branch {name}, and any commits on it that weren't merged.", { name }),
     confirmLabel: t('Delete branch'),
   })
   if (!isConfirmed || !projectLocation) return

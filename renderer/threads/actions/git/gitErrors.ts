@@ -9,7 +9,10 @@ import { copyText } from '../../../frame/util/copyText.ts'
 import type { HostFunctionName } from '../../../runtime/bridge.ts'
 import type { ReportOptions } from '../../../runtime/failureReports.ts'
 
-/** After a pull the push is no longer rejected, and once the merge is committed nobody need resolve its conflicts. */
+/**
+ * After a pull the push is no longer rejected, once the merge is committed nobody need resolve its conflicts, and what failed on
+ * one branch doesn't hold for the next.
+ */
 export const OUTDATED_GIT_ERROR: ReportOptions = {
   identify: ([payload]) => isRecord(payload) && (payload.projectLocation ?? payload.worktreeLocation),
   settledBy: [
@@ -20,6 +23,7 @@ export const OUTDATED_GIT_ERROR: ReportOptions = {
     'gitSyncRebase',
     'gitCommit',
     'gitAbortMerge',
+    'gitSwitchBranch',
   ] satisfies HostFunctionName[],
 }
 

@@ -22,7 +22,12 @@ afterEach(() => (globalThis.quorvane = undefined))
 
 it('tells of a rejected push until the sync, and of the conflicts that it brings until they are committed', async () => {
   const fail = (message: string) => async () => Promise.reject(new Error(message))
-  const host = { gitPush: fail('Rejected'), gitSync: fail('Conflicts'), gitCommit: async () => ({}) }
+  const host = {
+    gitPush: fail('Rejected'),
+    gitSync: fail('Conflicts'),
+    gitCommit: async () => ({}),
+    gitSwitchBranch: async () => ({}),
+  }
   globalThis.quorvane = host as never
   installBrowserClientRuntime(host as never)
   const projectLocation = { kind: 'posix', path: '/code/tides' } as const
@@ -34,6 +39,9 @@ it('tells of a rejected push until the sync, and of the conflicts that it brings
   expect([...shown.values()]).toEqual(['Rejected', 'Conflicts'])
   await callHost('gitCommit', { projectLocation, message: 'Merge', addAll: false })
   expect([...shown.values()]).toEqual(['Rejected'])
+  // It was another branch's.
+  await callHost('gitSwitchBranch', { projectLocation: elsewhere, branch: 'main', createNew: false })
+  expect(shown.size).toBe(0)
 })
 
 it('takes back what was in the way of a merge when it is tried again', async () => {
