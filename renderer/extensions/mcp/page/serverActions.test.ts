@@ -134,6 +134,8 @@ it('offers to take a deleted server out of the agents into which the user had pu
     saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
   }
   await deleteMcpServer(source, servers[0]!, undefined)
+  // Not over the way back.
+  told.mock.calls[0]?.[1]?.onClose?.()
   await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2))
   const offer = told.mock.calls.find(([text]) => typeof text === 'string' && text.includes('Codex'))
   offer?.[1]?.actionProps?.onPress?.()

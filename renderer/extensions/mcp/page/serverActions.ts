@@ -157,11 +157,12 @@ export async function deleteMcpServer(
   }
   if (!comesBack && !(await askToConfirm(question))) return
   await removeMcpServer(source, id, remoteActions)
-  if (!remoteActions && !source.project) ignoreFailure(offerRemovalFromAgents(name))
-  if (comesBack)
-    offerUndo(t('Removed {name}.', { name }), () =>
-      saveMcpServer({ server: revealed, destination: source, remoteActions }),
-    )
+  const askAboutAgents = () => {
+    if (!remoteActions && !source.project) ignoreFailure(offerRemovalFromAgents(name))
+  }
+  if (!comesBack) return askAboutAgents()
+  const undo = () => saveMcpServer({ server: revealed, destination: source, remoteActions })
+  offerUndo(t('Removed {name}.', { name }), undo, { onDeclined: askAboutAgents })
 }
 
 /** Paired hosts take single servers. One that doesn't answer must not hold up the lists of others. */
