@@ -3,7 +3,6 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../contracts/records/threads/threadStatus.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { getThread } from '../../state/selectors/records.ts'
 import { asleep } from '../../state/threads/threadStatus.ts'
 import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiveWorkflowStore.ts'
 
@@ -11,12 +10,23 @@ import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiv
 
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
-export function hasActiveCandidate(experiment: Experiment): boolean {
+/** Or another agent in a candidate's worktree, such as that of a fork: what it has half done would be taken for the candidate's. */
+export function hasActiveCandidate({ projectId, candidates }: Experiment): boolean {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()
-  return candidateIds(experiment).some((id) => {
-    const thread = getThread(id)
-    return thread !== undefined && (isActiveThreadStatus(thread.status) || liveThreadIds.has(id))
-  })
+  const isConcerned = (thread: Thread) =>
+    candidates.some(
+      ({ threadId, worktreePath }) =>
+        threadId === thread.id ||
+        (worktreePath !== undefined &&
+          worktreePath === thread.worktreePath &&
+          projectId === thread.projectId),
+    )
+  return useAppStore
+    .getState()
+    .threads.some(
+      (thread) =>
+        (isActiveThreadStatus(thread.status) || liveThreadIds.has(thread.id)) && isConcerned(thread),
+    )
 }
 
 /** A field that is undefined is taken off. */

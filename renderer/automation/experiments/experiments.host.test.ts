@@ -538,7 +538,14 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
     host.client.post(`/api/threads/${title}/command`, { ...thread, kind: 'create', title, ...place })
   await add('fork', { worktreePath: worktrees[0]!.path })
   await add('side', { worktreePath: worktrees[2]!.path, parentThreadId: threadIds[2] })
-  useAppStore.getState().createThread({ ...thread, title: 'Mine', worktreePath: worktrees[1]!.path })
+  const mine = useAppStore
+    .getState()
+    .createThread({ ...thread, title: 'Mine', worktreePath: worktrees[1]!.path })
+  // What it has half done is no part of the winner.
+  patchThreads([mine.id], { status: 'working' })
+  await crownExperimentCandidate(id, threadIds[1]!)
+  expect([await mergeExperimentWinner(id), said('warning')]).toEqual([false, expect.stringMatching(/^Wait/)])
+  patchThreads([mine.id], { status: 'idle' })
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
   expect(said('warning')).toMatch(/“Mine” works in/)
