@@ -2,13 +2,24 @@ import { isStorageForbidden } from '../../remote/vault/vaultCipher.ts'
 
 export const CLIENT_DRAFTS_DB_NAME = 'quorvane-client-drafts-v1'
 
-const TIME_LIMIT_MS = 10_000
+const TIME_LIMIT_S = 10
 
 type StoreName = 'assets' | 'submissions'
 
 export const hasClientDraftDatabase = () => typeof indexedDB !== 'undefined'
 
-const timedOut = () => new Error('Client draft storage timed out.')
+/**
+ * Counts only seconds in which the page ran. A locked phone stops it, and what the database has answered by then comes after
+ * the timers that are due.
+ */
+function startTimeLimit(giveUp: (error: Error) => void): () => void {
+  let seconds = 0
+  const timer = setInterval(() => {
+    seconds += 1
+    if (seconds === TIME_LIMIT_S) giveUp(new Error('Client draft storage timed out.'))
+  }, 1000)
+  return () => clearInterval(timer)
+}
 
 let connection: Promise<IDBDatabase> | undefined
 
@@ -36,18 +47,18 @@ async function connect(): Promise<IDBDatabase> {
 function openIn(databases: IDBFactory): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = databases.open(CLIENT_DRAFTS_DB_NAME, 1)
-    const timer = setTimeout(() => giveUp(timedOut()), TIME_LIMIT_MS)
+    const endTimeLimit = startTimeLimit(giveUp)
     let isGivenUp = false
     function giveUp(error: unknown) {
       isGivenUp = true
-      clearTimeout(timer)
+      endTimeLimit()
       reject(error)
     }
     request.addEventListener('upgradeneeded', () => createStores(request.result))
     request.addEventListener('error', () => giveUp(request.error))
     request.addEventListener('blocked', () => giveUp(new Error('Client draft storage is blocked.')))
     onResult(request, (database) => {
-      clearTimeout(timer)
+      endTimeLimit()
       if (isGivenUp) return database.close()
       for (const ending of ['versionchange', 'close']) {
         database.addEventListener(ending, () => {
@@ -79,14 +90,14 @@ export async function runClientDraftTransaction<Result = void>(
   const transaction = (await openClientDraftDatabase()).transaction(stores, mode)
   return new Promise((resolve, reject) => {
     let result: Result
-    const timer = setTimeout(() => fail(timedOut()), TIME_LIMIT_MS)
+    const endTimeLimit = startTimeLimit(fail)
     function fail(error: unknown) {
-      clearTimeout(timer)
+      endTimeLimit()
       abortIfRunning(transaction)
       reject(error)
     }
     transaction.addEventListener('complete', () => {
-      clearTimeout(timer)
+      endTimeLimit()
       resolve(result)
     })
     transaction.addEventListener('abort', () =>
