@@ -19,6 +19,7 @@ import {
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { useThreadMediaCount } from '../../../timeline/media/collection/threadMedia.ts'
 import { useFocusedPaneId } from '../../../state/selectors/panes.ts'
+import { useThread } from '../../../state/selectors/records.ts'
 import { closeRightPanel } from '../../../threads/actions/panels/rightPanel.ts'
 import { GoalStatusIcon } from '../../docks/goal/GoalStatusIcon.tsx'
 import { useGoalElapsedSeconds } from '../../docks/goal/useGoalElapsedSeconds.ts'
@@ -182,10 +183,13 @@ function ArtifactsBubble({ threadId, active }: BubbleProps) {
 }
 
 function SideChatBubble({ threadId }: { threadId: string }) {
-  const exists = useSideChatPanelStore(({ entries }) => threadId in entries)
+  const sideChat = useSideChatPanelStore(({ entries }) => entries[threadId])
+  const status = useThread(sideChat?.existingThreadId)?.status
   const isInPanel = useSideChatPanelStore(({ entry }) => entry?.source.id === threadId)
   const active = usePanelStore((panels) => panels.sideChatPanelOpen) && isInPanel
-  if (!exists) return null
+  if (!sideChat) return null
+  // Nothing else tells that the agent of a hidden one waits.
+  const isWaiting = !active && (status === 'needs_approval' || status === 'needs_reply')
   const toggle = () =>
     active
       ? usePanelStore.setState({ sideChatPanelOpen: false })
@@ -194,7 +198,8 @@ function SideChatBubble({ threadId }: { threadId: string }) {
     <ThreadDockBubbleButton
       dataValue="sideChat"
       label={t('Side chat')}
-      icon={<MessageCircleQuestion />}
+      {...(isWaiting && { tooltip: t('Waiting for an answer') })}
+      icon={<MessageCircleQuestion className={isWaiting ? 'text-warning' : ''} />}
       active={active}
       onPress={toggle}
     />
