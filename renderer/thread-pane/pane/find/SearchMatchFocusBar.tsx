@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { textMatchOffsets, withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
+import { withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
 import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -12,7 +12,6 @@ import {
   useSearchMatchTargetStore,
   type SearchMatchTarget,
 } from '../../../shell/find/useSearchMatchTargetStore.ts'
-import { prepareSearchQuery, searchMatchRanges } from '../../../shell/search/searchMatching.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { ensureThreadHistoryHydrated } from '../../../threads/history/hydration.ts'
 import {
@@ -25,6 +24,7 @@ import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineL
 import { nextFrame } from '../../../timeline/scroll/FrameChain.ts'
 import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
 import { readRuntimeItem } from '../../../timeline/useRuntimeItem.ts'
+import { matchedText } from './matchedText.ts'
 import { SearchMatchFocusDialog } from './SearchMatchFocusDialog.tsx'
 
 const LONGEST_SCROLL_MS = 3000
@@ -107,21 +107,10 @@ async function reachMatch(
   return isCurrent()
 }
 
-/** The search asked for words. They may stand apart, and then one of them has to do. */
 function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
   const item = readRuntimeItem(threadId, itemId)
-  const text = withoutMarkup(item ? itemPlainText(item) : '')
-  const wanted = query.trim().replace(/^"|"$/g, '')
-  const words = wanted.split(/\s+/).toSorted((one, other) => other.length - one.length)
-  const found =
-    [wanted, ...words].find((each) => textMatchOffsets(text, each, false).length > 0) ??
-    withItsAccents(text, wanted)
+  const found = matchedText(withoutMarkup(item ? itemPlainText(item) : ''), query)
   if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
   // What was looked for before would pass for the match.
   else useChatFindStore.getState().close()
-}
-
-function withItsAccents(text: string, wanted: string): string | undefined {
-  const [place] = searchMatchRanges(text, prepareSearchQuery(wanted), false)
-  return place && text.slice(place.start, place.end)
 }

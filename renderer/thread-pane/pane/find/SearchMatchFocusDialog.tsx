@@ -3,8 +3,9 @@ import type { HostRuntimeItem } from '../../../contracts/records/threads/runtime
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
-import { textMatchOffsets } from '../../../contracts/helpers/textMatches.ts'
+import { textMatchOffsets, withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
 import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
+import { matchedText } from './matchedText.ts'
 
 type Props = { itemId: string; items: HostRuntimeItem[]; query?: string; onReturn: () => void }
 
@@ -20,10 +21,11 @@ export function SearchMatchFocusDialog({ itemId, items, query = '', onReturn }: 
     .map((item) => ({
       id: item.id,
       role: ROLES[item.type],
-      text: itemPlainText(item).trim(),
+      text: withoutMarkup(itemPlainText(item)).trim(),
       isHit: item.id === itemId,
     }))
     .filter(({ isHit, role, text }) => isHit || (role && text))
+  const marked = matchedText(rows.find(({ isHit }) => isHit)?.text ?? '', query) ?? ''
   const footer = (
     <Button variant="tertiary" data-return="true" onPress={onReturn}>
       {t('Back to the conversation')}
@@ -53,7 +55,7 @@ export function SearchMatchFocusDialog({ itemId, items, query = '', onReturn }: 
               )}
             </div>
             <p className="wrap-anywhere whitespace-pre-wrap text-foreground">
-              {text ? markMatches(text, query.trim().replace(/^"|"$/g, '')) : t('(No text)')}
+              {text ? markMatches(text, marked) : t('(No text)')}
             </p>
           </li>
         ))}
