@@ -2,6 +2,7 @@ import { locationHostPath, type ProjectLocation } from '../../renderer/contracts
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
+import { FileCheckpoints } from '../git/fileCheckpoints.ts'
 import { requireUnshared } from '../git/requireUnshared.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -19,6 +20,7 @@ import { judgeCandidates } from './judgeCandidates.ts'
 /** The candidates' worktrees and their judge. None of these has a route: only desktop windows ask. */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()
+  const checkpoints = new FileCheckpoints(host.store)
 
   /** One after another, since all write the repository's settings. A failure is that candidate's alone. */
   async function changeEach<Result>(
@@ -52,6 +54,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
+        // Its thread may go on in the project's own folder, where a revert would take back what the winner has brought.
+        await checkpoints.forget(candidate.threadId)
         return {}
       }),
     ),

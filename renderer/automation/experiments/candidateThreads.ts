@@ -43,6 +43,12 @@ export function failThreads(threadIds: readonly string[]): void {
 }
 
 export function retireThreads(threadIds: readonly string[]): void {
+  // Their files were those of the worktree.
+  useAppStore.setState(({ fileCheckpointsByThread: known }) => ({
+    fileCheckpointsByThread: Object.fromEntries(
+      Object.entries(known).filter(([id]) => !threadIds.includes(id)),
+    ),
+  }))
   patchThreads(threadIds, {
     worktreePath: undefined,
     worktreeBranch: undefined,

@@ -533,6 +533,9 @@ it('discards no worktree that is on another branch or has another owner, and kee
 
 it('keeps a worktree in which a fork works, whether this window knows of it or the host alone', async () => {
   const { id, worktrees, threadIds } = await finishedExperiment()
+  const threadId = threadIds[2]!
+  const projectLocation = { ...project.location, path: worktrees[2]!.path }
+  await host.callAsWindow('createFileCheckpoint', { threadId, checkpointItemId: 'first', projectLocation })
   const thread = { projectId: project.id, agentKind: 'none', config: { model: 'm' } }
   const add = (title: string, place: object) =>
     host.client.post(`/api/threads/${title}/command`, { ...thread, kind: 'create', title, ...place })
@@ -549,4 +552,6 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
   expect(said('warning')).toMatch(/“Mine” works in/)
+  // A revert would act in the project's own folder from now on.
+  expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
 })
