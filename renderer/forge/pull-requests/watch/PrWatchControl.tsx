@@ -225,8 +225,9 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     change,
     scopeProblem,
     level: prAutomationLevelOf(watch),
+    // One that has given up would pass for one at work, all night long.
     needsAttention: Boolean(
-      scopeProblem || (watch?.blockedReason && !watch.lastError && !watch.activeThreadId),
+      scopeProblem || (watch && !watch.activeThreadId && (watch.blockedReason || watch.lastError)),
     ),
   }
 }

@@ -1,0 +1,31 @@
+import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { testProject } from '../../../state/app/testStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { PrWatchControl } from './PrWatchControl.tsx'
+
+const reviewScope = {
+  account: { forge: 'github', host: 'github.com', login: 'robin' },
+  repository: 'team/shop',
+}
+const watch = { projectId: 'shop', prNumber: 7, watchEnabled: true, autoMerge: false, reviewScope }
+const answer = vi.hoisted(() => ({ watch: {} }))
+vi.mock('../../../runtime/bridge.ts', async (load) => ({
+  ...(await load<object>()),
+  callHost: async (name: string) => (name === 'getPrWatch' ? answer.watch : {}),
+}))
+
+it.each([
+  ['that has stopped with an error', { lastError: 'Look at it yourself.' }, 'Automation needs you'],
+  [
+    'whose next agent is at it',
+    { lastError: 'The last one failed.', activeThreadId: 't' },
+    'An agent fixes this pull request',
+  ],
+])('tells of an automation %s', async (_what, state, label) => {
+  useAppStore.setState({ projects: [testProject('shop')] })
+  answer.watch = { ...watch, ...state }
+  await render(<PrWatchControl projectId="shop" prNumber={7} headBranch="round" />)
+  await expect.element(page.getByRole('button', { name: label })).toBeVisible()
+})
