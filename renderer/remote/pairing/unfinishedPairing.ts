@@ -9,7 +9,7 @@ const UnfinishedPairingSchema = z.object({
   /** None while the host hasn't answered. */
   grant: TokenGrantSchema.optional(),
 })
-export type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
+type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
 
 /**
  * A link's credential on its way to the host, and what it was traded for, until the tokens are where they belong. A link works once, and reading the
