@@ -54,6 +54,11 @@ class AgentGoneError extends Error {
   override name = 'AgentGoneError'
 }
 
+/** The host itself then ended the program, whose last words say nothing of this. */
+export class ConversationLostError extends Error {
+  override name = 'ConversationLostError'
+}
+
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
   const { definition, cwd, signal } = options
   signal?.throwIfAborted()
@@ -105,6 +110,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   signal?.addEventListener('abort', () => void stop(), { once: true })
 
   async function explain(error: unknown): Promise<unknown> {
+    if (error instanceof ConversationLostError) return error
     const code = await Promise.race([exited, wait(2 * LAST_WORDS_MS, 'running' as const)])
     if (code === 'running') return error
     await Promise.race([logged, wait(LAST_WORDS_MS)])

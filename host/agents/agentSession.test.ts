@@ -37,3 +37,36 @@ it.each([
   expect(await isTaken).toBe(isRead)
   await session.close()
 })
+
+/** It says that it has taken up a conversation of which it has nothing left. */
+const TAKES_UP_NOTHING = `
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, params } = JSON.parse(line)
+    if (method === 'initialize')
+      send({ id, result: { protocolVersion: 1, agentCapabilities: { sessionCapabilities: { resume: {} } } } })
+    else if (method === 'session/resume') send({ id, result: {} })
+    else if (method === 'session/new') send({ id, result: { sessionId: 'new' } })
+    else if (params.sessionId === 'new') send({ id, result: { stopReason: 'end_turn' } })
+    else send({ id, error: { code: -32603, message: 'thread not found: ' + params.sessionId } })
+  })`
+
+it('begins anew where an agent has lost a conversation and notices only at the next message', async () => {
+  const takeUp = () =>
+    startAgentSession({
+      definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', TAKES_UP_NOTHING] },
+      cwd: testFolder().path,
+      mcpServers: [],
+      appVersion: '0',
+      resume: 'swept-away',
+      listener: { onUpdate() {}, onOptionsChanged() {} } as never,
+    })
+  const message = [{ type: 'text' as const, text: 'Go on' }]
+  const former = await takeUp()
+  const failure: unknown = await former.prompt(message).catch(former.explain)
+  expect(String(failure)).toContain('X has lost this conversation. Send your message again.')
+  const next = await takeUp()
+  expect(next.isResumed).toBe(false)
+  expect(await next.prompt(message)).toBe('end_turn')
+  await next.close()
+})

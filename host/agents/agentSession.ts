@@ -22,8 +22,9 @@ import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { freePort } from '../ports/freePort.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
+import { agentErrorMessage } from './agentErrorMessage.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
-import type { AgentProcess } from './agentProcess.ts'
+import { ConversationLostError, type AgentProcess } from './agentProcess.ts'
 import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agentProgram.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
@@ -138,6 +139,15 @@ const AUTH_REQUIRED = -32000
 const STEER_LIMIT_MS = 5000
 /** The agent's program has ended, and its adapter knows the session no more. */
 const SESSION_LOST = -32002
+
+/**
+ * Codex takes up a conversation whose file is gone, as after a clean-up, and knows nothing of it at the next message.
+ * Those are begun anew.
+ */
+const emptySessions = new Set<string>()
+
+const isUnknownToCodex = (error: unknown) =>
+  agentErrorMessage(error)?.startsWith('thread not found:') === true
 
 /** The agent runs but opens no session before someone signs in. It has told how. */
 export class SignInMissingError extends Error {
@@ -313,7 +323,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       if ((await open(opened.id)).isResumed) return
       // It has forgotten what was said. Whoever starts it anew tells it.
       await process.stop()
-      throw new Error(`${definition.label} has lost this conversation. Send your message again.`)
+      throw new ConversationLostError(
+        `${definition.label} has lost this conversation. Send your message again.`,
+      )
     })
   } catch (error) {
     const needsSignIn = error instanceof RequestError && isSignInMissing(error)
@@ -369,7 +381,7 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
     : undefined
   const hasInstructions = systemPrompt !== undefined
   const common = { cwd, mcpServers, _meta, ...(systemPrompt && { systemPrompt }) }
-  if (resume !== undefined && (sessionCapabilities?.resume || loadSession)) {
+  if (resume !== undefined && !emptySessions.has(resume) && (sessionCapabilities?.resume || loadSession)) {
     const isLoaded = !sessionCapabilities?.resume || (loadSession && start.listener.onReplay !== undefined)
     const method = isLoaded ? methods.agent.session.load : methods.agent.session.resume
     try {
@@ -457,7 +469,8 @@ function describeSession(
     try {
       return await ask()
     } catch (error) {
-      if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
+      if (isUnknownToCodex(error)) emptySessions.add(id)
+      else if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
       await reopen()
       if (wanted) await configure(wanted)
       return ask()
