@@ -285,14 +285,16 @@ export function createEmbeddedBrowser({
       emulated: deviceEmulation,
       isMirrored,
     })
+    if (size.appearance) {
+      const features = [{ name: 'prefers-color-scheme', value: size.appearance }]
+      await page.target.send('Emulation.setEmulatedMedia', { features })
+    }
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
     page.stream.density = density
     // Else a page that is zoomed in comes as a small picture, and is blurred in its view. The protocol calls this
     // command outdated: pages must open all the same in a browser that has it no more.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
-    const features = [{ name: 'prefers-color-scheme', value: size.appearance ?? '' }]
-    await page.target.send('Emulation.setEmulatedMedia', { features })
     if (isMirrored) ignoreFailure(page.call(KEEP_FIELD_IN_SIGHT))
   }
 

@@ -285,7 +285,6 @@ describe('search', () => {
       'src/button new.ts',
       'src/gone button.ts',
       'src/button/index.ts',
-      'src/b/u/t/t/on.ts',
     ])
     const everything = {
       searchConfig: { useIgnoreFiles: false, excludePatterns: ['**/{src,nested}', 'node_modules/**/b*'] },

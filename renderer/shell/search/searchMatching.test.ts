@@ -12,7 +12,8 @@ it.each([
   ['fub', 'follow-up behavior', 62],
   ['stngs', 'settings', 67],
   ['term', 'the remote machine', null],
-  ['git', 'sell gift cards', null],
+  ['fnd', 'find my way', 69],
+  ['git', 'use ignore files', null],
   ['notes', 'find my way around the shop', null],
   ['  ', 'anything', 0],
 ])('scores "%s" in "%s"', (query, text, score) => {

@@ -107,8 +107,12 @@ function findScattered(text: string, term: string): number[] | undefined {
       (index, last) => index === last + 1 || beginsWord(index),
     )
     if (beginnings) return beginnings
-    const inWord = term.length > 3 && findLetters(text, term, start, () => true)
-    if (inWord && gapOf(inWord) <= term.length && ONE_WORD.test(text.slice(start, inWord.at(-1))))
+    const inWord = term.length > 2 && findLetters(text, term, start, () => true)
+    if (
+      inWord &&
+      gapOf(inWord) <= (term.length === 3 ? 1 : term.length) &&
+      ONE_WORD.test(text.slice(start, inWord.at(-1)))
+    )
       return inWord
   }
   return undefined
