@@ -3,8 +3,8 @@ import { askAfterRefusal, callHost } from '../../runtime/bridge.ts'
 import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import { installBrowserClientRuntime } from '../../runtime/clientRuntime.ts'
 import { noteHostsReached } from '../../runtime/failureReports.ts'
-import { showFailure } from './showFailure.ts'
-import { attachToastQueue } from './toast.ts'
+import { leaveFailures, showFailure } from './showFailure.ts'
+import { attachToastQueue, toast } from './toast.ts'
 
 afterEach(() => (globalThis.quorvane = undefined))
 
@@ -69,5 +69,28 @@ it('says that a host is out of reach until all are back, and long enough to be r
   expect(close).not.toHaveBeenCalled()
   vi.advanceTimersByTime(5000)
   expect(close).toHaveBeenCalledExactlyOnceWith(hostUnreachableError().message)
+  vi.useRealTimers()
+})
+
+it('lets failures go a while after the user has turned to another thread, but no lasting state, and none that just came or can be answered', () => {
+  vi.useFakeTimers()
+  const shown = new Set<string>()
+  attachToastQueue({
+    add({ content }) {
+      shown.add(content.title as string)
+      return content.title as string
+    },
+    close: (title) => shown.delete(title),
+  })
+  showFailure(new Error('No microphone'))
+  showFailure(new Error('Push failed'), { actionProps: { children: 'Try again' } })
+  showFailure(Object.assign(new Error('In the stash'), { code: 'stash_preserved' }))
+  toast.danger('Nothing can be stored')
+  vi.advanceTimersByTime(5000)
+  showFailure(new Error('No such thread'))
+  leaveFailures()
+  expect(shown).toContain('No microphone')
+  vi.advanceTimersByTime(10_000)
+  expect([...shown]).toEqual(['Push failed', 'In the stash', 'Nothing can be stored', 'No such thread'])
   vi.useRealTimers()
 })

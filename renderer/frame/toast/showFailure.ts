@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import {
   type ReportOptions,
@@ -14,7 +15,17 @@ export type FailureOptions = ToastOptions &
     title?: string
   }
 
-/** Tells what a user started and what didn't work. It goes once the same call of the host works. Also a `.catch` of its own. */
+/** A failure that came later may be why the user was taken elsewhere. */
+const SEEN_AFTER_MS = 3000
+const LEFT_TIMEOUT_MS = 8000
+
+/** When each failure came that only wants to be read. */
+const unread = new Map<string, number>()
+
+/**
+ * Tells what a user started and what didn't work. It goes once the same call of the host works, or soon after its user has
+ * turned to another thread. Also a `.catch` of its own.
+ */
 export function showFailure(error: unknown, options?: FailureOptions): void {
   if (wasDeclined(error)) return
   const { title, identify, settledBy, ...others } = options ?? {}
@@ -22,7 +33,19 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   const key = options
     ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
     : toast.danger(reason)
+  // Where the user's changes are now must stay to be read.
+  const isLasting = isRecord(error) && error.code === 'stash_preserved'
+  if (!isLasting && !others.actionProps && !others.onPress) unread.set(key, Date.now())
   const withdraw = () => toast.close(key)
   if (!title && isHostConnectionError(error)) withdrawOnceReached(withdraw)
   withdrawOnceItWorks(error, withdraw, { identify, settledBy })
+}
+
+/** The user has gone on: what failed before goes soon, and not at the press, which may be their first look at it. */
+export function leaveFailures(): void {
+  for (const [key, cameAt] of unread) {
+    if (Date.now() - cameAt < SEEN_AFTER_MS) continue
+    unread.delete(key)
+    setTimeout(() => toast.close(key), LEFT_TIMEOUT_MS)
+  }
 }

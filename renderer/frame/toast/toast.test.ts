@@ -40,26 +40,3 @@ it('says once what fails again', () => {
   toast.danger('Pull failed')
   expect([...shown.values()]).toEqual(['Push failed', 'Pull failed'])
 })
-
-it('lets failures go a while after the user has turned to another thread, but none that just came or can be answered', () => {
-  vi.useFakeTimers()
-  const shown = new Map<string, unknown>()
-  let count = 0
-  attachToastQueue({
-    add({ content }) {
-      const key = String(++count)
-      shown.set(key, content.title)
-      return key
-    },
-    close: (key) => shown.delete(key),
-  })
-  toast.danger('No microphone')
-  toast.danger('Push failed', { actionProps: { children: 'Try again' } })
-  vi.advanceTimersByTime(5000)
-  toast.danger('No such thread')
-  toast.leaveFailures()
-  expect([...shown.values()]).toEqual(['No microphone', 'Push failed', 'No such thread'])
-  vi.advanceTimersByTime(10_000)
-  expect([...shown.values()]).toEqual(['Push failed', 'No such thread'])
-  vi.useRealTimers()
-})

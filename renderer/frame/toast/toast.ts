@@ -41,9 +41,6 @@ export interface ToastQueue {
 }
 
 const DEFAULT_TIMEOUT_MS = 4000
-/** A failure that came later may be why the user was taken elsewhere. */
-const SEEN_AFTER_MS = 3000
-const LEFT_TIMEOUT_MS = 8000
 
 /*
  * Any module may report something, stores and start-up code included. They must not load the controls for it, so
@@ -51,22 +48,17 @@ const LEFT_TIMEOUT_MS = 8000
  */
 const waiting = new Map<string, ToastRequest>()
 const queueKeys = new Map<string, string>()
-/** When each failure came that only wants to be read. */
-const unreadFailures = new Map<string, number>()
 let queue: ToastQueue | undefined
 let count = 0
 
 function add(variant: ToastVariant, title: ReactNode, options: ToastOptions = {}): string {
   const { timeout = variant === 'danger' ? 0 : DEFAULT_TIMEOUT_MS, onClose, ...content } = options
   const key = `toast-${++count}`
-  if (variant === 'danger' && timeout === 0 && !content.actionProps && !content.onPress)
-    unreadFailures.set(key, Date.now())
   waiting.set(key, {
     content: { ...content, title, variant },
     timeout,
     onClose: () => {
       queueKeys.delete(key)
-      unreadFailures.delete(key)
       onClose?.()
     },
   })
@@ -109,16 +101,8 @@ export const toast = Object.assign(show('default'), {
   info: show('accent'),
   success: show('success'),
   warning: show('warning'),
-  /** Stays until it is dismissed or its user turns to another thread, unless a timeout is given: it must not vanish unread. */
+  /** Stays until it is dismissed, unless a timeout is given: a failure must not vanish unread. */
   danger: showFailed,
-  /** The user has gone on: what failed before goes soon, and not at the press, which may be their first look at it. */
-  leaveFailures(): void {
-    for (const [key, cameAt] of unreadFailures) {
-      if (Date.now() - cameAt < SEEN_AFTER_MS) continue
-      unreadFailures.delete(key)
-      setTimeout(() => toast.close(key), LEFT_TIMEOUT_MS)
-    }
-  },
   close(key: string): void {
     if (waiting.delete(key)) return
     const shown = queueKeys.get(key)

@@ -1,4 +1,4 @@
-import { toast } from '../../frame/toast/toast.ts'
+import { leaveFailures } from '../../frame/toast/showFailure.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 
@@ -8,5 +8,5 @@ export const leaveFailuresBehind = (): (() => void) =>
     if (view === before.view) return
     const panes = shownPanes(view)
     const left = shownPanes(before.view)
-    if (left.length > 0 && !left.some((pane) => panes.includes(pane))) toast.leaveFailures()
+    if (left.length > 0 && !left.some((pane) => panes.includes(pane))) leaveFailures()
   })
