@@ -127,6 +127,12 @@ it('leaves files where they are for a client on another machine', () => {
   expect(list.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
+it("leaves a file of the project where it is: its path isn't one of this machine", () => {
+  const list = new AttachmentList()
+  list.addFiles(['pics/a.png'])
+  expect(list.toSegments()).toEqual([{ kind: 'attachment', path: 'pics/a.png', mimeType: 'image/png' }])
+})
+
 it('ignores a copy that arrives after the list was cleared', async () => {
   const list = new AttachmentList()
   let release: (value?: unknown) => void = () => undefined

@@ -1,6 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { clientDraftPersistenceError } from '../../frame/text/clientDraftPersistenceError.ts'
+import { isAbsolutePath } from '../../frame/util/paths.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { isImageFile } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
@@ -71,7 +72,10 @@ export class AttachmentList {
     )
     const added = draftAttachmentsFromPaths(paths).map((attachment) => {
       if (isClientDraftAssetPath(attachment.path)) return attachment
-      return staysInPlace ? { ...attachment, source: source ?? {} } : this.#copyFile(attachment)
+      // A row of the project's files names its path there, which the host finds.
+      return staysInPlace || !isAbsolutePath(attachment.path)
+        ? { ...attachment, source: source ?? {} }
+        : this.#copyFile(attachment)
     })
     this.#set([...this.#attachments, ...added])
     this.#loadPreviews(added)
