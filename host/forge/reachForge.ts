@@ -57,7 +57,8 @@ export async function reachForge(
   const active = await activeLogin(program, hostname)
   const { owner, name } = remotes.reached
   const readerKey = JSON.stringify([program, hostname, active, owner, name])
-  const known = knownReaders.get(readerKey)
+  const lastLook = knownReaders.get(readerKey)
+  const known = lastLook && Date.now() - lastLook.lookedAt < LOOK_AGAIN_MS ? lastLook : undefined
   const login = chosen?.login ?? known?.login ?? active
   if (!login) throw forgeRefusal('signedOut')
 
@@ -80,9 +81,12 @@ export async function reachForge(
       return await work(current)
     } catch (error) {
       if (isForgeRefusal(error, 'signedOut')) forgetLogins()
-      const isSettled = known && Date.now() - known.lookedAt < LOOK_AGAIN_MS
-      if (chosen || login !== active || isSettled || !mayBeHidden(error)) throw error
-      const reader = await findReader(program, { host: hostname, login }, remotes.reached, callAs)
+      if (chosen || login !== active || known || !mayBeHidden(error)) throw error
+      const reader = await findReader(program, { host: hostname, login }, remotes.reached, callAs).catch(
+        () => {
+          throw error
+        },
+      )
       knownReaders.set(readerKey, { login: reader, lookedAt: Date.now() })
       if (!reader) throw error
       account.login = reader
@@ -133,10 +137,11 @@ export async function hasForge(host: HostContext, folder: string): Promise<boole
   return hostname === 'github.com' || (await activeLogin(program, hostname)) !== undefined
 }
 
-/** Who sees a repository that is hidden from the account that is active, if anybody does. */
+/** Who sees a repository that is hidden from the account that is active, if anybody does. Rights come and go. */
 const knownReaders = new Map<string, { login: string | undefined; lookedAt: number }>()
 const LOOK_AGAIN_MS = 5 * 60_000
 
+/** Rejects when it can't be known whether the active account sees it: nothing may go out under another one by mistake. */
 async function findReader(
   program: string,
   active: { host: string; login: string },
@@ -148,11 +153,15 @@ async function findReader(
       .then(({ query }) => query(SEES, { owner, name }, z.unknown()))
       .then(
         () => true,
-        () => false,
+        (error: unknown) => {
+          if (mayBeHidden(error)) return false
+          throw error
+        },
       )
   if (await sees(active.login)) return undefined
   for (const { host, login } of await listAccounts(program)) {
-    if (host === active.host && login !== active.login && (await sees(login))) return login
+    if (host !== active.host || login === active.login) continue
+    if (await sees(login).catch(() => false)) return login
   }
   return undefined
 }

@@ -72,6 +72,8 @@ export function bootScreen() {
     retry!.hidden = state !== 'failed'
   }
 
+  // Until the client brings its theme.
+  screen.style.background = document.documentElement.style.backgroundColor
   show('loading')
   new MutationObserver(finish).observe(root, { childList: true })
   // What follows is about pages that outlive their build. A desktop window begins anew with its host.
