@@ -3,6 +3,8 @@ import { createServer, type IncomingHttpHeaders, type RequestListener, type Serv
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, it } from 'vitest'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
+import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
 import { forwardToEnvironments } from './forwardRequests.ts'
 
 const servers: Server[] = []
@@ -52,6 +54,20 @@ it('keeps what opens doors here from the far machine', async () => {
   for (const name of Object.keys(keys)) expect(told[name], name).toBeUndefined()
 })
 
+it('lets a device that may only watch here do no more there, with a token from when it might', async () => {
+  const far = await startTestHost()
+  const port = await forwardTo(Number(new URL(far.address).port), ['session:read'])
+  const ask = (path: string, init?: RequestInit) =>
+    fetch(`http://127.0.0.1:${port}/api/environments/far/proxy/api/${path}`, {
+      ...init,
+      headers: { authorization: `Bearer ${far.client.accessToken}` },
+    })
+  expect(await ask('projects')).toHaveProperty('status', 200)
+  const command = { kind: 'add-existing', path: far.dataDir }
+  const refused = await ask('projects/command', { method: 'POST', body: JSON.stringify(command) })
+  expect(refused.status).toBe(403)
+})
+
 async function askThrough(
   headers: Record<string, string>,
   status = 200,
@@ -62,12 +78,16 @@ async function askThrough(
     onAsked(request.headers)
     response.writeHead(status, headers).end('hello')
   })
-  const { answer } = forwardToEnvironments({
-    environments: { portOf: () => farPort } as never,
-    tickets: { ownerOf: () => 'session' } as never,
-    sessions: { onRevoked: () => undefined } as never,
-  })
-  const port = await serve((request, response) => void answer(request, response))
+  const port = await forwardTo(farPort, ['session:read'])
   const address = `http://127.0.0.1:${port}/api/environments/far/proxy/api/files/media`
   return fetch(address, { redirect: 'manual', headers: { authorization: 'Bearer theirs', ...sent } })
+}
+
+function forwardTo(farPort: number, scopes: readonly Scope[]): Promise<number> {
+  const { answer } = forwardToEnvironments({
+    environments: { portOf: () => farPort } as never,
+    tickets: { ownerOf: () => ({ id: 'session', scopes }) } as never,
+    sessions: { onRevoked: () => undefined } as never,
+  })
+  return serve((request, response) => void answer(request, response))
 }

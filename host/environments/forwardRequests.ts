@@ -41,18 +41,18 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     const { environmentId: id, rawChildPath } = asked
     const given = request.headers[HEADERS.parentAuthorization]
     const token = typeof given === 'string' ? /^Bearer (\S+)$/i.exec(given)?.[1] : undefined
-    const session = token === undefined ? undefined : sessions.authenticate(token)
-    if (session) requireScope(session, 'session:read')
     const { socket, media } = PARENT_TICKET_QUERY
     const ticket = url.searchParams.get(socket) ?? url.searchParams.get(media)
-    const sessionId = session?.id ?? tickets.ownerOf(id, ticket)
-    if (sessionId === undefined) {
+    const session =
+      (token === undefined ? undefined : sessions.authenticate(token)) ?? tickets.ownerOf(id, ticket)
+    if (!session) {
       throw new HostError(
         401,
         'unauthorized',
         'This client must be paired with the host of this environment first.',
       )
     }
+    requireScope(session, 'session:read')
     const port = environments.portOf(id)
     if (port === undefined) {
       throw new HostError(502, 'environment_unreachable', 'The machine of this environment is not connected.')
@@ -66,8 +66,9 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'
+    request.headers[HEADERS.parentScopes] = session.scopes.join(' ')
     request.url = rawChildPath + url.search
-    return { id, target: `http://127.0.0.1:${port}`, sessionId }
+    return { id, target: `http://127.0.0.1:${port}`, sessionId: session.id }
   }
 
   return {

@@ -6,7 +6,7 @@ import type { Sessions } from '../http/sessions.ts'
 const LIFETIME_MS = 10 * 60_000
 const MAX_GRANTS = 10_000
 
-type Grant = { environmentId: string; sessionId: string; expiresAt: number }
+type Grant = { environmentId: string; session: Session; expiresAt: number }
 type Ticket = { ticket: string; expiresAt: string }
 
 /** For requests to an environment that can't carry the header of this host: sockets, pictures, sound and video. */
@@ -15,7 +15,7 @@ export type ParentTickets = {
   renew(environmentId: string, ticket: string): Ticket
   release(ticket: string): void
   /** The paired client that it was made for. It may come more than once: players ask for a file in pieces. */
-  ownerOf(environmentId: string, ticket: string | null): string | undefined
+  ownerOf(environmentId: string, ticket: string | null): Session | undefined
 }
 
 export function createParentTickets(sessions: Sessions): ParentTickets {
@@ -26,7 +26,7 @@ export function createParentTickets(sessions: Sessions): ParentTickets {
     const isGood =
       grant?.environmentId === environmentId &&
       grant.expiresAt > Date.now() &&
-      sessions.exists(grant.sessionId)
+      sessions.exists(grant.session.id)
     return isGood ? grant : undefined
   }
   function keep(ticket: string, grant: Omit<Grant, 'expiresAt'>): Ticket {
@@ -40,14 +40,13 @@ export function createParentTickets(sessions: Sessions): ParentTickets {
     return { ticket, expiresAt: new Date(expiresAt).toISOString() }
   }
   return {
-    issue: (environmentId, { id: sessionId }) => keep(newSecret(), { environmentId, sessionId }),
+    issue: (environmentId, session) => keep(newSecret(), { environmentId, session }),
     renew(environmentId, ticket) {
       const grant = find(environmentId, ticket)
       if (!grant) throw new HostError(401, 'ticket_expired', 'This ticket has expired.')
       return keep(ticket, grant)
     },
     release: (ticket) => void grants.delete(hashSecret(ticket)),
-    ownerOf: (environmentId, ticket) =>
-      ticket === null ? undefined : find(environmentId, ticket)?.sessionId,
+    ownerOf: (environmentId, ticket) => (ticket === null ? undefined : find(environmentId, ticket)?.session),
   }
 }

@@ -150,10 +150,19 @@ function authorize(route: Route, url: URL, request: IncomingMessage, sessions: S
   if (route.scope === 'ticket' || route.admits?.(url.searchParams)) return NOBODY
   if (route.scope === 'open' && !isFromOtherOrigin(request)) return NOBODY
   const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
-  const session = token === undefined ? undefined : sessions.authenticate(token)
-  if (!session) throw new HostError(401, 'unauthorized', 'This client must be paired with the host first.')
+  const paired = token === undefined ? undefined : sessions.authenticate(token)
+  if (!paired) throw new HostError(401, 'unauthorized', 'This client must be paired with the host first.')
+  const session = withinParentScopes(paired, request)
   if (route.scope !== 'open') requireScope(session, route.scope)
   return session
+}
+
+/** A phone that was paired anew, only to watch, still has its token for this host. */
+function withinParentScopes(session: Session, { headers }: IncomingMessage): Session {
+  const given = headers[HEADERS.parentScopes]
+  if (typeof given !== 'string') return session
+  const allowed = given.split(' ')
+  return { ...session, scopes: session.scopes.filter((scope) => allowed.includes(scope)) }
 }
 
 /** A phone on a train waits for each packet. What is shorter needs only one. */

@@ -24,6 +24,8 @@ export const HEADERS = {
   parentAuthorization: 'x-quorvane-parent-authorization',
   /** Set by the host through which an environment is reached: its client can open no other port there. */
   throughParent: 'x-quorvane-through-parent',
+  /** Set beside it: the scopes that its client has at that host. It has no others here. */
+  parentScopes: 'x-quorvane-parent-scopes',
   /** On a 401: `parent` when it was that token which the parent refused. */
   environmentAuthority: 'x-quorvane-environment-auth-authority',
 } as const
