@@ -21,7 +21,9 @@ it.skipIf(process.platform !== 'linux')(
       return { kind: 'link', pairingUrl, ownerGeneration: '' }
     })
     for (const scopes of [undefined, ['session:read', 'session:operate'], []]) {
-      expect(await runThere(farProgram({ action: 'start', build: 'b', scopes }), home)).toContain(pairingUrl)
+      expect(
+        await runThere(farProgram({ action: 'start', build: 'b', version: '1', scopes }), home),
+      ).toContain(pairingUrl)
     }
     stop()
     rmSync(home, { recursive: true })

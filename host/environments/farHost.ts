@@ -25,11 +25,10 @@ type StartOptions = {
 
 /** Finds the host of a far machine, or starts it there, and sends it first where it is missing. */
 export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptions = {}): Promise<FarHost> {
-  const build = await ownBuild()
-  const start = { action: 'start', build: build.id, scopes } as const
+  const start = { action: 'start', scopes } as const
   let answer = await askFarMachine(to, start, signal)
   if (answer.kind === 'missing') {
-    await installBuild(to, build, answer.folder, signal)
+    await installBuild(to, answer.folder, signal)
     answer = await askFarMachine(to, start, signal)
   }
   const { link: address = '', otherVersion } = answer.kind === 'running' ? answer : {}
@@ -42,19 +41,23 @@ export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptio
 
 /** Puts our present build beside what runs there, which takes minutes and may fail. */
 export async function prepareFarHost(to: SshTarget, signal?: AbortSignal): Promise<void> {
-  const build = await ownBuild()
-  const answer = await askFarMachine(to, { action: 'prepare', build: build.id }, signal)
-  if (answer.kind === 'missing') await installBuild(to, build, answer.folder, signal)
+  const answer = await askFarMachine(to, { action: 'prepare' }, signal)
+  if (answer.kind === 'missing') await installBuild(to, answer.folder, signal)
 }
 
 /** Ends the host that we started there, and its agents with it. The next start runs our present build. */
 export async function stopFarHost(to: SshTarget): Promise<void> {
-  const { id } = await ownBuild()
-  await askFarMachine(to, { action: 'stop', build: id })
+  await askFarMachine(to, { action: 'stop' })
 }
 
-async function askFarMachine(to: SshTarget, request: FarRequest, signal?: AbortSignal): Promise<FarAnswer> {
-  const output = await runSsh(to, RUN_NODE, { input: farProgram(request), signal })
+async function askFarMachine(
+  to: SshTarget,
+  request: Omit<FarRequest, 'build' | 'version'>,
+  signal?: AbortSignal,
+): Promise<FarAnswer> {
+  const { id, version } = await ownBuild()
+  const input = farProgram({ ...request, build: id, version })
+  const output = await runSsh(to, RUN_NODE, { input, signal })
   const line = output.split('\n').find((each) => each.startsWith(ANSWER_MARK))
   if (!line) throw new HostError(502, 'far_host_failed', `${to.target} gave no answer that we understand.`)
   const answer = JSON.parse(line.slice(ANSWER_MARK.length)) as FarAnswer
@@ -66,7 +69,7 @@ async function askFarMachine(to: SshTarget, request: FarRequest, signal?: AbortS
   return answer
 }
 
-type Build = { id: string; hostDir: string }
+type Build = { id: string; version: string; hostDir: string }
 
 let build: Promise<Build> | undefined
 
@@ -88,10 +91,13 @@ async function readBuild(): Promise<Build> {
   const hash = createHash('sha256')
   const files = (await readdir(hostDir, { recursive: true })).filter((name) => /\.(js|json|node)$/.test(name))
   for (const name of files.sort()) hash.update(await readFile(join(hostDir, name)))
-  return { id: hash.digest('hex').slice(0, 16), hostDir }
+  const about = await readFile(join(hostDir, 'package', 'package.json'), 'utf8')
+  const { version } = JSON.parse(about) as { version: string }
+  return { id: hash.digest('hex').slice(0, 16), version, hostDir }
 }
 
-async function installBuild(to: SshTarget, { id, hostDir }: Build, folder: string, signal?: AbortSignal) {
+async function installBuild(to: SshTarget, folder: string, signal?: AbortSignal) {
+  const { hostDir } = await ownBuild()
   const send = async (cwd: string, into: string) =>
     runSsh(to, `mkdir -p ${quote(into)} && tar -xzf - -C ${quote(into)}`, {
       // The stream of that library is older than Node's types for it.
@@ -101,7 +107,7 @@ async function installBuild(to: SshTarget, { id, hostDir }: Build, folder: strin
   // Only the packages that a host needs: ours for the client and for building weigh seven times as much.
   await send(join(hostDir, 'package'), folder)
   await send(hostDir, `${folder}/dist/host`)
-  await askFarMachine(to, { action: 'install', build: id }, signal)
+  await askFarMachine(to, { action: 'install' }, signal)
 }
 
 /** For the far machine's shell, whichever that is. */

@@ -23,6 +23,7 @@ export type FarRequest = {
   action: 'start' | 'prepare' | 'install' | 'stop'
   /** Names the build that this host would run there. */
   build: string
+  version: string
   /** What the link gives to whoever opens it; everything unless told otherwise. */
   scopes?: readonly string[] | undefined
 }
@@ -90,13 +91,29 @@ function removeOldBuilds() {
   if (old.length > 0) spawn('rm', ['-rf', '--', ...old], { cwd: root, detached: true, stdio: 'ignore' }).unref()
 }
 
+/** What we started there, if it still runs. After a reboot its number is any other program's. */
+function findOwnHost() {
+  try {
+    const own = JSON.parse(readFileSync(processFile, 'utf8'))
+    const command =
+      process.platform === 'linux'
+        ? readFileSync('/proc/' + own.pid + '/cmdline', 'utf8')
+        : spawnSync('ps', ['-ww', '-o', 'args=', '-p', String(own.pid)], { encoding: 'utf8' }).stdout
+    return command.includes(join(root, own.build)) ? own : undefined
+  } catch { return undefined }
+}
+
 /** The version of what we started there before, if that is another build. */
 function otherVersion() {
-  try {
-    const { pid, build } = JSON.parse(readFileSync(processFile, 'utf8'))
-    if (build === request.build || !isAlive(pid)) return undefined
-    return JSON.parse(readFileSync(join(root, build, 'package.json'), 'utf8')).version
-  } catch { return undefined }
+  const own = findOwnHost()
+  if (!own || own.build === request.build) return undefined
+  try { return JSON.parse(readFileSync(join(root, own.build, 'package.json'), 'utf8')).version } catch { return undefined }
+}
+
+/** An older build can't read what a newer one has written. */
+function wouldGoBack() {
+  const [running, ours] = [otherVersion() ?? '', request.version].map((version) => version.split('-')[0])
+  return running.localeCompare(ours, 'en', { numeric: true }) > 0
 }
 
 function prepare() {
@@ -130,7 +147,9 @@ async function start() {
     }
     await wait(100)
   }
-  const said = readFileSync(join(root, 'log'), 'utf8').trim().split('\\n').slice(-3).join(' ')
+  const lines = readFileSync(join(root, 'log'), 'utf8').trim().split('\\n')
+  // A crash ends with where it happened, and the version of Node.
+  const said = lines.find((line) => /^\\w*Error\\b/.test(line)) ?? lines.slice(-3).join(' ')
   return { kind: 'failed', reason: said || 'The host on that machine does not start.' }
 }
 
@@ -145,19 +164,30 @@ function install() {
 }
 
 async function stop() {
-  // Whoever has this number by now is not ours when nobody answers for the data.
   if (!(await askForLink())) return { kind: 'done' }
-  let pid
-  try { pid = JSON.parse(readFileSync(processFile, 'utf8')).pid } catch {}
-  try { if (pid) process.kill(pid, 'SIGTERM') } catch {}
-  // It answers no more before it has let go of its data, which the next one needs.
-  for (let tries = 0; tries < 200 && pid && isAlive(pid); tries += 1) await wait(100)
-  rmSync(processFile, { force: true })
+  const own = findOwnHost()
+  // Another window or computer has updated it by now.
+  if (own?.build === request.build) return { kind: 'done' }
+  if (own) {
+    try { process.kill(own.pid, 'SIGTERM') } catch {}
+    // It answers no more before it has let go of its data, which the next one needs.
+    for (let tries = 0; tries < 200 && isAlive(own.pid); tries += 1) await wait(100)
+    rmSync(processFile, { force: true })
+  }
   return (await askForLink())
     ? { kind: 'failed', reason: 'A Quorvane that was started by hand runs there. Update it there.' }
     : { kind: 'done' }
 }
 
-const answer = await { start, prepare, install, stop }[request.action]()
+async function answerRequest() {
+  const { action } = request
+  if ((action === 'prepare' || action === 'stop') && wouldGoBack()) {
+    return { kind: 'failed', reason: 'A newer Quorvane runs there. Update this one first.' }
+  }
+  return { start, prepare, install, stop }[action]()
+}
+
+// Such as a full disk, or a folder of another account.
+const answer = await answerRequest().catch((error) => ({ kind: 'failed', reason: error.message }))
 process.stdout.write('\\n${ANSWER_MARK}' + JSON.stringify(answer) + '\\n', () => process.exit(0))
 `

@@ -1,0 +1,76 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { ANSWER_MARK, farProgram } from './farProgram.ts'
+
+let home: string
+let root: string
+let running: ChildProcess
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'quorvane-far-'))
+  root = join(home, '.quorvane/host')
+  mkdirSync(root, { recursive: true })
+})
+afterEach(() => {
+  running?.kill()
+  rmSync(home, { recursive: true })
+})
+
+/** A program of this build, which `process.json` names. Ours answers for the data until it ends. */
+function startBuild(build: string, version: string, program = join(root, build, 'main.js')) {
+  mkdirSync(join(root, build))
+  writeFileSync(join(root, build, 'package.json'), JSON.stringify({ version }))
+  writeFileSync(program, 'setInterval(() => {}, 1000)')
+  running = spawn(process.execPath, [program])
+  writeFileSync(join(root, 'process.json'), JSON.stringify({ pid: running.pid, build }))
+}
+
+async function stopThere(): Promise<unknown> {
+  const runDir = join(home, 'data/quorvane/run')
+  mkdirSync(runDir, { recursive: true })
+  writeFileSync(join(runDir, 'address'), join(runDir, 'socket'))
+  const host = createServer((socket) =>
+    socket.end(JSON.stringify({ pairingUrl: 'http://127.0.0.1:1/#token=t' })),
+  )
+  host.listen(join(runDir, 'socket'))
+  running.once('exit', () => host.close())
+  const env = { ...process.env, HOME: home, XDG_DATA_HOME: join(home, 'data') }
+  const child = spawn(process.execPath, ['--input-type=module', '-'], {
+    env,
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  child.stdin.end(farProgram({ action: 'stop', build: 'ours', version: '1.10.0' }))
+  const answer = (await text(child.stdout)).split(ANSWER_MARK)[1]!
+  host.close()
+  return JSON.parse(answer)
+}
+const isRunning = () => running.exitCode === null && running.signalCode === null
+
+it.skipIf(process.platform !== 'linux').each([
+  { name: 'ends an older host', build: 'earlier', version: '1.9.0', kind: 'done', survives: false },
+  {
+    name: 'leaves alone what another window has updated',
+    build: 'ours',
+    version: '1.10.0',
+    kind: 'done',
+    survives: true,
+  },
+  { name: 'leaves a newer host alone', build: 'later', version: '1.11.0', kind: 'failed', survives: true },
+])('$name', async ({ build, version, kind, survives }) => {
+  startBuild(build, version)
+  expect(await stopThere()).toMatchObject({ kind })
+  expect(isRunning()).toBe(survives)
+})
+
+it.skipIf(process.platform !== 'linux')(
+  'ends no other program that has the number of a former host',
+  async () => {
+    startBuild('earlier', '1.9.0', join(home, 'bakery.js'))
+    expect(await stopThere()).toMatchObject({ kind: 'failed', reason: expect.stringContaining('by hand') })
+    expect(isRunning()).toBe(true)
+  },
+)
