@@ -22,6 +22,8 @@ export type SshTarget = {
 const CONNECT_SECONDS = 15
 /** What is said to a far machine is short, but installing there is not. */
 const MAX_ERROR_LENGTH = 4000
+/** Any other exit code is that of the command there. */
+const OWN_FAILURE = 255
 
 export function sshArguments(
   { target, port, identityFile, knownHosts, alsoKnown = '', acceptsNewKey }: SshTarget,
@@ -104,7 +106,11 @@ export async function runSsh(
   const exitCode = await ended
     .catch((error: unknown) => Promise.reject(explainMissing(error)))
     .finally(() => signal?.removeEventListener('abort', stop))
-  if (exitCode !== 0) throw explainSshFailure(to, errors)
+  if (exitCode === OWN_FAILURE || exitCode === null) throw explainSshFailure(to, errors)
+  if (exitCode !== 0) {
+    const said = errors.trim().split('\n').slice(-3).join(' ')
+    throw new HostError(502, 'far_host_failed', said || `${to.target} gave no answer that we understand.`)
+  }
   return Buffer.concat(output).toString('utf8')
 }
 
