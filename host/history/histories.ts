@@ -71,8 +71,9 @@ export function createHistories(store: Store): Histories {
   function dropLastThoughts(threadId: string): void {
     const thoughts: string[] = []
     for (const { item } of items.backwards(threadId)) {
-      if (item.type === 'reasoning') thoughts.push(item.id)
-      else if (item.type !== 'plan' && item.type !== 'error' && !item.parentItemId) break
+      if (item.parentItemId || item.type === 'plan' || item.type === 'error') continue
+      if (item.type !== 'reasoning') break
+      thoughts.push(item.id)
     }
     items.remove(threadId, thoughts)
   }

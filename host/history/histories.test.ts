@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { openStore } from '../store/openStore.ts'
+import { createHistories } from './histories.ts'
+
+const threadId = 't'
+
+function start(itemId: string, itemType: string, parentItemId?: string): RuntimeEvent {
+  return {
+    type: 'item.started',
+    threadId,
+    itemId,
+    itemType,
+    payload: {},
+    ...(parentItemId && { parentItemId }),
+  }
+}
+
+it('forgets the thoughts that a stopped agent left without a deed, not those of its sub-agents', () => {
+  const histories = createHistories(openStore(':memory:'))
+  histories.apply(threadId, [
+    start('agent', 'tool_call'),
+    start('thought of the sub-agent', 'reasoning', 'agent'),
+    start('step of the sub-agent', 'tool_call', 'agent'),
+    start('thought', 'reasoning'),
+    { type: 'turn.completed', threadId, state: 'cancelled' },
+  ])
+  const kept = [...histories.items.backwards(threadId)].map(({ item }) => item.id)
+  expect(kept).toEqual(['step of the sub-agent', 'thought of the sub-agent', 'agent'])
+})
