@@ -28,3 +28,15 @@ it('forgets the thoughts that a stopped agent left without a deed, not those of 
   const kept = [...histories.items.backwards(threadId)].map(({ item }) => item.id)
   expect(kept).toEqual(['step of the sub-agent', 'thought of the sub-agent', 'agent'])
 })
+
+it('forgets how full the context of an agent was that has handed over', () => {
+  const histories = createHistories(openStore(':memory:'))
+  const usage = { usedTokens: 170_000, maxTokens: 200_000 }
+  histories.apply(threadId, [
+    { type: 'context.updated', threadId, usage },
+    start('handoff', 'provider_handoff'),
+  ])
+  expect(histories.states.read(threadId).contextUsage).toBeUndefined()
+  histories.apply(threadId, [{ type: 'context.updated', threadId, usage: { usedTokens: 9000 } }])
+  expect(histories.states.read(threadId).contextUsage).toEqual({ usedTokens: 9000 })
+})

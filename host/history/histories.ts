@@ -29,6 +29,8 @@ export function createHistories(store: Store): Histories {
   function applyEvent(threadId: string, event: RuntimeEvent): void {
     switch (event.type) {
       case 'item.started':
+        // How full its own context is, only the next agent can tell.
+        if (event.itemType === 'provider_handoff') states.write(threadId, { contextUsage: undefined })
         return items.start(threadId, {
           id: event.itemId,
           type: event.itemType,
