@@ -30,6 +30,11 @@ it.each<[string, RuntimeEvent[], string | null]>([
     [plan('a', 'x Run, . Fix, . Run'), plan('b', '. Run, . Fix, . Run')],
     'x Run, . Fix, . Run',
   ],
+  [
+    'a step that was taken up again',
+    [plan('a', 'x Look, x Change'), plan('b', 'x Look, > Change')],
+    'x Look, > Change',
+  ],
   ['nothing of another plan', [plan('a', 'x Look, x Change'), plan('b', '. Look, . Ship')], '. Look, . Ship'],
   ['no plan that is done', [plan('a', '. Look, . Change'), plan('b', 'x Look, x Change')], null],
   ['no plan of an earlier agent', [plan('a', '. Look'), start('h', 'provider_handoff')], null],

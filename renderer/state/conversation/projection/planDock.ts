@@ -98,7 +98,7 @@ function mergedPlan(plans: readonly RuntimeItem[]): PlanDockState | null {
   return merged?.steps.every(({ status }) => status === 'completed') ? null : merged
 }
 
-/** The k-th step of a text is done when the earlier plan had k done steps of that text. */
+/** The k-th step of a text is done when the earlier plan had k done steps of that text, unless it was taken up again. */
 function carryCompletion(earlier: readonly PlanStep[], later: PlanStep[]): PlanStep[] {
   const done = countCompleted(earlier)
   const met = new Map<string, number>()
@@ -106,7 +106,7 @@ function carryCompletion(earlier: readonly PlanStep[], later: PlanStep[]): PlanS
   const steps = later.map((step): PlanStep => {
     const occurrence = (met.get(step.text) ?? 0) + 1
     met.set(step.text, occurrence)
-    if (step.status === 'completed' || occurrence > (done.get(step.text) ?? 0)) return step
+    if (step.status !== 'pending' || occurrence > (done.get(step.text) ?? 0)) return step
     hasChanged = true
     return { text: step.text, status: 'completed' }
   })
