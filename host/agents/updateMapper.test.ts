@@ -79,6 +79,16 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > one\ntwo\n'],
   ],
   [
+    'output that comes bit by bit, and then whole with its last lines',
+    [
+      call('1', { kind: 'execute', rawInput: { command: 'make' } }),
+      update('1', { _meta: { terminal_output_delta: { data: 'one\n' } } }),
+      update('1', { _meta: { terminal_output: { data: 'Exit code 2\none\ntwo' } } }),
+      update('1', { status: 'failed', _meta: { terminal_exit: { exit_code: 2 } } }),
+    ],
+    ['command error: make > one\ntwo'],
+  ],
+  [
     'a terminal that prints before its call names it',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),

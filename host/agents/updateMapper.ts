@@ -205,7 +205,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const { itemId } = call
     const events: RuntimeEvent[] = []
     call.state = mergeToolCall(call.state, call.isRefused ? endOfRefused(update) : update)
-    const printed = call.isRefused ? '' : printedText(update, call.hasPrinted)
+    const isWhole = tellsWholeOutput(update)
+    const printed = call.isRefused ? '' : printedText(update, call.hasPrinted && !isWhole)
     call.hasPrinted ||= printed !== ''
     // Commands print into their own stream, others into their result.
     const isStreamed = call.type === 'command_execution' && printed !== ''
@@ -222,7 +223,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       ...(status === 'failed' && isCutOff && { wasInterrupted: true }),
     }
     if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
-    if (isStreamed) events.push(outputOf(itemId, printed))
+    if (isStreamed) events.push({ ...outputOf(itemId, printed), ...(isWhole && { replace: true }) })
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
     if (output !== undefined && output !== call.output) {
       // Most agents send the whole output each time.
@@ -461,9 +462,17 @@ function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
   return { toolCallId, status: status === 'completed' ? 'failed' : status }
 }
 
-/** What a command printed since the last update, from agents that run a terminal of their own. */
+/**
+ * Claude tells the whole output of a command once it has ended, in place of what it told while that ran: the last lines
+ * come no other way. In between, it does so where it has missed some.
+ */
+const tellsWholeOutput = ({ _meta }: ToolCallUpdate): boolean =>
+  typeof valueAtPath(_meta, ['terminal_output', 'data']) === 'string'
+
+/** What a command printed since the last update, or all of it, from agents that run a terminal of their own. */
 function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
-  const text = valueAtPath(_meta, ['terminal_output_delta', 'data'])
+  const text =
+    valueAtPath(_meta, ['terminal_output', 'data']) ?? valueAtPath(_meta, ['terminal_output_delta', 'data'])
   if (typeof text !== 'string') return ''
   return goesOn ? text : text.replace(EXIT_CODE_LINE, '')
 }
