@@ -185,6 +185,14 @@ it('tells what the user stopped from what failed by itself', () => {
   expect(helper).toMatchObject({ payload: { subAgentStatus: 'cancelled' } })
 })
 
+it('leaves out of a stopped command what its model is told of that', () => {
+  const mapper = createUpdateMapper('t')
+  mapper.map(call('1', { kind: 'execute', rawInput: { command: 'make' } }))
+  const note = "The user doesn't want to proceed with this tool use. STOP what you are doing."
+  mapper.stop()
+  expect(mapper.map(update('1', { _meta: { terminal_output_delta: { data: note } } }))).toEqual([])
+})
+
 it.each([
   ['API Error: 400 No', ['agent: ']],
   ['Something else', ['agent: API Error: 400 No']],

@@ -206,7 +206,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const events: RuntimeEvent[] = []
     call.state = mergeToolCall(call.state, call.isRefused ? endOfRefused(update) : update)
     const isWhole = tellsWholeOutput(update)
-    const printed = call.isRefused ? '' : printedText(update, call.hasPrinted && !isWhole)
+    const text = printedText(update, call.hasPrinted && !isWhole)
+    const printed = call.isRefused || (isStopping && STOP_NOTE.test(text)) ? '' : text
     call.hasPrinted ||= printed !== ''
     // Commands print into their own stream, others into their result.
     const isStreamed = call.type === 'command_execution' && printed !== ''
@@ -476,6 +477,9 @@ function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   if (typeof text !== 'string') return ''
   return goesOn ? text : text.replace(EXIT_CODE_LINE, '')
 }
+
+/** Claude tells its model that the user has stopped a command as if the command had printed it. */
+const STOP_NOTE = /^The user doesn't want to proceed with this tool use\./
 
 function withMoreOutput(state: ToolCallState, text: string): ToolCallState {
   const { rawOutput } = state
