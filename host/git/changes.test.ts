@@ -411,6 +411,23 @@ describe('commits', () => {
     expect(folder.git('status', '--porcelain')).toBe('A  staged\n?? .env\n')
   })
 
+  it('leaves out a repository that was only cloned into the folder, until it is staged by name', async () => {
+    const folder = testRepository({ a: '1' })
+    const projectLocation = folder.location
+    folder.git('clone', '--quiet', '.', 'lib [1]')
+    folder.git('init', '--quiet', 'without a commit')
+    folder.write({ a: '2', 'b/new': '1' })
+    await call('gitCommit', { projectLocation, message: 'x', addAll: true })
+    expect(folder.git('show', '--format=', '--name-only')).toBe('a\nb/new\n')
+
+    const shown = ['a', 'lib [1]', 'without a commit']
+    folder.write({ a: '3' })
+    await call('gitCommit', { projectLocation, message: 'x', addAll: true, shown })
+    expect(folder.git('show', '--format=', '--name-only')).toBe('a\n')
+    await call('gitStage', { projectLocation, filePath: 'lib [1]' })
+    expect(await status(folder)).toMatchObject({ staged: ['A lib [1] +1 -0'] })
+  })
+
   it('tells a hook that refused, with all it printed', async () => {
     const folder = testRepository({ a: '1' })
     const hook = join(folder.path, '.git/hooks/pre-commit')

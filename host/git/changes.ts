@@ -15,12 +15,17 @@ export async function stageFile(folder: string, path: string): Promise<void> {
   await git(folder, [LITERAL, 'add', '--all', '--', checkPath(folder, path)])
 }
 
-/** An agent may be writing at the same moment, so whoever names what the user was shown leaves all else alone. */
+/**
+ * An agent may be writing at the same moment, so whoever names what the user was shown leaves all else alone. Other repositories
+ * in the folder stay out too: git would commit mere links to them, and nobody else could follow those.
+ */
 export async function stageAll(folder: string, shown?: readonly string[]): Promise<void> {
   // Staging them would call them resolved.
   const open = await listOpenConflicts(folder)
   if (!shown) {
-    await git(folder, ['add', '--all', '--', '.', ...open.map(allBut)])
+    const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
+    const inner = added.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1))
+    await git(folder, ['add', '--all', '--', '.', ...[...open, ...inner].map(allBut)])
     return
   }
   const wanted = new Set(shown)
@@ -31,7 +36,8 @@ export async function stageAll(folder: string, shown?: readonly string[]): Promi
   // As bytes: a name may be in an old encoding.
   const names = listed.output.toString('latin1').split('\0')
   const paths = names
-    .map((name) => Buffer.from(name.replace(/\/$/, ''), 'latin1'))
+    .filter((name) => !name.endsWith('/'))
+    .map((name) => Buffer.from(name, 'latin1'))
     .filter((name) => wanted.has(decodeLines(name)))
   if (paths.length === 0) return
   const input = Buffer.concat(paths.flatMap((path) => [path, Buffer.alloc(1)]))

@@ -70,10 +70,11 @@ const hasStagedOutside = async (folder: string) =>
 async function explain(failure: GitFailure, folder: string): Promise<Error> {
   const { printed } = failure
   if (/nothing (added )?to commit|no changes added to commit/.test(printed)) {
-    const sentence = printed.includes('content in submodules)')
-      ? 'What has changed lies in a submodule. Commit it there first.'
-      : 'There is nothing to commit.'
-    return new HostError(409, 'nothing_to_commit', sentence)
+    if (printed.includes('content in submodules)')) {
+      const sentence = 'What has changed lies in a submodule. Commit it there first.'
+      return new HostError(409, 'submodule_changed', sentence)
+    }
+    return new HostError(409, 'nothing_to_commit', 'There is nothing to commit.')
   }
   // Its own complaints begin differently.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure

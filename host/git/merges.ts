@@ -55,7 +55,10 @@ export async function mergeToSource(
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  if ((await git(worktreeFolder, ['status', '--porcelain', '--untracked-files=normal'])) !== '') {
+  const changes = await git(worktreeFolder, ['status', '--porcelain', '--untracked-files=all', '-z'])
+  // A repository that a candidate has cloned to read goes with its worktree.
+  const isLeft = (record: string) => expectedWorktreeCommit !== undefined && /^\?\? .*\/$/s.test(record)
+  if (changes.split('\0').some((record) => record !== '' && !isLeft(record))) {
     return {
       merged: false,
       error: 'The worktree has uncommitted changes. Commit them or throw them away first.',

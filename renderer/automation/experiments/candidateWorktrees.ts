@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ExperimentCandidate, Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
@@ -62,8 +63,11 @@ export async function commitCandidateChanges(
   message: string,
 ): Promise<void> {
   const { staged, unstaged } = await requireCandidateBranch(projectLocation, candidate)
-  if (staged.length + unstaged.length > 0)
-    await callHost('gitCommit', { projectLocation, message, addAll: true })
+  if (staged.length + unstaged.length === 0) return
+  await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
+    // All that is listed may be a repository that was cloned to be read.
+    if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error
+  })
 }
 
 export const captureCandidateSnapshot = (experiment: Experiment, project: Project) =>

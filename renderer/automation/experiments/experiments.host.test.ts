@@ -408,6 +408,8 @@ describe('a merge', () => {
   it('says when the winner has changed nothing', async () => {
     const { id, worktrees } = await crowned()
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
+    // Cloned to be read.
+    worktrees[1]!.git('clone', '--quiet', '.', 'library')
     expect(await mergeExperimentWinner(id)).toBe(true)
     expect(toast.info).toHaveBeenCalledWith(expect.stringMatching(/nothing to merge/))
     const decided = getExperimentById(id)!
