@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
+import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { openWindowPost } from './openWindowPost.ts'
 
 export const BROWSER_ATTACH_INBOX_CAP = 50
@@ -8,7 +9,7 @@ export const BROWSER_ATTACH_INBOX_CAP = 50
 export type BrowserAttachItem = {
   id: string
   createdAt: number
-  /** The composer's key, which for a thread is its id. */
+  /** Also a new thread's composer, or the pane that it is in. */
   threadId: string
   attachmentPath: string
   attachmentName: string
@@ -30,11 +31,12 @@ export const useBrowserAttachInboxStore = create<BrowserAttachInbox>()((set, get
   enqueue(item) {
     if (postToWindow(item.threadId, item)) return
     const { itemsByThread } = get()
+    const composerKey = paneComposerKey(item.threadId)
     const items = [
-      ...(itemsByThread[item.threadId] ?? []),
+      ...(itemsByThread[composerKey] ?? []),
       { ...item, id: crypto.randomUUID(), createdAt: Date.now() },
     ]
-    set({ itemsByThread: { ...itemsByThread, [item.threadId]: items.slice(-BROWSER_ATTACH_INBOX_CAP) } })
+    set({ itemsByThread: { ...itemsByThread, [composerKey]: items.slice(-BROWSER_ATTACH_INBOX_CAP) } })
   },
   drain(composerKey) {
     const { [composerKey]: items, ...others } = get().itemsByThread

@@ -1,5 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
+import { useBrowserAttachInboxStore } from './useBrowserAttachInboxStore.ts'
+import { useComposerInputInboxStore } from './useComposerInputInboxStore.ts'
 
 it('has what was written for a composer after a reload, once', async () => {
   vi.stubGlobal('sessionStorage', createTestWebStorage())
@@ -11,4 +13,15 @@ it('has what was written for a composer after a reload, once', async () => {
   ;(await load()).enqueue('t1', comment)
   expect((await load()).drain('t1')).toEqual([comment])
   expect((await load()).drain('t1')).toEqual([])
+})
+
+it("reaches a new thread's composer by the pane that it stands in", () => {
+  const inbox = useComposerInputInboxStore.getState()
+  inbox.enqueue('draft:p1#7f', [{ kind: 'text', content: 'Why?' }])
+  expect(inbox.drain('draft:p1')).toHaveLength(1)
+
+  const picks = useBrowserAttachInboxStore.getState()
+  const element = { attachmentPath: '/a.png', attachmentName: 'a.png', mimeType: 'image/png' }
+  picks.enqueue({ threadId: 'draft:p1#7f', ...element, selector: 'h1', sourceUrl: 'http://localhost/' })
+  expect(picks.drain('draft:p1')).toHaveLength(1)
 })

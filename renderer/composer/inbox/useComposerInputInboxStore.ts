@@ -2,12 +2,13 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { PromptSegmentSchema, type PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { openWindowPost } from './openWindowPost.ts'
+import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 interface ComposerInputInbox {
-  /** A thread's composer goes by the thread's id. */
   itemsByComposer: Readonly<Record<string, PromptSegment[][]>>
-  enqueue: (composerKey: string, segments: readonly PromptSegment[]) => void
+  /** For a composer, or for the one in a pane. */
+  enqueue: (composerOrPaneId: string, segments: readonly PromptSegment[]) => void
   /** Takes the batches out, the oldest first. */
   drain: (composerKey: string) => PromptSegment[][]
 }
@@ -15,7 +16,8 @@ interface ComposerInputInbox {
 /** What other views have for a composer that may not be on screen. */
 export const useComposerInputInboxStore = create<ComposerInputInbox>()((set, get) => ({
   itemsByComposer: {},
-  enqueue(composerKey, segments) {
+  enqueue(composerOrPaneId, segments) {
+    const composerKey = paneComposerKey(composerOrPaneId)
     if (segments.length === 0 || postToWindow(composerKey, segments)) return
     const { itemsByComposer } = get()
     const batches = [...(itemsByComposer[composerKey] ?? []), [...segments]]

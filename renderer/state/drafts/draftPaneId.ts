@@ -21,6 +21,12 @@ export function getDraftPaneProjectId(paneId: string): string | null {
   return paneId.slice(prefix.length, end === -1 ? undefined : end)
 }
 
+/** All panes with a project's new-thread view show its one draft. A thread's composer goes by the thread's id. */
+export function paneComposerKey(paneId: string): string {
+  const projectId = getDraftPaneProjectId(paneId)
+  return projectId === null ? paneId : `${prefix}${projectId}`
+}
+
 export function remapDraftPaneId(paneId: string, ids: ProjectIdMap): string {
   const projectId = getDraftPaneProjectId(paneId)
   const newId = projectId === null ? undefined : ids.get(projectId)
