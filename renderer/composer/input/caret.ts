@@ -1,10 +1,8 @@
 import { CHIP_SELECTOR, isChip } from './chips.ts'
-import { isLineHolder } from './dom.ts'
+import { isLineHolder, isVoicePreview, VOICE_PREVIEW_SELECTOR } from './dom.ts'
 import { isSheet } from './sheets.ts'
 
 /* Where the caret is, in an editor whose chips count as one character each. */
-
-export const VOICE_PREVIEW_SELECTOR = '[data-voice-transcript-preview]'
 
 /** Stands for a chip in `editorText`. */
 export const CHIP_CHARACTER = '\uFFFC'
@@ -96,9 +94,6 @@ function pointAt(parent: Node, offset: number): [Node, number] {
   }
   return [parent, parent.childNodes.length]
 }
-
-export const isVoicePreview = (node: Node | null | undefined) =>
-  node instanceof Element && node.matches(VOICE_PREVIEW_SELECTOR)
 
 export type TriggerMatch = {
   query: string

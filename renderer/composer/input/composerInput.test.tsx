@@ -353,6 +353,8 @@ it('keeps what is typed while a dictation is being written down', async () => {
   editor.previewVoiceTranscript('fix')
   await keyboard(', now')
   editor.previewVoiceTranscript('fix the')
+  // Sent or stored now, the words would come a second time with the transcript.
+  expect(editor.serialize()).toBe('please, now')
   await keyboard('!')
   editor.commitVoiceTranscript('fix the test')
   await keyboard('!')

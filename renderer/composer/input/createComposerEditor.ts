@@ -11,11 +11,10 @@ import {
   selectRange,
   textAround,
   type TriggerMatch,
-  VOICE_PREVIEW_SELECTOR,
 } from './caret.ts'
 import { createSlashChip } from './chips.ts'
 import { createComposerUndoHistory } from './createComposerUndoHistory.ts'
-import { parseComposerDom, restoreComposerDom } from './dom.ts'
+import { parseComposerDom, restoreComposerDom, VOICE_PREVIEW_SELECTOR } from './dom.ts'
 import { deleteAcrossSheets } from './sheets.ts'
 import { normalizeComposerDom } from './normalizeComposerDom.ts'
 

@@ -1,12 +1,7 @@
 import type { EditParticipant } from '../types.ts'
-import {
-  editorRange,
-  rangeOffsets,
-  type SelectionOffsets,
-  selectOffsets,
-  VOICE_PREVIEW_SELECTOR,
-} from './caret.ts'
+import { editorRange, rangeOffsets, type SelectionOffsets, selectOffsets } from './caret.ts'
 import { createEditHistory } from './createEditHistory.ts'
+import { VOICE_PREVIEW_SELECTOR } from './dom.ts'
 import { forgetCaret } from './sheets.ts'
 
 /** Nodes and not markup: copies share their texts, however long these are. */

@@ -17,6 +17,9 @@ import { isSheet } from './sheets.ts'
  * a BR that is no content holds it open. Blocks and other BRs are what browsers add by themselves.
  */
 
+/** What has been understood so far of a dictation. It is no content: the whole transcript comes in its place. */
+export const VOICE_PREVIEW_SELECTOR = '[data-voice-transcript-preview]'
+
 export function parseComposerDom(root: Node): PromptSegment[] {
   const segments: PromptSegment[] = []
   let text = ''
@@ -26,7 +29,7 @@ export function parseComposerDom(root: Node): PromptSegment[] {
   }
   const visit = (node: Node) => {
     if (node instanceof Text) text += node.data
-    if (!(node instanceof HTMLElement) || isLineHolder(node)) return
+    if (!(node instanceof HTMLElement) || isLineHolder(node) || isVoicePreview(node)) return
     if (isBlock(node) && (text !== '' || segments.length > 0)) text += '\n'
     const segment = chipSegment(node.dataset)
     if (segment) {
@@ -48,6 +51,9 @@ export function restoreComposerDom(container: ParentNode, segments: readonly Pro
 
 export const isLineHolder = (node: Node): boolean =>
   node instanceof HTMLBRElement && 'lineHolder' in node.dataset
+
+export const isVoicePreview = (node: Node | null | undefined) =>
+  node instanceof Element && node.matches(VOICE_PREVIEW_SELECTOR)
 
 export const isBlock = (node: Node): boolean =>
   (node.nodeName === 'DIV' || node.nodeName === 'P') && !isSheet(node)

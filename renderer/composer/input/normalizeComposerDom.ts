@@ -1,6 +1,6 @@
-import { editorRange, isVoicePreview, rangeOffsets, selectOffsets } from './caret.ts'
+import { editorRange, rangeOffsets, selectOffsets } from './caret.ts'
 import { isChip } from './chips.ts'
-import { isBlock } from './dom.ts'
+import { isBlock, isVoicePreview } from './dom.ts'
 import { endLinesOfSheets, sheetRepairs } from './sheets.ts'
 
 /** Brings what the browser made of an edit back to the flat form, keeping the caret. */
