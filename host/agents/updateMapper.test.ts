@@ -19,7 +19,7 @@ const prints = (text: string) => [{ type: 'content', content: { type: 'text', te
 
 it.each<[string, Report[], string[]]>([
   ['words of one message', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
-  ['a plan without steps', [{ sessionUpdate: 'plan', entries: [] }], []],
+  ['a plan that was given up', [{ sessionUpdate: 'plan', entries: [] }], ['plan: ']],
   ['messages that follow each other', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
   [
     'a file with a blank and brackets in its name',

@@ -264,7 +264,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const payload = { steps }
     const planId = plans.get(speaker)
     if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
-    if (steps.length === 0) return []
+    // Without steps it takes back the one of an earlier turn. A sub-agent has none.
+    if (steps.length === 0 && speaker) return []
     const itemId = randomUUID()
     plans.set(speaker, itemId)
     return start(speaker, itemId, 'plan', payload)

@@ -5,7 +5,7 @@ import type { RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
 import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firstChangedIndex.ts'
 import { itemPlace } from './itemPlaces.ts'
 import { isSubstantiveAgentItem } from './isSubstantiveAgentItem.ts'
-import { planDockStateOf } from './planSteps.ts'
+import { isEmptiedPlan, planDockStateOf } from './planSteps.ts'
 import { createProjectionCache } from './projectionCache.ts'
 
 export type DisplayedItems = {
@@ -72,7 +72,7 @@ function isDisplayed(item: RuntimeItem): boolean {
   if (item.type === 'question_answer')
     return item.state === 'completed' && !isSameData(item.payload.questions, [])
   const isComplete = item.state === 'completed' && !item.detailsDeferred
-  if (item.type === 'plan') return !isComplete || planDockStateOf(item) !== undefined
+  if (item.type === 'plan') return isComplete ? planDockStateOf(item) !== undefined : !isEmptiedPlan(item)
   if (item.type === 'reasoning') return !isComplete || /\S/.test(item.streams.reasoning_text ?? '')
   return isSubstantiveAgentItem(item)
 }

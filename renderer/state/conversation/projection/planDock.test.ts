@@ -35,6 +35,7 @@ it.each<[string, RuntimeEvent[], string | null]>([
     [plan('a', 'x Look, x Change'), plan('b', 'x Look, > Change')],
     'x Look, > Change',
   ],
+  ['no plan that was given up since', [plan('a', '. Look'), start('b', 'plan', { steps: [] })], null],
   ['nothing of another plan', [plan('a', 'x Look, x Change'), plan('b', '. Look, . Ship')], '. Look, . Ship'],
   ['no plan that is done', [plan('a', '. Look, . Change'), plan('b', 'x Look, x Change')], null],
   ['no plan of an earlier agent', [plan('a', '. Look'), start('h', 'provider_handoff')], null],

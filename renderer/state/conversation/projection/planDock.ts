@@ -1,7 +1,13 @@
 import { isSameList } from '../../../contracts/helpers/isSameList.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../items/types.ts'
 import { firstChangedIndex, seenItems, type SeenItems } from './firstChangedIndex.ts'
-import { activeStepIndex, planDockStateOf, type PlanDockState, type PlanStep } from './planSteps.ts'
+import {
+  activeStepIndex,
+  isEmptiedPlan,
+  planDockStateOf,
+  type PlanDockState,
+  type PlanStep,
+} from './planSteps.ts'
 import { createProjectionCache } from './projectionCache.ts'
 
 /*
@@ -90,7 +96,10 @@ function planItems(
 
 function mergedPlan(plans: readonly RuntimeItem[]): PlanDockState | null {
   let merged: PlanDockState | null = null
-  for (const plan of plans.flatMap((item) => planDockStateOf(item) ?? [])) {
+  for (const item of plans) {
+    if (isEmptiedPlan(item)) merged = null
+    const plan = planDockStateOf(item)
+    if (!plan) continue
     const steps: PlanStep[] =
       merged && areSimilar(merged.steps, plan.steps) ? carryCompletion(merged.steps, plan.steps) : plan.steps
     merged = steps === plan.steps ? plan : { ...plan, steps, activeIndex: activeStepIndex(steps) }

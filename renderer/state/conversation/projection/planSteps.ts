@@ -29,6 +29,10 @@ export function planDockStateOf(item: RuntimeItem | undefined): PlanDockState | 
   }
 }
 
+/** The agent has given up its plan. One that is still to be written has no steps at all. */
+export const isEmptiedPlan = ({ type, payload: { steps } }: RuntimeItem): boolean =>
+  type === 'plan' && Array.isArray(steps) && steps.length === 0
+
 export function activeStepIndex(steps: readonly PlanStep[]): number {
   const running = steps.findIndex(({ status }) => status === 'in_progress')
   if (running >= 0) return running
