@@ -207,12 +207,12 @@ export class FileCheckpoints {
   }
 
   /**
-   * Lets go of all that was kept for a thread; git then cleans up in its own time. What git refuses stays known, for
-   * another try.
+   * Lets go of all that was kept for a thread, or only of what was kept before a time; git then cleans up in its own time.
+   * What git refuses stays known, for another try.
    */
-  async forget(threadId: string): Promise<void> {
+  async forget(threadId: string, before?: string): Promise<void> {
     await ending.get(threadId)
-    const rows = this.#all(threadId)
+    const rows = this.#all(threadId).filter((row) => before === undefined || row.created_at < before)
     const repositories = [...new Set(rows.map(({ repository }) => repository))]
     const results = await Promise.allSettled(
       repositories.map((repository) => {

@@ -1,4 +1,5 @@
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { readExperiments } from '../experiments/experimentStore.ts'
 import { onKnownFolders } from '../files/knownFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -42,6 +43,11 @@ export function createGitModule(host: HostContext): HostModule {
   // Git refused, or the host was killed meanwhile. A message's files are kept a little before its thread is there.
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
   for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
+  // Earlier versions kept the files of candidates whose worktree was gone, and a revert would act in the project's folder.
+  for (const { candidates, updatedAt } of Object.values(readExperiments(store).experiments)) {
+    for (const { threadId, worktreeState } of candidates)
+      if (worktreeState === 'removed') void finish(checkpoints.forget(threadId, updatedAt))
+  }
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {

@@ -556,4 +556,21 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   expect(said('warning')).toMatch(/“Mine” works in/)
   // A revert would act in the project's own folder from now on.
   expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
+
+  // Earlier versions have kept them until the host's next start.
+  const keep = (checkpointItemId: string) =>
+    host.callAsWindow('createFileCheckpoint', {
+      threadId,
+      checkpointItemId,
+      projectLocation: project.location,
+    })
+  await keep('of the worktree')
+  await storeExperimentTitle(id, 'Ended')
+  await keep('later')
+  await host.restart()
+  await vi.waitFor(async () =>
+    expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({
+      checkpoints: [{ checkpointItemId: 'later' }],
+    }),
+  )
 })
