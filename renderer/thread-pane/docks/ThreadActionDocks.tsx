@@ -9,6 +9,7 @@ import { openProjectFileInEditor } from '../../threads/actions/panels/openProjec
 import type { DockSurroundings } from '../compose/dockSurroundings.ts'
 import { MessageReplies } from '../requests/MessageReplyForm.tsx'
 import { sendOrOffer } from '../compose/sendWithoutDraft.ts'
+import { isAskedByHelper } from '../requests/requestReaders.ts'
 import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
 import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
 import { useUnsentAnswers } from '../requests/unsentAnswers.ts'
@@ -34,7 +35,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
       {pendingSteer && (
         <PendingSteerDock
           pending={pendingSteer}
-          isAsking={request !== undefined}
+          isAsking={request !== undefined && !isAskedByHelper(request)}
           onCancel={() =>
             void clearThreadPendingSteer(threadId, pendingSteer.id)
               .then(() => offerToDraft(threadId, pendingSteer, t('The message was not sent.')))
