@@ -227,10 +227,16 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     level: prAutomationLevelOf(watch),
     // One that has given up would pass for one at work, all night long.
     needsAttention: Boolean(
-      scopeProblem || (watch && !watch.activeThreadId && (watch.blockedReason || watch.lastError)),
+      scopeProblem || (watch && !watch.activeThreadId && (watch.blockedReason || hasGivenUp(watch))),
     ),
   }
 }
+
+/** What a host's errors end with after which it goes on by itself. */
+const GOES_ON = ['Another agent is sent later.', 'The setup script failed in the new worktree.']
+
+const hasGivenUp = ({ lastError }: PrWatch) =>
+  lastError !== undefined && !GOES_ON.some((end) => lastError.endsWith(end))
 
 function scopeProblemOf(watch: PrWatch | null | undefined): string | undefined {
   if (watch?.reviewScopeUnsupported) return t("The machine can't watch pull requests of this account.")

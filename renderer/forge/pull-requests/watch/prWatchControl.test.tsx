@@ -19,6 +19,11 @@ vi.mock('../../../runtime/bridge.ts', async (load) => ({
 it.each([
   ['that has stopped with an error', { lastError: 'Look at it yourself.' }, 'Automation needs you'],
   [
+    'that goes on by itself',
+    { lastError: 'The limit is reached.\nAnother agent is sent later.' },
+    'An agent fixes this pull request',
+  ],
+  [
     'whose next agent is at it',
     { lastError: 'The last one failed.', activeThreadId: 't' },
     'An agent fixes this pull request',
