@@ -6,6 +6,7 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useAsyncOperation } from '../../frame/util/useAsyncOperation.ts'
+import { confirmHostUpdate } from '../../remote/servers/installHostUpdate.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { ThreadDock, ThreadDockBody } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
@@ -34,6 +35,10 @@ export function HostUpdateNotice({ desktopId }: { desktopId: string }) {
     return () => clearInterval(timer)
   }, [desktopId, interval])
 
+  async function begin(): Promise<void> {
+    if (await confirmHostUpdate(desktopId)) run(install)
+  }
+
   async function install(): Promise<void> {
     try {
       if (await useRemoteServersStore.getState().installHostUpdate(desktopId))
@@ -57,7 +62,7 @@ export function HostUpdateNotice({ desktopId }: { desktopId: string }) {
   const title = describe()
   if (!title) return null
   const button = status?.type === 'downloaded' && (
-    <Button size="sm" variant="ghost" isDisabled={!isOnline} onPress={() => run(install)}>
+    <Button size="sm" variant="ghost" isDisabled={!isOnline} onPress={() => void begin()}>
       {t('Install and restart')}
     </Button>
   )

@@ -23,6 +23,17 @@ const POLL_INTERVAL_MS = 1500
 
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
+/** Asks before agents on a host are stopped that doesn't wait for them. Call it before `installHostUpdate`. */
+export async function confirmHostUpdate(key: string): Promise<boolean> {
+  const server = serverOf(key)
+  if (!server || !isUpdatedFromHere(key)) return true
+  return askToConfirm({
+    title: t('Update {name}?', { name: server.label }),
+    body: t('Agents that work there are stopped.'),
+    confirmLabel: t('Install and restart'),
+  })
+}
+
 /** The host restarts into the update that it has ready. The rest goes on by itself and shows in the host's status. */
 export async function installHostUpdate(key: string): Promise<boolean> {
   const { hostUpdates, hostUpdateRestarts } = remoteServers.getState()
@@ -58,14 +69,8 @@ export async function installHostUpdate(key: string): Promise<boolean> {
 async function replaceSshHost(key: string): Promise<boolean> {
   const server = serverOf(key)
   if (server?.transport?.kind !== 'ssh') return false
-  const isConfirmed = await askToConfirm({
-    title: t('Update {name}?', { name: server.label }),
-    body: t('Agents that work there are stopped.'),
-    confirmLabel: t('Install and restart'),
-  })
-  if (isConfirmed)
-    await callHost('sshConnect', { connection: server.transport.connection, replacesHost: true })
-  return isConfirmed
+  await callHost('sshConnect', { connection: server.transport.connection, replacesHost: true })
+  return true
 }
 
 async function waitForRestart(key: string, version: string, isSamePairing: () => boolean): Promise<void> {

@@ -5,6 +5,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAsyncOperation } from '../../../frame/util/useAsyncOperation.ts'
+import { confirmHostUpdate } from '../../../remote/servers/installHostUpdate.ts'
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
@@ -38,7 +39,8 @@ export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOn
   }
   const install = () =>
     run(async () => {
-      if (await installHostUpdate(key)) toast.success(t('The host is restarting…'))
+      if ((await confirmHostUpdate(key)) && (await installHostUpdate(key)))
+        toast.success(t('The host is restarting…'))
     })
   function checkLabel(): string {
     if (status?.type === 'downloading')
