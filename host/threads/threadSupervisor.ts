@@ -376,9 +376,8 @@ export function createThreadSupervisor(
 
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
-    // Who hands the thread to another agent, or wants another size of the context, has ended this one knowingly.
-    const isMeant = launch.isHandoff || launch.config.contextSize !== earlier?.launchConfig.contextSize
-    if (earlier && !isMeant && hasLeftRunning(thread.id, earlier)) {
+    // Who hands the thread to another agent has ended this one knowingly. Of another size of the context not everybody is asked.
+    if (earlier && !launch.isHandoff && hasLeftRunning(thread.id, earlier)) {
       const message = `${earlier.definition.label} had to start anew, which ended what it had left running in the background.`
       feed.record(thread.id, errorItem(thread.id, { message, severity: 'warning' }))
     }
