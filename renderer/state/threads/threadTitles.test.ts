@@ -13,6 +13,7 @@ it.each([
     'Fix cart.ts as in the docs',
   ],
   ['a bold beginning', '**Bug**: -1 is returned', 'Bug: -1 is returned'],
+  ['bold words in a language without spaces', '**修复**购物车', '修复购物车'],
   ['nothing for nothing', ' \n', ''],
   [
     'whole words',
