@@ -1,4 +1,4 @@
-import { setKey } from '../../app/recordKeys.ts'
+import { dropKey, setKey } from '../../app/recordKeys.ts'
 import type { FileCheckpoint } from '../../../contracts/records/threads/fileCheckpoint.ts'
 import type { ThreadRuntimeState } from './types.ts'
 
@@ -22,6 +22,25 @@ export function storeCheckpoints(
     fileCheckpointsByThread: withRecords(state.fileCheckpointsByThread, threadId, newCheckpoints),
     fileCheckpointTurnsByThread: withRecords(state.fileCheckpointTurnsByThread, threadId, newTurns),
   }
+}
+
+/** For all that the host has of a thread: what it no longer keeps can't be given back. */
+export function replaceCheckpoints(
+  state: CheckpointState,
+  threadId: string,
+  checkpoints: readonly FileCheckpoint[],
+  turns: readonly FileCheckpoint[],
+): CheckpointState {
+  const kept = new Set([...checkpoints, ...turns].map(({ checkpointItemId }) => checkpointItemId))
+  const { fileCheckpointsByThread: byThread, fileCheckpointTurnsByThread: turnsByThread } = state
+  const isAllKept = Object.keys(byThread[threadId] ?? {}).every((itemId) => kept.has(itemId))
+  const held = isAllKept
+    ? state
+    : {
+        fileCheckpointsByThread: dropKey(byThread, threadId),
+        fileCheckpointTurnsByThread: dropKey(turnsByThread, threadId),
+      }
+  return storeCheckpoints(held, threadId, checkpoints, turns)
 }
 
 type Records = Record<string, FileCheckpoint>

@@ -117,7 +117,7 @@ it('wakes subscribers once for the events of many threads', async () => {
   expect(thread.ids()).toBe('ab')
 })
 
-it('stores checkpoints by their commit, and turns as checkpoints too', async () => {
+it('stores checkpoints by their commit, turns as checkpoints too, and drops what the host has no more', async () => {
   const { store, actions, changes } = await createThread('a')
   const checkpoint = { checkpointItemId: 'u', commit: '1' }
   actions.hydrateThreadFileCheckpoints('t', [checkpoint], [{ checkpointItemId: 'u', commit: '2' }])
@@ -125,4 +125,6 @@ it('stores checkpoints by their commit, and turns as checkpoints too', async () 
   const { fileCheckpointsByThread, fileCheckpointTurnsByThread } = store.getState()
   expect([fileCheckpointsByThread.t?.u?.commit, fileCheckpointTurnsByThread.t?.u?.commit]).toEqual(['2', '2'])
   expect(changes()).toBe(1)
+  actions.hydrateThreadFileCheckpoints('t', [], [])
+  expect(store.getState().fileCheckpointsByThread.t).toBeUndefined()
 })

@@ -14,7 +14,7 @@ import type { AppState } from '../../app/types.ts'
 import { withClearedTranscript } from '../../threads/pendingLaunches.ts'
 import { forgetThreadRuntimeCaches } from '../projection/projectionCache.ts'
 import { markLiveCrossagentItems } from './crossagentMarks.ts'
-import { storeCheckpoints } from './fileCheckpoints.ts'
+import { replaceCheckpoints, storeCheckpoints } from './fileCheckpoints.ts'
 import { installItems, moveItemBefore, prependItems, trimItems } from './historyItems.ts'
 import { clearStructuralChangeLog } from './lineage.ts'
 import { reduceRuntimeEventBatches } from './reduce.ts'
@@ -200,7 +200,7 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     },
 
     hydrateThreadFileCheckpoints: (threadId, checkpoints, turns) => {
-      set((state) => storeCheckpoints(state, threadId, checkpoints, turns))
+      set((state) => replaceCheckpoints(state, threadId, checkpoints, turns))
     },
     upsertThreadFileCheckpoint: (threadId, checkpoint) => {
       set((state) => storeCheckpoints(state, threadId, [checkpoint], []))
