@@ -12,8 +12,9 @@ const UnfinishedPairingSchema = z.object({
 type UnfinishedPairing = z.infer<typeof UnfinishedPairingSchema>
 
 /**
- * A link's credential on its way to the host, and what it was traded for, until the tokens are where they belong. A link works once, and reading the
- * host's rows takes seconds: after a reload or a short failure the same link goes on from here. Only this tab knows it.
+ * A link's credential on its way to the host, and what it was traded for, until the tokens are where they belong. A link
+ * works once, and reading the host's rows takes seconds: after a reload or a short failure the same link goes on from here.
+ * Only this tab knows it.
  */
 export const unfinishedPairing = {
   /** This one, gone on with where it was begun before. */
