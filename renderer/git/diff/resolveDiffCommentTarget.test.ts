@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { retainSideChatThread } from '../../state/app/sideChats.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { resolveDiffCommentTarget } from './resolveDiffCommentTarget.ts'
 
@@ -7,8 +8,11 @@ const threads = [
   testThread('new', { updatedAt: '2026-02' }),
   testThread('done', { updatedAt: '2026-03', done: true }),
   testThread('in-w', { updatedAt: '2026-04', worktreePath: '/w' }),
+  testThread('side-chat', { updatedAt: '2026-05' }),
   testThread('elsewhere', { updatedAt: '2026-05', projectId: 'p2' }),
 ]
+
+retainSideChatThread('side-chat')
 
 it.each<[string, [string, ...string[]], string | undefined, string | undefined, string]>([
   ['the composer that opened the review', ['new'], undefined, 'old', 'old'],

@@ -1,5 +1,6 @@
 import { worktreeComposerKey } from '../../composer/inbox/drainComposerInputInbox.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { isSideChatThread } from '../../state/app/sideChats.ts'
 import type { useAppStore } from '../../state/app/store.ts'
 import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
 
@@ -23,7 +24,7 @@ export function resolveDiffCommentTarget(
   if (view.kind === 'draft' && view.projectId === projectId && !worktreePath) return newThread
   const panes = view.kind === 'thread' ? view.panes.filter(matches) : []
   const [latest] = threads
-    .filter((thread) => worksHere(thread) && !thread.archived && !thread.done)
+    .filter((thread) => worksHere(thread) && !thread.archived && !thread.done && !isSideChatThread(thread.id))
     .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   return panes.find((pane) => pane === focusedPaneId) ?? panes[0] ?? latest?.id ?? newThread
 }
