@@ -15,7 +15,8 @@ const LATE_REQUEST_MS = 1500
 /** Asks the host about a send whose answer nobody heard. Says nothing as long as the host can't tell. */
 export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
   const host = hostOf(record)
-  if (!host) return undefined
+  // A side question is in its side chat, where it has another id.
+  if (!host || record.content.intent === 'side-chat') return undefined
   try {
     const hasIt = await hasMessage(host, record)
     if (hasIt !== false) return hasIt
