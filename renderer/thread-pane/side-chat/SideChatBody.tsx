@@ -15,6 +15,7 @@ import { StaticDndProvider } from '../../shell/drag/StaticDndProvider.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
+import { threadsById } from '../../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
 import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
@@ -51,7 +52,7 @@ export function SideChatBody({ entry, surface = 'window', visible = true }: Prop
                 onLost={chat.returnToDraft}
               />
             ) : project ? (
-              <Draft project={project} worktreePath={entry.source.worktreePath} chat={chat} />
+              <Draft project={project} source={entry.source} chat={chat} />
             ) : (
               <ConversationPending />
             )}
@@ -115,15 +116,10 @@ function TitleBar({
   )
 }
 
-function Draft({
-  project,
-  worktreePath,
-  chat,
-}: {
-  project: Project
-  worktreePath?: string
-  chat: SideChatSurfaceState
-}) {
+function Draft({ project, source, chat }: { project: Project; source: Thread; chat: SideChatSurfaceState }) {
+  const worktreePath = useAppStore(
+    ({ threads }) => (threadsById(threads).get(source.id) ?? source).worktreePath,
+  )
   const inWorktree = useMemo(
     () => ({ ...project, location: resolveWorktreeLocation(project.location, worktreePath) }),
     [project, worktreePath],

@@ -11,6 +11,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { retainSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
 import { insertLaunchUserMessage } from '../../threads/actions/launch/insertLaunchUserMessage.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
@@ -32,13 +33,15 @@ export async function startSideChatThread(
   onCreated: (threadId: string) => void,
 ): Promise<void> {
   const { prompt, segments } = message
-  const host = hostAdapterFor(entry.source)
+  // It may have moved to another worktree since the side chat was opened.
+  const source = getThread(entry.source.id) ?? entry.source
+  const host = hostAdapterFor(source)
   const hostId = crypto.randomUUID()
   const row = host?.projectThreadRow(hostId) ?? { threadId: hostId }
   const { threadId } = row
   // Before it exists, or it would show in the lists for a moment.
   const release = retainSideChatThread(threadId)
-  const { id: parentThreadId, workspaceId, worktreePath, worktreeBranch } = entry.source
+  const { id: parentThreadId, workspaceId, worktreePath, worktreeBranch } = source
   const { createThread, updateThreadRuntime, deleteThread } = useAppStore.getState()
   const thread = createThread({
     ...row,
@@ -65,7 +68,7 @@ export async function startSideChatThread(
   }
   try {
     const [clientContext] = await Promise.all([
-      captureParentConversationContext(entry.source),
+      captureParentConversationContext(source),
       callHost('bindSideChatThread', { id: entry.id, threadId, thread, ...message }),
     ])
     if (await wasClosed(threadId)) return abandon()
