@@ -7,6 +7,7 @@ import { hasClientCapability, isBrowserHost } from '../../runtime/clientRuntime.
 import { subscribeIncomingThreadCommands } from '../../runtime/incomingThreadCommands.ts'
 import { applyIncomingThreadCommand } from '../../sidebar/applyIncomingThreadCommand.ts'
 import { startRemoteGitSummaryPublisher } from '../../state/git/remoteGitSummaries.ts'
+import { keepSideChatFiles } from '../../thread-pane/side-chat/keepSideChatFiles.ts'
 import { ports } from '../../threads/ports.ts'
 import { startProductAnalytics, trackAppStarted } from '../analytics/startProductAnalytics.ts'
 import { keepWritingInOtherLayout } from '../effects/keepWritingInOtherLayout.ts'
@@ -25,6 +26,7 @@ export function wireMainWindow(): () => void {
   ports.showRemoteUserNotification = showRemoteUserNotification
   const stops = [
     bridge?.onThreadOpenRequested?.(({ threadId, target }) => openNotificationTarget(threadId, target)),
+    keepSideChatFiles(),
     bridge?.onWindowPanelState?.((message) => applyWindowPanelState(message, true)),
     bridge?.onQuickComposerSubmit?.((launch) => void launchSubmitted(launch).catch(showFailure)),
     subscribeIncomingThreadCommands(applyIncomingThreadCommand),

@@ -3,9 +3,12 @@ import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
+import { listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
 import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
 import { endSideChat } from './endSideChat.ts'
+import { keepSideChatFiles } from './keepSideChatFiles.ts'
 import { buildParentConversationSnapshot } from './parentSnapshot.ts'
 import {
   draftContentFromSideChatEntry,
@@ -56,6 +59,19 @@ it('keeps what is being written when the shell tells of it again', () => {
   updateSideChatPanelEntry('one', 'Half a thought')
   setSideChatPanelEntries({ ...entry }, [{ ...entry }])
   expect(useSideChatPanelStore.getState().entries).toMatchObject({ a: { prompt: 'Half a thought' } })
+})
+
+it('keeps the files of an unsent question until its side chat ends', () => {
+  onTestFinished(keepSideChatFiles())
+  const path = 'quorvane-draft-asset:1/Image%201.png'
+  const kept = () =>
+    Object.values(useAppStore.getState().threadDraftContents).flatMap((draft) => listDraftAssetPaths(draft))
+  const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
+  setSideChatPanelEntries(entry, [entry])
+  updateSideChatPanelEntry('one', 'What is this?', undefined, [{ kind: 'attachment', path }])
+  expect(kept()).toEqual([path])
+  setSideChatPanelEntries(null, [])
+  expect(kept()).toEqual([])
 })
 
 const item = (type: string, payload: HostRuntimeItem['payload'], streams = {}): HostRuntimeItem => ({
