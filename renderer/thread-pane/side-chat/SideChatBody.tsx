@@ -14,6 +14,7 @@ import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { StaticDndProvider } from '../../shell/drag/StaticDndProvider.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
@@ -108,7 +109,9 @@ function TitleBar({
       <IconButton
         size="sm"
         label={t('End the side chat')}
-        onPress={() => void endSideChat(entry.source.id, threadId).catch(showFailure)}
+        onPress={() =>
+          void endSideChat(entry.source.id, threadId, !isEmptyDraft(chat.draftContent)).catch(showFailure)
+        }
       >
         <X />
       </IconButton>

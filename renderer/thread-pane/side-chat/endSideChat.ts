@@ -1,10 +1,16 @@
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { askToDiscard } from '../../frame/controls/askToDiscard.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { confirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
 
-/** With the side chat goes its thread, once something was asked there. */
-export async function endSideChat(sourceThreadId: string, threadId: string | undefined): Promise<void> {
+/** With the side chat goes its thread, once something was asked there, and until then what is being written. */
+export async function endSideChat(
+  sourceThreadId: string,
+  threadId: string | undefined,
+  isWritten: boolean,
+): Promise<void> {
+  if (!threadId && isWritten && !(await askToDiscard())) return
   if (threadId && confirmsThreadDeletes()) {
     const isConfirmed = await askToConfirm({
       title: t('End the side chat?'),

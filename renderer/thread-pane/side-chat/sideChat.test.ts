@@ -109,11 +109,11 @@ it('makes no snapshot of a conversation without text', async () => {
   expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
 })
 
-it('asks before it ends what holds a conversation', async () => {
+it('asks before it ends what holds a conversation or a draft', async () => {
   onTestFinished(stopFakeHosts)
   const { calls } = startFakeHost({ closeSideChatPanel: () => undefined })
-  const end = async (threadId: string | undefined, isConfirmed: boolean) => {
-    const ended = endSideChat('source', threadId)
+  const end = async (threadId: string | undefined, isConfirmed: boolean, isWritten = false) => {
+    const ended = endSideChat('source', threadId, isWritten)
     useAskedQuestion.getState().asked?.answer(isConfirmed)
     await ended
     return calls.length
@@ -121,4 +121,6 @@ it('asks before it ends what holds a conversation', async () => {
   expect(await end('chat', false)).toBe(0)
   expect(await end('chat', true)).toBe(1)
   expect(await end(undefined, false)).toBe(2)
+  expect(await end(undefined, false, true)).toBe(2)
+  expect(await end(undefined, true, true)).toBe(3)
 })
