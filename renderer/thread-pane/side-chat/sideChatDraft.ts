@@ -2,9 +2,9 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { askingPolicy } from '../../contracts/records/agents/capabilities.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { SideChatDraft, SideChatEntry, SideChatSelection } from '../../contracts/shell/sideChat.ts'
-import { isImageFile, pathBaseName } from '../../runtime/values/fileTypes.ts'
+import { isImageFile } from '../../runtime/values/fileTypes.ts'
 import { segmentsToPromptText } from '../../runtime/values/segments.ts'
-import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
+import { attachmentName, attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 
 /*
@@ -30,7 +30,7 @@ export function draftContentFromSideChatEntry({ prompt, segments = [] }: SideCha
       // Joined with another draft, each stays a file of its own.
       id: `side-att-${index}-${path}`,
       path,
-      name: pathBaseName(path),
+      name: attachmentName(path),
       isImage: isImageFile(path, mimeType),
     }
     return { ...file, ...(mimeType && { mimeType }) }
