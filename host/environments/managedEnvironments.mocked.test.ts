@@ -8,7 +8,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { openStore, type Store } from '../store/openStore.ts'
-import { startFarHost, stopFarHost } from './farHost.ts'
+import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
 import { createManagedEnvironments } from './managedEnvironments.ts'
 
 const pauses = vi.hoisted((): number[] => [])
@@ -71,13 +71,15 @@ it('lets an attempt that is under way go on when the user asks for the same', as
   expect(startFarHost).toHaveBeenCalledOnce()
 })
 
-it('tries a host again that did not start, but not every minute', async () => {
+it.each([
+  { what: 'a host that did not start', code: 'far_host_failed', state: 'needs-repair' },
+  { what: 'a machine that refused a locked key', code: 'ssh_login_refused', state: 'credential-missing' },
+])('tries $what again, but not every minute', async ({ code, state }) => {
   const { environments, id } = environment()
   vi.mocked(startFarHost)
-    .mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'npm is missing.'))
+    .mockRejectedValueOnce(new HostError(502, code, 'No.'))
     .mockResolvedValue(farHost)
-  const lastError = { message: 'npm is missing.' }
-  expect(await environments.connect(id)).toMatchObject({ state: 'needs-repair', lastError })
+  expect(await environments.connect(id)).toMatchObject({ state, lastError: { message: 'No.' } })
   await vi.waitFor(() => expect(environments.get(id)).toMatchObject({ state: 'connected' }))
   expect(pauses).toEqual([300_000])
 })
@@ -96,6 +98,18 @@ it('stays connected to a host that it may not upgrade', async () => {
   vi.mocked(stopFarHost).mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'Update it there.'))
   await expect(environments.upgrade(id, revision)).rejects.toThrow('Update it there.')
   expect(environments.get(id)).toMatchObject({ state: 'connected' })
+})
+
+it('leaves the agents alone of an environment that was disabled while its upgrade was being sent', async () => {
+  const { environments, id } = environment()
+  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  const { revision } = await environments.connect(id)
+  vi.mocked(stopFarHost).mockClear()
+  vi.mocked(prepareFarHost).mockImplementationOnce(async () => {
+    await environments.update(id, { expectedRevision: revision, patch: { desired: 'disabled' } })
+  })
+  await expect(environments.upgrade(id, revision)).rejects.toMatchObject({ code: 'environment_changed' })
+  expect(stopFarHost).not.toHaveBeenCalled()
 })
 
 it('stays disconnected when another window was still looking whether it is connected', async () => {

@@ -44,8 +44,12 @@ type Live = {
 const STORED_AS = 'environments'
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
-/** Each try at a host that doesn't start costs that machine an installation. */
-const REPAIR_RETRY_MS = 5 * 60_000
+/**
+ * Each try at a host that doesn't start costs that machine an installation. A key may be locked only for a moment, but
+ * who is refused too often is shut out by some machines.
+ */
+const SELDOM_RETRY_MS = 5 * 60_000
+const SELDOM_TRIED = new Set(['needs-repair', 'credential-missing'])
 
 const STATES: Partial<Record<string, string>> = {
   ssh_host_key_refused: 'hostkey-mismatch',
@@ -54,7 +58,7 @@ const STATES: Partial<Record<string, string>> = {
   far_host_failed: 'needs-repair',
 }
 /** Nothing but the user can change these. */
-const FINAL_STATES = new Set(['hostkey-mismatch', 'credential-missing', 'identity-changed'])
+const FINAL_STATES = new Set(['hostkey-mismatch', 'identity-changed'])
 
 /** The machines that this host connects to for its clients, and keeps connected. */
 export function createManagedEnvironments({ store, dataDir, log }: HostContext) {
@@ -153,8 +157,8 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
   }
 
   const delayAfter = (id: string, delay: number) =>
-    liveOf(id).state === 'needs-repair'
-      ? REPAIR_RETRY_MS
+    SELDOM_TRIED.has(liveOf(id).state)
+      ? SELDOM_RETRY_MS
       : Math.min(Math.max(delay * 2, FIRST_RETRY_MS), LONGEST_RETRY_MS)
 
   function noteFailure(id: string, error: unknown): void {
@@ -277,6 +281,8 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
       // What can't be upgraded stays connected.
       const target = sshTarget(requireRevision(id, expectedRevision))
       await prepareFarHost(target)
+      // That took minutes. Whoever disabled or changed it meanwhile wants its agents to go on.
+      requireRevision(id, expectedRevision)
       await stopFarHost(target)
       disconnect(id)
       return connect(id)

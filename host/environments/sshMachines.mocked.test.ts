@@ -3,11 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { HostError } from '../http/hostError.ts'
-import { startFarHost } from './farHost.ts'
+import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
 import { createSshMachines } from './sshMachines.ts'
 
 const cuts = vi.hoisted((): (() => void)[] => [])
-vi.mock('node:timers/promises', () => ({ setTimeout: () => new Promise((resolve) => setImmediate(resolve)) }))
+const pauses = vi.hoisted((): number[] => [])
+let answersSoon = true
+vi.mock('node:timers/promises', () => ({
+  setTimeout: (ms: number) => new Promise((resolve) => setImmediate(resolve, pauses.push(ms))),
+}))
 vi.mock('./farHost.ts', () => ({ startFarHost: vi.fn(), prepareFarHost: vi.fn(), stopFarHost: vi.fn() }))
 vi.mock('./tunnel.ts', () => ({
   openTunnel: async (_to: unknown, remotePort: number) => {
@@ -23,6 +27,8 @@ vi.mock('./tunnel.ts', () => ({
       remotePort,
       ended,
       close: cuts.at(-1),
+      check: async () => {},
+      answersSoon: async () => answersSoon,
       get isOpen() {
         return isOpen
       },
@@ -30,15 +36,29 @@ vi.mock('./tunnel.ts', () => ({
   },
 }))
 
-it('makes one attempt at a time, and goes on by itself after one that the user asked for has failed', async () => {
+const farHost = { port: 7, credential: 'c' }
+
+/** One that is connected. */
+async function machine() {
+  cuts.length = 0
+  pauses.length = 0
+  answersSoon = true
+  vi.mocked(startFarHost).mockReset().mockResolvedValueOnce(farHost)
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
-  onTestFinished(() => rmSync(dataDir, { recursive: true }))
   const machines = createSshMachines({ dataDir, appVersion: '2.0.0' })
+  onTestFinished(() => {
+    machines.close()
+    rmSync(dataDir, { recursive: true })
+  })
   const id = crypto.randomUUID()
-  const connect = () => machines.connect({ connection: { id, label: 'Oven', target: 'oven' } })
-  const farHost = { port: 7, credential: 'c' }
-  vi.mocked(startFarHost).mockResolvedValueOnce(farHost)
+  const connect = (replacesHost = false) =>
+    machines.connect({ connection: { id, label: 'Oven', target: 'oven' }, replacesHost })
   await connect()
+  return { connect, remove: () => machines.disconnect(id) }
+}
+
+it('makes one attempt at a time, and goes on by itself after one that the user asked for has failed', async () => {
+  const { connect } = await machine()
 
   let fail = (_error: Error) => {}
   vi.mocked(startFarHost)
@@ -51,5 +71,35 @@ it('makes one attempt at a time, and goes on by itself after one that the user a
   await refused
   await vi.waitFor(() => expect(cuts).toHaveLength(2))
   expect(startFarHost).toHaveBeenCalledTimes(3)
-  machines.close()
+})
+
+it('comes back once a key is unlocked that was locked when the line dropped', async () => {
+  await machine()
+  vi.mocked(startFarHost)
+    .mockRejectedValueOnce(new HostError(401, 'ssh_login_refused', 'Load your key.'))
+    .mockResolvedValue(farHost)
+  cuts[0]!()
+  await vi.waitFor(() => expect(cuts).toHaveLength(2))
+  expect(pauses).toEqual([1000, 300_000])
+})
+
+it('takes a new tunnel where the old one is dead without knowing it', async () => {
+  const { connect } = await machine()
+  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  await connect()
+  expect(cuts).toHaveLength(1)
+  answersSoon = false
+  await connect()
+  expect(cuts).toHaveLength(2)
+})
+
+it('leaves the agents alone of a machine that was removed while its update was being sent', async () => {
+  const { connect, remove } = await machine()
+  let finish = () => {}
+  vi.mocked(prepareFarHost).mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  const refused = expect(connect(true)).rejects.toThrow('was ended')
+  remove()
+  finish()
+  await refused
+  expect(stopFarHost).not.toHaveBeenCalled()
 })

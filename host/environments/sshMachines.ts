@@ -14,7 +14,9 @@ import { openTunnel, type Tunnel } from './tunnel.ts'
 
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
-const FINAL = new Set(['ssh_host_key_refused', 'ssh_login_refused'])
+/** The key may be locked only for a moment, but who is refused too often is shut out by some machines. */
+const REFUSED_RETRY_MS = 5 * 60_000
+const CHECK_MS = 30_000
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
 
@@ -36,6 +38,11 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   const ending = new AbortController()
   const isKept = (machine: Machine) => [...machines.values()].includes(machine)
 
+  function requireKept(machine: Machine): void {
+    if (isKept(machine)) return
+    throw new HostError(409, 'ssh_disconnected', `The connection to ${machine.to.target} was ended.`)
+  }
+
   function open(machine: Machine): Promise<Opened> {
     return (machine.opening ??= openAnew(machine).finally(() => delete machine.opening))
   }
@@ -44,6 +51,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     machine.preparing ??= prepareFarHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
+    // The agents there go on when the user has removed it meanwhile.
+    requireKept(machine)
     machine.opening = stopFarHost(machine.to)
       .then(() => openAnew(machine))
       .finally(() => delete machine.opening)
@@ -53,14 +62,17 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   async function openAnew(machine: Machine): Promise<Opened> {
     const { to, tunnel: before } = machine
     const host = await startFarHost(to, { signal: ending.signal })
-    if (before?.isOpen && before.remotePort === host.port) return { tunnel: before, host }
+    const isSameHost = before?.isOpen && before.remotePort === host.port
+    // After a change of network it takes `ssh` half a minute to notice that its connection is dead.
+    if (isSameHost && (await before.answersSoon())) return { tunnel: before, host }
     before?.close()
     const tunnel = await openTunnel(to, host.port, before?.localPort)
-    if (!isKept(machine)) {
-      tunnel.close()
-      throw new HostError(409, 'ssh_disconnected', `The connection to ${to.target} was ended.`)
-    }
+    if (!isKept(machine)) tunnel.close()
+    requireKept(machine)
     machine.tunnel = tunnel
+    // A host that ends alone, or is updated from elsewhere, comes back at another port.
+    const checks = setInterval(() => void tunnel.check(), CHECK_MS).unref()
+    void tunnel.ended.then(() => clearInterval(checks))
     ignoreFailure(revive(machine, tunnel))
     return { tunnel, host }
   }
@@ -69,12 +81,16 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   async function revive(machine: Machine, lost: Tunnel): Promise<void> {
     await lost.ended
     const isWanted = () => isKept(machine) && machine.tunnel === lost
-    for (let delay = FIRST_RETRY_MS; isWanted(); delay = Math.min(delay * 2, LONGEST_RETRY_MS)) {
+    let delay = FIRST_RETRY_MS
+    while (isWanted()) {
       await wait(delay, undefined, { ref: false })
       if (!isWanted()) return
+      delay = Math.min(delay * 2, LONGEST_RETRY_MS)
       await open(machine).catch((error: unknown) => {
-        // Nothing but the user can change these.
-        if (error instanceof HostError && FINAL.has(error.code)) throw error
+        const code = error instanceof HostError ? error.code : ''
+        // Nothing but the user can change that.
+        if (code === 'ssh_host_key_refused') throw error
+        if (code === 'ssh_login_refused') delay = REFUSED_RETRY_MS
       })
     }
   }

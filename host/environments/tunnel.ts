@@ -18,9 +18,13 @@ export type Tunnel = {
   close(): void
   /** Ends it when nobody is at its end any more: a host that is started anew there has another port. */
   check(): Promise<void>
+  /** Whether the host, which is known to be up, can be reached through it. */
+  answersSoon(): Promise<boolean>
 }
 
 const OPEN_LIMIT_MS = 30_000
+const PATIENCE_MS = 5000
+const SOON_MS = 2000
 
 /** The same local port again keeps the address that clients know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
@@ -59,6 +63,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
       endGroup(child)
       await ended
     },
+    answersSoon: () => answers(localPort, SOON_MS),
   }
   const limit = Date.now() + OPEN_LIMIT_MS
   let isForwarded = !control
@@ -92,11 +97,11 @@ const canBeControlled = process.platform !== 'win32'
 /** Only this account may enter it. The path of a socket must be short. */
 const controlPlace = () => join(mkdtempSync(join(tmpdir(), 'quorvane-')), 'ssh')
 
-const ask = (port: number) =>
-  fetch(`http://127.0.0.1:${port}${DISCOVERY_PATH}`, { signal: AbortSignal.timeout(5000) })
+const ask = (port: number, patienceMs = PATIENCE_MS) =>
+  fetch(`http://127.0.0.1:${port}${DISCOVERY_PATH}`, { signal: AbortSignal.timeout(patienceMs) })
 
-const answers = (port: number): Promise<boolean> =>
-  ask(port).then(
+const answers = (port: number, patienceMs?: number): Promise<boolean> =>
+  ask(port, patienceMs).then(
     (answer) => answer.ok,
     () => false,
   )

@@ -168,6 +168,8 @@ function AskedDialog({ asked, formPlace, isBusy, error, controller, run, onClose
           }
           confirmLabel={t(isDelete ? 'Delete' : 'Upgrade')}
           isPending={isBusy}
+          // The host goes on with it.
+          {...(isBusy && { cancelLabel: t('Close') })}
           onConfirm={() => run(() => (isDelete ? controller.remove(id) : controller.upgrade(id)))}
           onClose={onClose}
         />
