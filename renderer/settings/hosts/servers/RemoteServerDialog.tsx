@@ -28,7 +28,7 @@ export function RemoteServerDialog({ server, onClose, onRemove }: Props) {
   const isOnline = status === 'online'
   const canManage = canManageProjects(server)
   const hasUpdate = useRemoteServersStore(
-    ({ hostUpdates, hostUpdateRestarts }) => key in hostUpdates || key in hostUpdateRestarts,
+    ({ hostUpdates, hostUpdateRestarts }) => Boolean(hostUpdates[key]?.status) || key in hostUpdateRestarts,
   )
   const isUpdatable =
     (server.hostCapabilities?.autoUpdate || hasUpdate) && canManage && !isEnvironmentServer(server)
