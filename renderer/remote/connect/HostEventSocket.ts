@@ -348,7 +348,7 @@ export class HostEventSocket implements HostSocketEntry {
     if (this.#unopened < BLOCKED_SOCKETS) return this.#noteUnreachable()
     this.#failures++
     const message = t(
-      'The host answers, but this network seems to block WebSockets, which Quorvane needs. Try another network.',
+      "The host answers, but the WebSocket that Quorvane needs doesn't open. Try another network, or an address whose certificate this device trusts.",
     )
     // Its other answers would call it online.
     latchUnreachable(this.#key)

@@ -16,6 +16,8 @@ import { requireClient } from '../clients/clientFor.ts'
 import { restoreStoredCredentials } from '../clients/connectionTokens.ts'
 import { latchUnreachable, setRemoteServerStatus, clearUnreachableLatch } from '../clients/serverStatus.ts'
 import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
+import { environmentTransportParent } from '../environments/environmentTransportParent.ts'
+import { parentClient } from '../environments/parentAuthority.ts'
 import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { checkHostUpdateInBackground, noteSshVersions } from '../servers/hostUpdates.ts'
@@ -32,6 +34,8 @@ export interface ConnectContext {
   isCurrent: () => boolean
   /** The old socket may have missed events without knowing it. */
   resyncInterestedThreads: boolean
+  /** Its parent leaves alone what was disconnected there, and seldom tries again what was refused. */
+  wakesEnvironment?: boolean
 }
 
 const { connectTimeoutMs } = REMOTE_CONNECTION_TIMINGS
@@ -42,7 +46,7 @@ const { connectTimeoutMs } = REMOTE_CONNECTION_TIMINGS
  */
 export async function connectServer(
   key: string,
-  { isCurrent, resyncInterestedThreads }: ConnectContext,
+  { isCurrent, resyncInterestedThreads, wakesEnvironment = false }: ConnectContext,
 ): Promise<boolean> {
   try {
     await restoreStoredCredentials(key)
@@ -51,6 +55,7 @@ export async function connectServer(
     return false
   }
   if (!isCurrent()) return true
+  if (wakesEnvironment && !(await wakeEnvironment(key, isCurrent))) return !isCurrent()
   if (!(await openTransport(key, isCurrent))) return !isCurrent()
 
   const rowsRead = refreshServer(key)
@@ -124,6 +129,21 @@ const notices = new PerHost<string>((notice) => toast.close(notice))
 function replaceNotice(key: string, message?: string): void {
   notices.end(key)
   if (message !== undefined) notices.set(key, toast.danger(message))
+}
+
+/** False when its parent can't reach it either, which the host's status then explains. */
+async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<boolean> {
+  const { transport } = findRemoteServer(remoteServers.getState(), key) ?? {}
+  const parent = environmentTransportParent(transport)
+  if (!parent || transport?.kind !== 'environment') return true
+  try {
+    const { lastError } = await parentClient(parent).connectEnvironment(transport.environmentId)
+    if (lastError && isCurrent()) setRemoteServerStatus(key, 'error', translateErrorMessage(lastError))
+    return !lastError && isCurrent()
+  } catch {
+    // The parent is away, or doesn't let this client: the host itself may still answer.
+    return isCurrent()
+  }
 }
 
 /** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */

@@ -22,6 +22,8 @@ interface ConnectRequest {
   force?: boolean
   /** The user asked for it, so the last failure goes at once. */
   showConnecting?: boolean
+  /** The parent of an environment connects it again, too. */
+  wakesEnvironment?: boolean
 }
 
 const { reconnectMaxMs, resumeHealthPingTimeoutMs } = REMOTE_CONNECTION_TIMINGS
@@ -39,9 +41,12 @@ export async function verifyConnections(): Promise<void> {
   await Promise.all(remoteServers.getState().servers.map(verifyConnection))
 }
 
-export async function reconnectServer(key: string): Promise<void> {
+export async function reconnectServer(
+  key: string,
+  options?: Pick<ConnectRequest, 'wakesEnvironment'>,
+): Promise<void> {
   cancelConnect(key)
-  await requestConnect(key, { force: true, showConnecting: true })
+  await requestConnect(key, { force: true, showConnecting: true, ...options })
 }
 
 export function isConnectInFlight(key: string): boolean {
@@ -63,13 +68,14 @@ async function verifyConnection(server: RemoteServer): Promise<void> {
     })
   }
   const { status } = remoteServers.getState().runtime[key] ?? {}
-  if (status === 'offline' && (entry?.connecting || entry?.reconnectTimer)) return entry.nudge()
+  const isLost = status === 'offline' || status === 'error'
+  if (isLost && (entry?.connecting || entry?.reconnectTimer)) return entry.nudge()
   await requestConnect(key)
 }
 
 function requestConnect(
   key: string,
-  { force = false, showConnecting = false }: ConnectRequest = {},
+  { force = false, showConnecting = false, wakesEnvironment = false }: ConnectRequest = {},
 ): Promise<void> {
   const running = findConnectedHost(key)?.phase
   if (running?.name === 'connecting' && (!force || running.isForced)) return running.done
@@ -88,7 +94,8 @@ function requestConnect(
   markServerConnecting(server, { keepsKnownFailure: !showConnecting })
   const incarnation = connectionIncarnation.current(key)
   const isCurrent = () => host.phase === attempt && connectionIncarnation.isCurrent(key, incarnation)
-  attempt.done = connectServer(key, { isCurrent, resyncInterestedThreads: force }).then((isTakenCareOf) => {
+  const context = { isCurrent, resyncInterestedThreads: force, wakesEnvironment }
+  attempt.done = connectServer(key, context).then((isTakenCareOf) => {
     if (isCurrent() && !isTakenCareOf) retryLater(host)
     else if (host.phase === attempt) host.enter({ name: 'resting' })
   })

@@ -161,7 +161,7 @@ it('shows a host as offline whose socket never opened, tries on at growing inter
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
   // The host gave a ticket for each.
   setHostRows('desk', {})
-  expect(remoteServers.getState().runtime.desk?.message).toMatch('block WebSockets')
+  expect(remoteServers.getState().runtime.desk?.message).toMatch("WebSocket that Quorvane needs doesn't open")
   lastSocket().open()
   expect(status()).toBe('online')
 })

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer } from '../servers/types.ts'
+import { reconnectServer, verifyConnections } from './connections.ts'
 import { watchConnectingServers } from './keepServersConnected.ts'
 
 const entry = { connecting: false, socket: null, reconnectTimer: undefined, nudge: vi.fn() }
@@ -38,4 +40,34 @@ it('leaves a host alone that restarts for an update', async () => {
   await vi.advanceTimersByTimeAsync(120_000)
   remoteServers.setState({ hostUpdateRestarts: {} })
   expect(status()).toBe('connecting')
+})
+
+it.each(['offline', 'error'] as const)('lets a host that is %s go on with its own tries', async (lost) => {
+  const desk = { desktopId: 'desk', endpoint: 'https://desk' } as RemoteServer
+  remoteServers.setState({
+    servers: [desk],
+    runtime: { desk: { status: lost, projects: [], threads: [] } },
+  })
+  entry.connecting = true
+  await verifyConnections()
+  expect(entry.nudge).toHaveBeenCalledOnce()
+  remoteServers.setState({ servers: [] })
+})
+
+it("has an environment connected by its parent when the user asks for it, and says why that can't", async () => {
+  const parent = { kind: 'connection', connectionId: 'parent' } as const
+  const connectEnvironment = vi.fn(async () => ({ lastError: { message: 'Load your key.' } }))
+  const { clientFactory } = remoteServers.getState()
+  hostEventSocketRegistry.forget('desk')
+  remoteServers.setState({
+    clientFactory: () => ({ connectEnvironment }) as never,
+    servers: [
+      { desktopId: 'parent', endpoint: 'https://parent' } as RemoteServer,
+      { desktopId: 'desk', transport: { kind: 'environment', environmentId: 'box', parent } } as RemoteServer,
+    ],
+  })
+  await reconnectServer('desk', { wakesEnvironment: true })
+  expect(connectEnvironment).toHaveBeenCalledWith('box')
+  expect(remoteServers.getState().runtime.desk).toMatchObject({ status: 'error', message: 'Load your key.' })
+  remoteServers.setState({ clientFactory, servers: [] })
 })

@@ -150,7 +150,7 @@ export interface RemoteServersActions {
 
   connectAll: (options?: { forceTransportReconnect?: boolean }) => Promise<void>
   verifyConnections: () => Promise<void>
-  reconnectServer: (key: string) => Promise<void>
+  reconnectServer: (key: string, options?: { wakesEnvironment?: boolean }) => Promise<void>
   refreshServer: (key: string, options?: RefreshOptions) => Promise<void>
   /** Requests that come close together are served by one refresh. */
   scheduleServerRefresh: (key: string, options?: RefreshOptions) => void

@@ -29,7 +29,9 @@ export function RemoteServerDetails({ server }: { server: RemoteServer }) {
           size="sm"
           variant="secondary"
           isDisabled={isConnecting}
-          onPress={() => run(() => useRemoteServersStore.getState().reconnectServer(key))}
+          onPress={() =>
+            run(() => useRemoteServersStore.getState().reconnectServer(key, { wakesEnvironment: true }))
+          }
         >
           <RefreshCw className={isConnecting ? 'animate-spin motion-reduce:animate-none' : ''} />
           {t('Reconnect')}

@@ -45,7 +45,11 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
   function reconnect() {
     setIsRestarting(!connectionKey)
     // The notice follows the host's state, whatever comes of it.
-    ignoreFailure(connectionKey ? reconnectServer(connectionKey) : restartManagedLoopbackDiscovery())
+    ignoreFailure(
+      connectionKey
+        ? reconnectServer(connectionKey, { wakesEnvironment: true })
+        : restartManagedLoopbackDiscovery(),
+    )
   }
   const isConnecting = isRestarting || host?.status === 'connecting'
   const lost = (host?.status === 'error' && host.message) || t('The host is out of reach.')
