@@ -9,7 +9,7 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { MarkdownOrPlainText } from '../../timeline/markdown/MarkdownOrPlainText.tsx'
 import { ThreadDockCountBadge } from '../docks/kit/ThreadDockHeader.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
-import { usePlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
+import { clearPlanReviewNotes, usePlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
 import { RequestBlock } from './RequestBlock.tsx'
 import { isModeChangingPlanAnswer, planFeedbackOption, type ReadRequest } from './requestReaders.ts'
 
@@ -48,6 +48,7 @@ export function PlanApproval(props: Props) {
   async function sendFeedback(prompt: string) {
     setIsReviewing(false)
     if (!feedbackOption || !(await onChoose(feedbackOption.optionId))) return
+    clearPlanReviewNotes(threadId, props.requestId)
     try {
       await onSubmitPlanFeedback?.(prompt)
     } catch (error) {

@@ -17,7 +17,6 @@ import { QuestionOptionList } from './formKit/QuestionOptionList.tsx'
 import { toggled } from './formKit/toggled.ts'
 import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
 import { QuestionForm } from './questions/QuestionForm.tsx'
-import { clearPlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import type { UserInputForm } from './questions/userInputForm.ts'
 import { RequestBlock } from './RequestBlock.tsx'
@@ -57,22 +56,21 @@ export function RuntimeRequestDock({
   const isDisabled = pendingOutcome !== undefined || !mayAnswer
 
   const { requestId } = request
+  const isPlan = read.kind === 'plan'
   useEffect(() => {
     // The dock also goes when another thread is shown.
     return () => {
       const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
-      if (!open.some((each) => each.requestId === requestId)) settleRequestDraft(threadId, requestId)
+      if (!open.some((each) => each.requestId === requestId)) settleRequestDraft(threadId, requestId, isPlan)
     }
-  }, [threadId, requestId])
+  }, [threadId, requestId, isPlan])
 
   /** Whether the host took the answer. */
   async function resolve(response: unknown, outcome: RequestOutcome): Promise<boolean> {
     // The control that has the focus is about to be disabled, and then to go.
     if (document.activeElement?.closest('[data-runtime-request]')) onLeave?.()
     try {
-      const isSent = await answerRequest(threadId, request, response, outcome)
-      if (isSent && read.kind === 'plan') clearPlanReviewNotes(threadId, requestId)
-      return isSent
+      return await answerRequest(threadId, request, response, outcome)
     } catch (error) {
       showFailure(error)
       return false

@@ -13,7 +13,7 @@ import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/te
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { takeUnsentAnswers } from './formKit/useRequestDraft.ts'
 import { answerRequest } from './requestOutcome.ts'
-import { RuntimeRequestDock } from './RuntimeRequestDock.tsx'
+import { RuntimeRequestDock, type RuntimeRequestDockProps } from './RuntimeRequestDock.tsx'
 import { useUnsentAnswers } from './unsentAnswers.ts'
 
 afterEach(() => {
@@ -23,12 +23,16 @@ afterEach(() => {
 
 const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
 let count = 0
-async function open(requestType: string, payload: RuntimeRequest['payload']) {
+async function open(
+  requestType: string,
+  payload: RuntimeRequest['payload'],
+  actions?: Partial<RuntimeRequestDockProps>,
+) {
   showChat({ status: 'needs_reply' })
   const requestId = `r${(count += 1)}`
   const request: RuntimeRequest = { requestId, threadId: 't1', requestType, payload, receivedAt: '' }
   useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
-  await render(<RuntimeRequestDock threadId="t1" request={request} />)
+  await render(<RuntimeRequestDock threadId="t1" request={request} {...actions} />)
   return request
 }
 
@@ -205,11 +209,7 @@ it.each([
 )
 
 it('offers what was typed for a request that was answered elsewhere, but not what was chosen', async () => {
-  const offers: ToastAction[] = []
-  attachToastQueue({
-    add: ({ content }) => String(content.actionProps && offers.push(content.actionProps)),
-    close: () => undefined,
-  })
+  const offers = watchOffers()
   const questions = [
     { id: 'flour', question: 'Which flour?', options: [{ label: 'Rye' }], allowCustom: true },
   ]
@@ -233,6 +233,39 @@ it('offers what was typed for a request that was answered elsewhere, but not wha
     [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
   ])
 })
+
+it('offers the comments on a plan that was answered without them', async () => {
+  const offers = watchOffers()
+  startFakeHost({ resolveThreadServerRequest: () => undefined })
+  const sent: string[] = []
+  const onSubmitPlanFeedback = async (prompt: string) => void sent.push(prompt)
+  const details = { toolName: 'ExitPlanMode', input: { plan: 'Bake' } }
+  for (const press of ['Ask for a revision', 'Close']) {
+    await open('permission', { summary: 'Plan', details }, { onSubmitPlanFeedback })
+    await page.getByText('Review the plan').click()
+    await page.getByRole('textbox').fill(`Rye first, then ${press}`)
+    await page.getByRole('button', { name: press }).last().click()
+    if (press === 'Close') await page.getByText('Deny').click()
+    showChat({ status: 'working' })
+    useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+    await cleanup()
+  }
+  await expect.poll(() => offers).toHaveLength(1)
+  offers[0]!.onPress!()
+  expect(sent).toEqual([expect.stringContaining('Rye first, then Ask')])
+  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
+    [{ kind: 'text', content: expect.stringContaining('Rye first, then Close') as string }],
+  ])
+})
+
+function watchOffers(): ToastAction[] {
+  const offers: ToastAction[] = []
+  attachToastQueue({
+    add: ({ content }) => String(content.actionProps && offers.push(content.actionProps)),
+    close: () => undefined,
+  })
+  return offers
+}
 
 function Composer({ thread }: { thread: Thread }) {
   useUnsentAnswers(thread)

@@ -42,9 +42,12 @@ function hasAnswer(threadId: string, requestId: string): boolean {
 const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
   selected.length > 0 || Boolean(customAnswer)
 
-/** Once a request is gone. Answered elsewhere, it needs no second answer, but what was typed may still be worth saying. */
-export function settleRequestDraft(threadId: string, requestId: string): void {
-  if (wasAnsweredHere(threadId, requestId)) return dropRequestDraft(threadId, requestId)
+/**
+ * Once a request is gone. Answered elsewhere, it needs no second answer, but what was typed may still be worth saying. So
+ * may comments on a plan that was answered here, with a yes, a no or a message: none of these takes them along.
+ */
+export function settleRequestDraft(threadId: string, requestId: string, isPlan: boolean): void {
+  if (!isPlan && wasAnsweredHere(threadId, requestId)) return dropRequestDraft(threadId, requestId)
   setTimeout(() => offerTypedAnswer(threadId, requestId), OFFER_AFTER_MS)
   setTimeout(() => {
     const thread = getThread(threadId)

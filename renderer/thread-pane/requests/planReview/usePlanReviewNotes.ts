@@ -24,5 +24,5 @@ export function usePlanReviewNotes(threadId: string, requestId: string, plan: st
   }
 }
 
-/** Once the host has taken the answer to the plan. */
+/** Once they are on their way to the agent. */
 export const clearPlanReviewNotes = dropRequestDraft
