@@ -59,10 +59,17 @@ journey(
     await page.keyboard.type('I hear:')
     expect(asked.join()).not.toMatch(/voiceTranscriptionWorker|ort-wasm/)
     await dictate(440)
-    await page
+    const failure = page
       .getByRole('dialog', { name: 'Dictation failed' })
       .getByText('connection to the internet')
-      .waitFor()
+    await failure.waitFor()
+    if (setting !== 'phone') {
+      // It still stands there for who has looked at another thread.
+      await page.keyboard.press('Escape')
+      await openThread({ title: 'Explain the cart' })
+      await openDraft('bakery')
+      await failure.waitFor()
+    }
 
     isOnline = true
     await press(page.getByText('Retry', { exact: true }))

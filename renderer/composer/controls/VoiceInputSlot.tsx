@@ -12,7 +12,7 @@ type Props = {
   show: boolean
   isDisabled?: boolean
   unavailableHint?: string
-  /** Of the composer that gets what is written down only when this one is gone. Asked for then. */
+  /** Of the composer that gets what is written down, or can't be, only when this one is gone. Asked for then. */
   heirKey: () => string
   mentionRef: RefObject<ComposerInputHandle | null>
   voiceInputRef?: Ref<VoiceInputHandle>
@@ -26,6 +26,7 @@ export function VoiceInputSlot({ show, heirKey, mentionRef, voiceInputRef, ...pr
       <DeferredVoiceInputButton
         {...props}
         ref={voiceInputRef}
+        heirKey={heirKey}
         onTranscript={(text) => mentionRef.current?.commitVoiceTranscript(text)}
         onTranscriptPreview={(text) => mentionRef.current?.previewVoiceTranscript(text)}
         onTranscriptCancel={() => mentionRef.current?.clearVoiceTranscriptPreview()}

@@ -35,10 +35,30 @@ export type TranscriptListener = {
   onTranscriptCancel: () => void
   /** In place of the others once the user has gone elsewhere. Without it, leaving ends the dictation. */
   onLateTranscript?: (text: string) => void
+  /** The composer that is heir to this one. Its button offers what this one could not transcribe. */
+  heirKey?: () => string
 }
 
 /** The settings as they were at the start. */
 type DictationOptions = { local: TranscriptionOptions; hexModel: string; host: HexVoiceClient | undefined }
+
+type KeptRecording = { samples: Float32Array; options: DictationOptions; message: string }
+
+/** Of buttons that are gone, by the composer that is heir to theirs. */
+const leftRecordings = createStore<Record<string, KeptRecording>>()(() => ({}))
+
+function leaveRecording(key: string, recording: KeptRecording): void {
+  leftRecordings.setState({ [key]: recording })
+  setTimeout(() => {
+    if (leftRecordings.getState()[key] === recording) takeRecording(key)
+  }, RETRY_KEPT_MS)
+}
+
+function takeRecording(key: string): KeptRecording | undefined {
+  const { [key]: recording, ...others } = leftRecordings.getState()
+  if (recording) leftRecordings.setState(others, true)
+  return recording
+}
 
 /** One button's dictations, one at a time. */
 export function createDictation(listener: TranscriptListener) {
@@ -47,7 +67,7 @@ export function createDictation(listener: TranscriptListener) {
   let running = new AbortController()
   let options: DictationOptions | undefined
   let recording: DictationRecording | undefined
-  let kept: Float32Array | undefined
+  let kept: KeptRecording | undefined
   /** Counts the seconds of a recording, or ends the time for a retry. */
   let timer: ReturnType<typeof setInterval> | undefined
   let isLeft = false
@@ -111,10 +131,8 @@ export function createDictation(listener: TranscriptListener) {
     if (samples && options) void transcribe(samples, options)
   }
 
-  async function transcribe(
-    samples: Float32Array,
-    { local, hexModel, host }: DictationOptions,
-  ): Promise<void> {
+  async function transcribe(samples: Float32Array, chosen: DictationOptions): Promise<void> {
+    const { local, hexModel, host } = chosen
     const { signal } = (running = new AbortController())
     const run = () =>
       host
@@ -130,7 +148,7 @@ export function createDictation(listener: TranscriptListener) {
             local,
             (text) => signal.aborted || isLeft || listener.onTranscriptPreview(text),
           )
-    set({ status: 'transcribing', job: undefined })
+    set({ status: 'transcribing', usesHost: host !== undefined, job: undefined })
     try {
       const text = samples.length > 0 ? (await run()).trim() : ''
       if (signal.aborted) return
@@ -141,12 +159,30 @@ export function createDictation(listener: TranscriptListener) {
       tellFailure(MICROPHONE, t('No speech was recognised.'))
     } catch (error) {
       if (signal.aborted) return
-      if (isLeft) return tellFailure(MICROPHONE, microphoneErrorMessage(error))
-      set({ status: 'idle', failure: { message: microphoneErrorMessage(error), canRetry: true } })
-      kept = samples
-      timer = setInterval(dropFailure, RETRY_KEPT_MS)
+      const failed = { samples, options: chosen, message: microphoneErrorMessage(error) }
+      if (isLeft) {
+        tellFailure(MICROPHONE, failed.message)
+        const key = listener.heirKey?.()
+        return key === undefined ? undefined : leaveRecording(key, failed)
+      }
+      keep(failed)
     }
     listener.onTranscriptCancel()
+  }
+
+  function keep(failed: KeptRecording): void {
+    kept = failed
+    set({ status: 'idle', failure: { message: failed.message, canRetry: true } })
+    timer = setInterval(dropFailure, RETRY_KEPT_MS)
+  }
+
+  function takeBack(): void {
+    const { status, failure } = store.getState()
+    const key = status === 'idle' && !failure ? listener.heirKey?.() : undefined
+    const failed = key === undefined ? undefined : takeRecording(key)
+    if (!failed) return
+    settleFailure(MICROPHONE)
+    keep(failed)
   }
 
   function dropFailure(): void {
@@ -167,6 +203,8 @@ export function createDictation(listener: TranscriptListener) {
   function leave(): void {
     const { status } = store.getState()
     const isHeard = status === 'recording' || status === 'transcribing'
+    const key = listener.heirKey?.()
+    if (kept && key !== undefined) leaveRecording(key, kept)
     if (!isHeard || !listener.onLateTranscript) return abort()
     isLeft = true
     if (status === 'recording') stop()
@@ -186,9 +224,11 @@ export function createDictation(listener: TranscriptListener) {
       listener.onTranscriptCancel()
     },
     retry(): void {
-      const samples = kept
+      const failed = kept
       dropFailure()
-      if (samples && options) void transcribe(samples, options)
+      if (!failed) return
+      options = failed.options
+      void transcribe(failed.samples, failed.options)
     },
     /** Answers what to do when the button goes. */
     mount(): () => void {
@@ -197,8 +237,11 @@ export function createDictation(listener: TranscriptListener) {
         if (isOwn) set({ modelLoad: report.phase === 'ready' ? undefined : report })
       })
       isLeft = false
+      const stopWatching = leftRecordings.subscribe(takeBack)
+      takeBack()
       return () => {
         unsubscribe()
+        stopWatching()
         leave()
       }
     },
