@@ -10,5 +10,7 @@ function partText(part: MessageContentPart): string {
   if ('text' in part) return part.text
   if (part.kind === 'file' && part.source !== 'attachment') return `@${part.path}`
   const name = part.kind === 'thread' ? part.title : 'name' in part && part.name
-  return name ? `@${name}` : ''
+  // A picture stands apart from the text, whose first word is found only if nothing is joined to it.
+  const end = part.kind === 'image' || part.kind === 'file' ? '\n' : ''
+  return name ? `@${name}${end}` : ''
 }

@@ -14,15 +14,16 @@ const catalog = {
   project: () => ({ name: 'P' }),
 }
 let said = 0
-function say(text: string): void {
+function add(type: string, payload: object, streams: object): void {
   said += 1
   store
     .prepare(
       `INSERT INTO items (thread_id, position, id, type, state, payload, streams)
-       VALUES ('t', ?, ?, 'assistant_message', 'completed', '{}', ?)`,
+       VALUES ('t', ?, ?, ?, 'completed', ?, ?)`,
     )
-    .run(said, `i${said}`, JSON.stringify({ assistant_text: text }))
+    .run(said, `i${said}`, type, JSON.stringify(payload), JSON.stringify(streams))
 }
+const say = (text: string) => add('assistant_message', {}, { assistant_text: text })
 const search = (query: string, cursor: string | null = null) =>
   searchConversations({ store, catalog } as unknown as HostContext, {
     query,
@@ -57,6 +58,12 @@ it.each([
   say(`${'word '.repeat(100)} The tram to the zoo of Zürich`)
   const [found] = (await search(query)).entries
   expect(found!.excerpt).toContain(place)
+})
+
+it('finds the first word after a picture', async () => {
+  const picture = { kind: 'image', path: '/tmp/stop.png', name: 'stop.png', source: 'attachment' }
+  add('user_message', { content: [picture, { kind: 'text', text: 'Repaint it' }] }, {})
+  expect((await search('repaint')).entries.map(({ excerpt }) => excerpt)).toEqual(['@stop.png Repaint it'])
 })
 
 it('shows no marks of Markdown but those that were looked for, and the stars of paths', async () => {
