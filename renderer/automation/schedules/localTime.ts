@@ -13,6 +13,16 @@ export function weekdayShortNames(locale: string): string[] {
   return Array.from({ length: 7 }, (_, day) => format.format(new Date(2026, 0, 4 + day)))
 }
 
+/** TypeScript doesn't know it, nor do all browsers. */
+type LocaleWithWeek = Intl.Locale & { getWeekInfo?: () => { firstDay: number } }
+
+/** As calendars in that language have them: the French week begins on Monday, the American one on Sunday. */
+export function inWeekOrder(days: readonly number[], locale: string): number[] {
+  const firstDay = (new Intl.Locale(locale) as LocaleWithWeek).getWeekInfo?.().firstDay ?? 0
+  const place = (day: number) => (day - firstDay + 7) % 7
+  return days.toSorted((one, other) => place(one) - place(other))
+}
+
 export function formatDateTime(instant: string): string {
   return formatTime(new Date(instant), { dateStyle: 'medium', timeStyle: 'short' })
 }

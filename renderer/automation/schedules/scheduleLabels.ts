@@ -1,7 +1,13 @@
 import { i18n } from '../../frame/text/i18n.ts'
 import type { Schedule, ScheduleRecurrence } from '../../contracts/records/automation/schedule.ts'
 import { t } from '../../frame/text/t.ts'
-import { deviceTimeZone, formatDateTime, formatTimeOfDay, weekdayShortNames } from './localTime.ts'
+import {
+  deviceTimeZone,
+  formatDateTime,
+  formatTimeOfDay,
+  inWeekOrder,
+  weekdayShortNames,
+} from './localTime.ts'
 import { repeatModeOfDays } from './scheduleDraft.ts'
 
 export function formatScheduleRecurrence(recurrence: ScheduleRecurrence): string {
@@ -37,7 +43,12 @@ export function formatWeekly(days: readonly number[], timeOfDay: string): string
   if (mode === 'daily') return t('Daily at {time}', { time })
   if (mode === 'weekdays') return t('Weekdays at {time}', { time })
   const names = weekdayShortNames(i18n.locale)
-  return t('{days} at {time}', { days: days.map((day) => names[day]).join(', '), time })
+  return t('{days} at {time}', {
+    days: inWeekOrder(days, i18n.locale)
+      .map((day) => names[day])
+      .join(', '),
+    time,
+  })
 }
 
 export function formatNextRun({ lastStatus, enabled, nextRunAt, retryAt }: Schedule): string {

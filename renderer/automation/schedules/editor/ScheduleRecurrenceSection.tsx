@@ -4,7 +4,13 @@ import { Select } from '../../../frame/controls/select/Select.tsx'
 import { useTextMemo } from '../../../frame/text/memo.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
-import { deviceTimeZone, formatDateTime, formatTimeOfDay, weekdayShortNames } from '../localTime.ts'
+import {
+  deviceTimeZone,
+  formatDateTime,
+  formatTimeOfDay,
+  inWeekOrder,
+  weekdayShortNames,
+} from '../localTime.ts'
 import { CRON_MAX_LENGTH, type NextRunPreview } from '../previewNextRun.ts'
 import { daysForRepeatMode, DEVICE_LOCAL, type ScheduleDraft } from '../scheduleDraft.ts'
 import {
@@ -65,6 +71,8 @@ function previewText(
 
 function DaysRow({ draft, onChange }: DraftProps) {
   const days = daysForRepeatMode(draft)
+  const locale = useActiveLocale()
+  const names = weekdayShortNames(locale)
   function toggle(day: number): void {
     if (draft.repeatMode === 'weekly') return onChange({ days: [day] })
     onChange({
@@ -73,14 +81,14 @@ function DaysRow({ draft, onChange }: DraftProps) {
   }
   return (
     <div role="group" aria-label={t('Days')} className="flex gap-1">
-      {weekdayShortNames(useActiveLocale()).map((name, day) => (
+      {inWeekOrder([...names.keys()], locale).map((day) => (
         <ToggleButton
-          key={name}
+          key={day}
           className="min-w-0 flex-1 px-0 not-data-selected:font-normal not-data-selected:text-muted"
           isSelected={days.includes(day)}
           onChange={() => toggle(day)}
         >
-          {name}
+          {names[day]}
         </ToggleButton>
       ))}
     </div>
