@@ -20,6 +20,7 @@ import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } 
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
+import { refuseOverAgents } from './refuseOverAgents.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
@@ -169,6 +170,7 @@ export function createGitProcedures(
     procedure('gitAddWorktree', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
         const preserveLocalChanges = options.transferUncommitted && !options.keepChangesInSource
+        if (preserveLocalChanges) await refuseOverAgents(host, folder)
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,

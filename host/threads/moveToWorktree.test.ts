@@ -49,6 +49,29 @@ it('leaves a thread where it was when there can be no worktree', async () => {
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Still here')
 })
 
+it('takes no changes along while another agent is at work on them', async () => {
+  const { folder, thread, row } = await openThread()
+  const { client } = host()
+  const other = await driveThread(client, script({ ask: 'May I?' }), {
+    projectId: (await row()).projectId,
+    title: 'Half done',
+  })
+  await other.until('needs_approval')
+  folder.write({ 'dough.txt': 'half' })
+  const move = { branch: 'rolls', transferUncommitted: true }
+  const add = { ...move, projectLocation: folder.location, createBranch: true }
+  await expect(call('gitAddWorktree', add)).rejects.toThrow('"Half done"')
+  await expect(call('moveThreadToWorktree', { ...move, threadId: thread.threadId })).rejects.toThrow(
+    '"Half done"',
+  )
+  expect(await row()).not.toHaveProperty('worktreeBranch')
+  expect(folder.read('dough.txt')).toBe('half')
+
+  await other.post('interrupt')
+  await call('moveThreadToWorktree', { ...move, threadId: thread.threadId })
+  expect(folder.read('dough.txt')).toBeUndefined()
+})
+
 it('starts no agent, and says so, when its user stops it while it moves', async () => {
   const { thread, row } = await openThread()
   const move = { threadId: thread.threadId, branch: 'bagels', transferUncommitted: false }
