@@ -6,6 +6,7 @@ import { testFolder, testRepository } from '../../git/testRepository.ts'
 import { createSettingsStore } from '../../settings/settingsStore.ts'
 import { createCatalog } from '../../store/catalog.ts'
 import { openStore } from '../../store/openStore.ts'
+import { newThread } from '../../threads/newThread.ts'
 import { checkoutOfBranch, requireNothingLeftOut } from './checkoutOfBranch.ts'
 
 function setUp() {
@@ -27,7 +28,7 @@ function setUp() {
   host.catalog.saveProject(project)
   const checkout = (signal: AbortSignal) =>
     checkoutOfBranch(host, project, { remote: 'origin', headBranch: 'cakes', signal })
-  return { folder, project, remote, checkout }
+  return { host, folder, project, remote, checkout }
 }
 
 it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
@@ -58,6 +59,32 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   folder.git('branch', '--quiet', '--set-upstream-to', 'origin/cakes', 'cakes')
   folder.git('branch', '--move', 'cakes', 'sweets')
   expect(await checkout(running)).toMatchObject({ worktreePath, worktreeBranch: 'sweets' })
+})
+
+it('begins nothing on top of what the user has not committed yet, but after another agent', async () => {
+  const { host, folder, project, checkout } = setUp()
+  const running = new AbortController().signal
+  const refusal = { code: 'uncommitted_changes' }
+  folder.git('switch', '--quiet', 'cakes')
+  folder.write({ notes: 'always there' })
+  expect(await checkout(running)).toEqual({})
+  folder.write({ a: 'half done' })
+  await expect(checkout(running)).rejects.toMatchObject(refusal)
+  folder.git('checkout', '--quiet', '--force', 'main')
+
+  const { worktreePath } = await checkout(running)
+  const made = testFolder(worktreePath)
+  made.write({ a: 'left' })
+  expect(await checkout(running)).toMatchObject({ worktreePath })
+  folder.git('worktree', 'remove', '--force', made.path)
+
+  const own = testFolder(join(testFolder().path, 'own'))
+  folder.git('worktree', 'add', '--quiet', own.path, 'cakes')
+  own.write({ a: 'half done' })
+  await expect(checkout(running)).rejects.toMatchObject(refusal)
+  const thread = { id: 'x', projectId: project.id, title: 'X', agentKind: 'x', config: { model: '' } }
+  host.catalog.saveThread(newThread(thread, { worktreePath: own.path }))
+  expect(await checkout(running)).toMatchObject({ worktreePath: own.path })
 })
 
 it('leaves a branch alone that has commits for later, also where it is not checked out', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import type { Thread } from '../../../renderer/contracts/records/threads/thread.ts'
+import { isSamePath } from '../../files/hostPath.ts'
 import { hasBranch } from '../../git/branches.ts'
 import { checkRef, checkRemote } from '../../git/checkNames.ts'
 import { git, runGit } from '../../git/git.ts'
@@ -18,6 +19,8 @@ import { readPushedNames } from '../pushedNames.ts'
 const SETUP_LIMIT_MS = 10 * 60_000
 /** Lies in git's own folder of a worktree until the set-up script has ended there. */
 const SETUP_MARK = 'quorvane-setup'
+/** Lies there for good in one that was made here. */
+const MADE_MARK = 'quorvane-watch'
 
 /** Where a branch of the forge is checked out, if anywhere. It may have another name here. */
 export async function findCheckout(project: Project, headBranch: string) {
@@ -37,6 +40,7 @@ export async function checkoutOfBranch(
   const name = known?.branch ?? branch
   const folder = locationHostPath(project.location)
   if (known || (await hasBranch(folder, name))) await requireAllPushed(folder, { remote, branch, name })
+  if (known) await requireNoEdits(host, project, known)
   if (known?.isMain) return {}
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
   const place = { worktreePath: path, worktreeBranch: name }
@@ -53,6 +57,24 @@ export async function checkoutOfBranch(
   })
   if (!signal.aborted) rmSync(mark, { force: true })
   return { ...place, isSetupFailed: !isSetUp }
+}
+
+/**
+ * The user may go on typing there, and the agent would commit that as its own. New files alone are no sign: many lie about for
+ * good. What is left in the worktree of a thread is mostly its agent's, and must not keep the next one away for ever.
+ */
+async function requireNoEdits(
+  { catalog }: Pick<HostContext, 'catalog'>,
+  project: Project,
+  { path, root, isMain }: { path: string; root: string; isMain: boolean },
+): Promise<void> {
+  const isThere = ({ worktreePath }: Thread) => worktreePath !== undefined && isSamePath(worktreePath, path)
+  const { gitDir } = await requireRepository(root)
+  if (!isMain && (existsSync(join(gitDir, MADE_MARK)) || catalog.threadsOf(project.id).some(isThere))) return
+  const changes = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty']
+  if ((await git(root, changes)) === '') return
+  const message = `Files on this branch have uncommitted changes in ${root}, and an agent would take them for its own. Commit or stash them first.`
+  throw new HostError(409, 'uncommitted_changes', message)
 }
 
 /** Before a merge that nobody watches. Whoever merges by hand is asked about such commits. */
@@ -122,5 +144,6 @@ async function createWorktree(
     copyIgnoredPatterns: project.scripts?.worktreeCopyPatterns,
     ...(createBranch && { startPoint: `${remote}/${branch}` }),
   })
+  writeFileSync(join((await requireRepository(path)).gitDir, MADE_MARK), '')
   return path
 }

@@ -29,6 +29,7 @@ const MINUTE_MS = 60_000
 const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
 /** Until the user has done something here of which the forge may never hear. */
 const REST_FOR_USER_MS = 4 * MINUTE_MS
+const WAIT_FOR_USER = new Set(['unpushed_commits', 'uncommitted_changes'])
 
 type Checkout = NonNullable<RunRequest['place']> & {
   /** It was made just now, and the project's own script could not set it up. */
@@ -279,7 +280,7 @@ export function createPrWatcher(
     const ended = fix()
       .catch((error: unknown): FixEnd => {
         if (stop.signal.aborted) return {}
-        const waitsForUser = error instanceof HostError && error.code === 'unpushed_commits'
+        const waitsForUser = error instanceof HostError && WAIT_FOR_USER.has(error.code)
         const failure = waitsForUser ? undefined : textOf(error)
         return { fixError: textOf(error), failure, couldNotWork: true, waitsForUser }
       })
