@@ -60,7 +60,7 @@ it("has an environment connected by its parent when the user asks for it, and sa
   const { clientFactory } = remoteServers.getState()
   hostEventSocketRegistry.forget('desk')
   remoteServers.setState({
-    clientFactory: () => ({ connectEnvironment }) as never,
+    clientFactory: () => ({ connectEnvironment, setTokenLifecycle: vi.fn() }) as never,
     servers: [
       { desktopId: 'parent', endpoint: 'https://parent' } as RemoteServer,
       { desktopId: 'desk', transport: { kind: 'environment', environmentId: 'box', parent } } as RemoteServer,
