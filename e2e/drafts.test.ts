@@ -256,8 +256,10 @@ journey(
     const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
     await editorOf(quick).fill('Proof the dough')
     await quick.page.keyboard.press('Enter')
+    // It takes a moment to leave, and a quick hand writes on.
+    await quick.page.keyboard.press('!')
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
-    await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
+    await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
     await page.context().route(/huggingface\.co/, (route) => route.abort())
     const microphone = await quick.page.evaluateHandle(() => {

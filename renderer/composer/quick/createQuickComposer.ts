@@ -3,10 +3,12 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { retireAcceptedClientSubmission } from '../../threads/submissions/send.ts'
+import { readClientSubmission } from '../../threads/submissions/submissions.ts'
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { type DraftContent, draftContentAfter, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import type { SubmissionOutcome } from '../../threads/actions/launch/submission.ts'
 
 const OPENING_MS = 220
@@ -77,7 +79,9 @@ export function createQuickComposer() {
             id,
             worktreeBranch && !existingWorktreePath ? WORKTREE_LAUNCH_SUBMISSION_WAIT_MS : undefined,
           )
+          const sent = await readClientSubmission(id).catch(() => undefined) // It was sent all the same.
           await retireAcceptedClientSubmission(id, () => useAppStore.getState().clearDraftContent(projectId))
+          if (sent) keepAddition(projectId, sent.content.checkpoint.content)
         }
       } catch (error) {
         store.setState({ pending: undefined, phase: 'idle' })
@@ -89,4 +93,14 @@ export function createQuickComposer() {
       return 'accepted'
     },
   }
+}
+
+/** Who writes on while the message is about to leave begins the next one, and must not find the first there again. */
+function keepAddition(projectId: string, sent: DraftContent): void {
+  const { draftContents, saveDraftContent, clearDraftContent } = useAppStore.getState()
+  const draft = draftContents[projectId]
+  const added = draft && draftContentAfter(sent, draft)
+  if (!added) return
+  if (isEmptyDraft(added)) clearDraftContent(projectId)
+  else saveDraftContent(projectId, added)
 }
