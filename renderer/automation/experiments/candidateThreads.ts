@@ -10,8 +10,8 @@ import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiv
 
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
-/** Or another agent in a candidate's worktree, such as that of a fork: what it has half done would be taken for the candidate's. */
-export function hasActiveCandidate({ projectId, candidates }: Experiment): boolean {
+/** May be another agent in a candidate's worktree, such as a fork's: what it has half done would be taken for the candidate's. */
+export function findThreadAtWork({ projectId, candidates }: Experiment): Thread | undefined {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()
   const isConcerned = (thread: Thread) =>
     candidates.some(
@@ -23,7 +23,7 @@ export function hasActiveCandidate({ projectId, candidates }: Experiment): boole
     )
   return useAppStore
     .getState()
-    .threads.some(
+    .threads.find(
       (thread) =>
         (isActiveThreadStatus(thread.status) || liveThreadIds.has(thread.id)) && isConcerned(thread),
     )

@@ -132,7 +132,13 @@ function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, w
   const other = threadsInWorktree(useAppStore.getState().threads, id, worktreePath).find(
     (thread) => thread.id !== threadId && thread.parentThreadId !== threadId,
   )
-  if (other) throw new Error(t('The thread “{title}” works in one of its worktrees.', { title: other.title }))
+  if (!other) return
+  const { title, archived } = other
+  throw new Error(
+    archived
+      ? t('The archived thread “{title}” uses one of its worktrees. Delete that thread first.', { title })
+      : t('The thread “{title}” works in one of its worktrees.', { title }),
+  )
 }
 
 /** Never rejects. The worktree of an agent that could not be stopped stays: it would go on writing there. */

@@ -549,7 +549,10 @@ it('keeps a worktree in which a fork works, whether this window knows of it or t
   // What it has half done is no part of the winner.
   patchThreads([mine.id], { status: 'working' })
   await crownExperimentCandidate(id, threadIds[1]!)
-  expect([await mergeExperimentWinner(id), said('warning')]).toEqual([false, expect.stringMatching(/^Wait/)])
+  expect([await mergeExperimentWinner(id), said('warning')]).toEqual([
+    false,
+    expect.stringMatching(/^“Mine”/),
+  ])
   patchThreads([mine.id], { status: 'idle' })
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])

@@ -5,7 +5,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
-import { hasActiveCandidate } from './candidateThreads.ts'
+import { candidateIds, findThreadAtWork } from './candidateThreads.ts'
 import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 
 const running = new Map<string, Promise<unknown>>()
@@ -28,8 +28,13 @@ export async function withExperimentOperation(
     const experiment = getExperimentById(experimentId)
     const project = experiment && getProject(experiment.projectId)
     if (!experiment || !project) return false
-    if (hasActiveCandidate(experiment)) {
-      toast.warning(t('Wait until all candidates have finished.'))
+    const busy = findThreadAtWork(experiment)
+    if (busy) {
+      toast.warning(
+        candidateIds(experiment).includes(busy.id)
+          ? t('Wait until all candidates have finished.')
+          : t("“{title}” still works in a candidate's worktree.", { title: busy.title }),
+      )
       return false
     }
     return operation(experiment, project).catch((error: unknown) => {
