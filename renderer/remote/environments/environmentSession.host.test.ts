@@ -13,8 +13,12 @@ import { HEADERS } from '../../contracts/wire/names.ts'
 import { SCOPES } from '../../contracts/wire/scopes.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { fillRuntimePorts, type RemoteTransportPolicy } from '../../runtime/ports.ts'
+import { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { remoteServers } from '../servers/state.ts'
+import { refreshTokenForSubject } from '../vault/refreshTokens.ts'
 import { environmentEndpointFor } from './environmentEndpoint.ts'
 import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
+import { pairEnvironmentDevice } from './pairEnvironmentDevice.ts'
 import type { ParentAuthority } from './parentAuthority.ts'
 
 /** What the parent takes at present, and what this client has. */
@@ -34,7 +38,7 @@ const tickets = createParentTickets(sessions)
 const passThrough = forwardToEnvironments({
   sessions,
   tickets,
-  environments: { portOf: () => port } as unknown as ManagedEnvironments,
+  environments: { portOf: () => port, has: () => true } as unknown as ManagedEnvironments,
 })
 const parentHost = createServer((request, response) => {
   passThrough.answer(request, response).catch((error: unknown) => sendError(response, error))
@@ -114,6 +118,32 @@ it('lets nobody through without a token of the parent', async () => {
   // The environment's own refusal is another matter.
   await expect(connect('nonsense').listEnvironments()).rejects.toMatchObject({ status: 401 })
   expect(parent.ensureLive).not.toHaveBeenCalled()
+})
+
+it('pairs with a machine that was set up anew, in place of its former host', async () => {
+  const address = new URL(endpoint).origin
+  const { hash } = new URL(child.pairingLink())
+  const pairingCredential = new URLSearchParams(hash.slice(1)).get('token')
+  const pairEnvironment = async () => ({ childDesktopId: 'anew', pairingCredential, endpoint })
+  const ref = { kind: 'connection' as const, connectionId: 'desk' }
+  const desk = { desktopId: 'desk', label: 'Desk', endpoint: address, accessToken: 'first', scopes: [] }
+  const transport = {
+    kind: 'environment' as const,
+    parent: ref,
+    environmentId: 'e',
+    childDesktopId: 'former',
+  }
+  remoteServers.setState({
+    servers: [desk, { ...desk, connectionId: 'former', desktopId: 'former', endpoint, transport }],
+    clientFactory: () => Object.assign(new RemoteHostClient(address, 'first'), { pairEnvironment }) as never,
+    socketFactory: async () => ({ readyState: 0, close: () => undefined }) as never,
+  })
+  const { accessToken } = await pairEnvironmentDevice(ref, 'e')
+  const { servers } = remoteServers.getState()
+  expect(servers.map(({ desktopId }) => desktopId)).toEqual(['desk', 'anew'])
+  expect(servers[1]!.accessToken).toBe(accessToken)
+  const subject = { kind: 'environment', parent: ref, environmentId: 'e' } as const
+  expect(refreshTokenForSubject(subject)).toBeTruthy()
 })
 
 it('takes a machine that its parent cannot reach for a host that may come back', async () => {

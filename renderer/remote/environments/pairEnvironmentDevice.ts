@@ -1,8 +1,8 @@
-import { t } from '../../frame/text/t.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { reconnectServer } from '../connect/connections.ts'
 import { describedServer } from '../connect/describedHost.ts'
+import { removeServer } from '../servers/removeServer.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
@@ -22,11 +22,10 @@ export async function pairEnvironmentDevice(
   const parentEndpoint = environmentParentEndpoint(parent)
   if (!parentEndpoint) throw parentUnavailable()
   const { childDesktopId, pairingCredential } = await parentClient(parent).pairEnvironment(environmentId)
-  const known = findEnvironmentServer(parent, environmentId)
-  const knownChild = known?.transport?.kind === 'environment' ? known.transport.childDesktopId : undefined
-  if (knownChild && knownChild !== childDesktopId) {
-    throw new Error(t('The environment now leads to a different machine. Nothing was changed.'))
-  }
+  const before = findEnvironmentServer(parent, environmentId)
+  const childBefore = before?.transport?.kind === 'environment' ? before.transport.childDesktopId : undefined
+  const isAnother = childBefore !== undefined && childBefore !== childDesktopId
+  const known = isAnother ? undefined : before
   const authority = parentAuthorityFor(parent, environmentId)
   if (!authority) throw parentUnavailable()
 
@@ -35,6 +34,8 @@ export async function pairEnvironmentDevice(
   try {
     const grant = await client.exchangePairingCredential({ credential: pairingCredential })
     client.accessToken = grant.accessToken
+    // Set up anew, or another machine by now: nothing leads to the former host any more. Its token has the same place.
+    if (before && isAnother) await removeServer(remoteServerConnectionKey(before))
     if (grant.refreshToken) {
       const subject = { kind: 'environment', parent, environmentId } as const
       rememberRefreshToken(subject, grant.refreshToken)

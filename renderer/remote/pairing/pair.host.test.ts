@@ -203,6 +203,26 @@ it('closes a tunnel that leads to no pairing', async () => {
   expect(sshDisconnect).toHaveBeenCalledExactlyOnceWith({ connectionId: 'ssh-1' })
 })
 
+it('forgets the host that a machine had before it was set up anew', async () => {
+  const connection = { id: 'new', label: 'server', target: 'server' }
+  const { hash } = new URL(host.pairingLink())
+  const pairingCredential = new URLSearchParams(hash.slice(1)).get('token')
+  sshConnect.mockResolvedValue({ endpoint: host.address, pairingCredential })
+  const reachedBy = (id: string, target: string) => ({
+    connectionId: id,
+    desktopId: id,
+    label: id,
+    endpoint: 'http://127.0.0.1:1',
+    accessToken: '',
+    scopes: [],
+    transport: { kind: 'ssh' as const, connection: { id, label: target, target } },
+  })
+  remoteServers.setState({ servers: [reachedBy('former', 'server'), reachedBy('other', 'attic')] })
+  const { desktopId } = await pairSshServer(connection)
+  expect(state().servers.map((server) => server.desktopId)).toEqual(['other', desktopId])
+  expect(sshDisconnect).not.toHaveBeenCalledWith({ connectionId: 'new' })
+})
+
 it('pairs a window with the server that it belongs to', async () => {
   await expect(ensureStandaloneOwner({ endpoint: host.address })).rejects.toThrow('Invalid standalone')
   const server = await ensureStandaloneOwner({

@@ -86,16 +86,23 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
 }
 
 /** A host that was set up anew has another id, and nothing answers for the old one at its address any more. */
-async function forgetFormerHosts({ desktopId, endpoint, transport }: RemoteServer): Promise<void> {
-  if (transport?.kind !== 'direct') return
+async function forgetFormerHosts(server: RemoteServer): Promise<void> {
   const former = remoteServers
     .getState()
-    .servers.filter(
-      (other) =>
-        other.transport?.kind === 'direct' && other.endpoint === endpoint && other.desktopId !== desktopId,
-    )
-  for (const server of former)
-    await removeServer(remoteServerConnectionKey(server), { cascadeEnvironments: true })
+    .servers.filter((other) => other.desktopId !== server.desktopId && isSamePlace(other, server))
+  for (const each of former) {
+    await removeServer(remoteServerConnectionKey(each), { cascadeEnvironments: true })
+  }
+}
+
+function isSamePlace(one: RemoteServer, other: RemoteServer): boolean {
+  if (one.transport?.kind === 'ssh' && other.transport?.kind === 'ssh') {
+    const [a, b] = [one.transport.connection, other.transport.connection]
+    return a.target === b.target && a.port === b.port
+  }
+  return (
+    one.transport?.kind === 'direct' && other.transport?.kind === 'direct' && one.endpoint === other.endpoint
+  )
 }
 
 /** What the user called the machine when they added it. */

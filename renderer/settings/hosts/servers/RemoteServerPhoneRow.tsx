@@ -13,6 +13,7 @@ import { remoteServerStatusLabel, stripDesktopLabelPrefix } from '../../../proje
 import { RemoteServerStatusDot } from '../../../projects/machines/RemoteServerIcon.tsx'
 import { ProjectsManagerSheet } from '../../../projects/phone/ProjectsManagerSheet.tsx'
 import { ManagedEnvironmentsSection } from '../environments/deferred.ts'
+import { pairEnvironmentAgain } from './pairEnvironmentAgain.ts'
 import { RemoteServerDetails } from './RemoteServerDetails.tsx'
 import { isEnvironmentServer, serverPlace } from './serverFacts.ts'
 import { ServerTransportIcon } from './ServerTransportIcon.tsx'
@@ -48,7 +49,10 @@ export function RemoteServerPhoneRow({ server, onOpenDesktopSettings, onPairAgai
     close()
     if (action === 'projects' || action === 'rename') setShown(action)
     if (action === 'settings') onOpenDesktopSettings?.(key)
-    if (action === 'pair') onPairAgain(server.endpoint)
+    if (action === 'pair') {
+      if (isEnvironmentServer(server)) pairEnvironmentAgain(server)
+      else onPairAgain(server.endpoint)
+    }
     if (action === 'remove') remove()
   }
 

@@ -1,4 +1,4 @@
-import { Ellipsis, Pencil, RefreshCw, Trash2 } from 'lucide-react'
+import { Ellipsis, Link2, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
@@ -13,8 +13,9 @@ import { SidebarButton } from '../../../sidebar/SidebarButton.tsx'
 import { remoteServerStatusLabel, stripDesktopLabelPrefix } from '../../../projects/machines/machineLabels.ts'
 import { RemoteServerStatusDot } from '../../../projects/machines/RemoteServerIcon.tsx'
 import { PageTextField } from './PageTextField.tsx'
+import { pairEnvironmentAgain } from './pairEnvironmentAgain.ts'
 import { RemoteServerDialog } from './RemoteServerDialog.tsx'
-import { otherServerLabel, serverPlace } from './serverFacts.ts'
+import { isEnvironmentServer, otherServerLabel, serverPlace } from './serverFacts.ts'
 import { ServerTransportIcon } from './ServerTransportIcon.tsx'
 import { useServerRemoval } from './useServerRemoval.tsx'
 
@@ -34,6 +35,7 @@ export function RemoteServerRow({ server }: { server: RemoteServer }) {
   function choose(action: string): void {
     if (action === 'rename') setNewName(name)
     if (action === 'refresh') refresh.run(() => refreshServer(key))
+    if (action === 'pair') pairEnvironmentAgain(server)
     if (action === 'remove') remove()
   }
   function rename(): void {
@@ -84,6 +86,9 @@ export function RemoteServerRow({ server }: { server: RemoteServer }) {
             icon: <RefreshCw className={isConnecting ? 'animate-spin motion-reduce:animate-none' : ''} />,
             isDisabled: isConnecting || refresh.busy,
           },
+          ...(status === 'error' && isEnvironmentServer(server)
+            ? [{ id: 'pair', label: t('Pair again'), icon: <Link2 /> }]
+            : []),
           { id: 'remove', label: t('Remove'), icon: <Trash2 />, variant: 'danger' },
         ]}
         onAction={choose}
