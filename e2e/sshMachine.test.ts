@@ -104,7 +104,7 @@ journeys(
       await section.getByText('Pinned').waitFor()
       await press(section.getByRole('button', { name: 'Connect', exact: true }))
       await section.getByText('Connected', { exact: true }).waitFor({ timeout: SLOWEST_START_MS })
-      await press(page.getByRole('button', { name: 'Pair this device' }))
+      await press(section.getByRole('button', { name: 'Pair this device' }))
       await page.getByText(/^Paired with /).waitFor({ timeout: SLOWEST_START_MS })
 
       await press(page.getByRole('button', { name: 'Hosts', exact: true }).filter({ hasText: 'Hosts' }))

@@ -15,6 +15,7 @@ import type { ManagedEnvironment } from '../../../contracts/records/hosts/manage
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { type EnvironmentController, environmentStateLabel } from './useManagedEnvironments.ts'
 
@@ -52,6 +53,7 @@ export function useEnvironmentActions(
   const [running, setRunning] = useState<string>()
   const [fingerprint, setFingerprint] = useState<string>()
   const isConnected = state === 'connected'
+  const isPaired = useRemoteServersStore(() => controller.isPaired(id))
   const isEnabled = desired === 'enabled'
 
   const during = (action: string, work: () => Promise<unknown>) => () => {
@@ -65,7 +67,7 @@ export function useEnvironmentActions(
     const { state: outcome, lastError } = await work
     if (outcome !== 'connected' && lastError) onRefused?.(lastError)
     if (outcome !== 'connected' || !canUse || controller.isPaired(id)) return
-    // Without that its projects are nowhere to be seen, and a connected environment no longer offers it.
+    // Without that its projects are nowhere to be seen.
     toast.success(environmentStateLabel(outcome), {
       description: environment.label,
       timeout: PAIR_OFFER_MS,
@@ -117,7 +119,7 @@ export function useEnvironmentActions(
       ),
     },
     canUse &&
-      !isConnected && {
+      !(isConnected && isPaired) && {
         id: 'pair',
         label: t('Pair this device'),
         shortLabel: t('Pair this device'),

@@ -5,9 +5,20 @@ import '../../../theme/theme.css'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { ManagedEnvironmentsSection } from './ManagedEnvironmentsSection.tsx'
 
+const { attic, isPaired } = vi.hoisted(() => ({
+  attic: { environmentId: 'e', label: 'Attic', target: 'attic', state: 'connected', trust: {} },
+  isPaired: vi.fn(() => false),
+}))
 vi.mock('./useManagedEnvironments.ts', async (load) => ({
   ...(await load<object>()),
-  useManagedEnvironments: () => ({ environments: [], status: 'ready', canRead: true, canManage: true }),
+  useManagedEnvironments: () => ({
+    environments: [attic],
+    status: 'ready',
+    isPaired,
+    canRead: true,
+    canUse: true,
+    canManage: true,
+  }),
 }))
 
 it('shows the form that was asked for at the end of a long dialog', async () => {
@@ -20,3 +31,23 @@ it('shows the form that was asked for at the end of a long dialog', async () => 
   await page.getByRole('button', { name: 'Add environment' }).click()
   await expect.element(page.getByRole('button', { name: 'Create' })).toBeInViewport({ ratio: 0.9 })
 })
+
+it.each([
+  [false, 1],
+  [true, 0],
+])(
+  'lets a device pair with a machine that another one holds connected: paired %s',
+  async (paired, offers) => {
+    isPaired.mockReturnValue(paired)
+    await render(
+      <ManagedEnvironmentsSection
+        compact
+        parent={{ kind: 'connection', connectionId: 'attic' }}
+        parentScopes={[]}
+      />,
+    )
+    await page.getByRole('button', { name: 'Attic' }).click()
+    await expect.element(page.getByText('Disconnect')).toBeVisible()
+    expect(page.getByText('Pair this device').elements()).toHaveLength(offers)
+  },
+)

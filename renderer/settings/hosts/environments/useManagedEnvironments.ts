@@ -6,6 +6,8 @@ import { msg, t } from '../../../frame/text/t.ts'
 import { useRetryOnceReached } from '../../../frame/util/useRetryOnceReached.ts'
 import { parentKeyOf } from '../../../remote/environments/parentAuthority.ts'
 import { findEnvironmentServer } from '../../../remote/environments/pairEnvironmentDevice.ts'
+import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
+import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts'
 import { requireSshTarget } from './requireSshTarget.ts'
 import { type ParentEnvironments, useManagedEnvironmentsStore } from './useManagedEnvironmentsStore.ts'
@@ -72,7 +74,12 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
     acceptTrust: (id: string, fingerprint: string) => store.acceptEnvironmentTrust(parent, id, fingerprint),
     adoptLegacy: (id: string, legacyId: string) => store.adoptLegacyEnvironment(parent, id, legacyId),
     pairDevice: (id: string) => store.pairEnvironmentDevice(parent, id),
-    isPaired: (id: string) => findEnvironmentServer(parent, id) !== undefined,
+    /** Also not where only a new pairing helps, as with a machine that was set up anew. */
+    isPaired(id: string): boolean {
+      const server = findEnvironmentServer(parent, id)
+      const { runtime } = useRemoteServersStore.getState()
+      return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status !== 'error'
+    },
   }
 }
 
