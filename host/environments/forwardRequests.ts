@@ -55,7 +55,10 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     requireScope(session, 'session:read')
     const port = environments.portOf(id)
     if (port === undefined) {
-      throw new HostError(502, 'environment_unreachable', 'The machine of this environment is not connected.')
+      const message = environments.has(id)
+        ? 'The machine of this environment is not connected.'
+        : 'This environment no longer exists.'
+      throw new HostError(502, 'environment_unreachable', message)
     }
     url.searchParams.delete(socket)
     url.searchParams.delete(media)

@@ -235,6 +235,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
   return {
     list: () => readAll().map(describe),
     get: (id: string) => describe(find(id)),
+    has: (id: string) => readAll().some(({ environmentId }) => environmentId === id),
     create({ label, target, port, credentialRef }: EnvironmentCreate): ManagedEnvironment {
       const environmentId = randomUUID()
       const created: Stored = {

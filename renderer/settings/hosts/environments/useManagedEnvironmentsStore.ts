@@ -6,8 +6,13 @@ import type {
   ManagedEnvironment,
 } from '../../../contracts/records/hosts/managedEnvironment.ts'
 import { errorText } from '../../../frame/text/errorText.ts'
-import { pairEnvironmentDevice } from '../../../remote/environments/pairEnvironmentDevice.ts'
+import {
+  findEnvironmentServer,
+  pairEnvironmentDevice,
+} from '../../../remote/environments/pairEnvironmentDevice.ts'
 import { parentClient, parentKeyOf } from '../../../remote/environments/parentAuthority.ts'
+import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
+import { removeServer } from '../../../remote/servers/removeServer.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import type { EnvironmentParentRef } from '../../../runtime/managed/authority.ts'
@@ -144,6 +149,9 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         const entry = entryOf(parent)
         const environments = entry.environments.filter(({ environmentId }) => environmentId !== id)
         setEntry(parent, { ...entry, environments })
+        // Nothing leads there any more, and the same machine added again is another environment.
+        const server = findEnvironmentServer(parent, id)
+        if (server) await removeServer(remoteServerConnectionKey(server))
       }),
     connectEnvironment: (parent, id) =>
       once('connect', parent, id, async () =>
