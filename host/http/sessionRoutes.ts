@@ -33,5 +33,8 @@ export function createSessionRoutes(sessions: Sessions, socketTickets: Tickets<S
     post('/api/auth/websocket-ticket', 'session:read', '8 KB', z.unknown(), ({ session }) => ({
       ticket: socketTickets.issue(session),
     })),
+    post('/api/auth/end-session', 'session:read', '8 KB', z.object({}), ({ session }) => {
+      sessions.revoke(session.id)
+    }),
   ]
 }

@@ -12,6 +12,7 @@ import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { writeRecentHistory } from '../../threads/history/recentHistoryCache.ts'
 import { writeBindingRecord } from '../browserClient/boundServerChoice.ts'
 import { writeReviewCache } from '../browserClient/reviewCache.ts'
+import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { pairServer } from '../pairing/pairServer.ts'
 import { reconcileRemoteServersFromSharedStorage } from './reconcileSharedServers.ts'
 import { setRemoteProjectSynced } from './serverActions.ts'
@@ -67,6 +68,7 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
   expect(useAppStore.getState().threads.map(({ remoteServerId }) => remoteServerId)).toContain(key)
   expect(await readBrowser()).toContain(key)
 
+  setRemoteServerStatus(key, 'online')
   await removeServer(key)
   expect(state().servers).toEqual([kept])
   const { projects, threads } = useAppStore.getState()
@@ -79,6 +81,11 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
     for (const trace of [key, gone.endpoint, threadId, gone.accessToken]) expect(left).not.toContain(trace)
   })
   expect(JSON.stringify(state())).not.toContain(key)
+  // Else its list of devices that can reach it would name this one for half a year.
+  const answer = await fetch(`${gone.endpoint}/api/projects`, {
+    headers: { authorization: `Bearer ${gone.accessToken}` },
+  })
+  expect(answer.status).toBe(401)
   expect(findConnectedHost(key)).toBeUndefined()
   await removeServer(kept.desktopId)
 })

@@ -17,6 +17,7 @@ import { removeHostRows } from '../rows/removeHostRows.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
 import { forgetRefreshToken } from '../vault/refreshTokens.ts'
 import { deleteRefreshTokenFromVault } from '../vault/vaultTokens.ts'
+import { endSession } from './endSession.ts'
 import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { listEnvironmentDependents } from './serverActions.ts'
 import { remoteServers } from './state.ts'
@@ -64,6 +65,7 @@ async function endShellsOf(key: string): Promise<void> {
 
 async function forgetServer(server: RemoteServer): Promise<void> {
   const key = remoteServerConnectionKey(server)
+  const isOnline = remoteServers.getState().runtime[key]?.status === 'online'
   forgetContents(server)
   remoteServers.setState((state) => ({
     servers: state.servers.filter((other) => remoteServerConnectionKey(other) !== key),
@@ -79,14 +81,17 @@ async function forgetServer(server: RemoteServer): Promise<void> {
     ),
     ...(state.chosenDesktopId === key && { chosenDesktopId: null }),
   }))
+  const subject = tokenSubjectOf(server)
+  if (subject) {
+    forgetRefreshToken(subject)
+    await deleteRefreshTokenFromVault(subject)
+  }
+  // Last: other windows would take it for news that the host refuses this device.
+  if (isOnline) await endSession(server)
   if (server.transport?.kind === 'ssh') {
     // The tunnel goes with the desktop at the latest.
     ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
   }
-  const subject = tokenSubjectOf(server)
-  if (!subject) return
-  forgetRefreshToken(subject)
-  await deleteRefreshTokenFromVault(subject)
 }
 
 /** What this client has of a host's projects and threads. What was written here and not sent stays. */

@@ -37,6 +37,9 @@ export type PairingCredentialRequest = {
 /** Where hosts from before the product's new name tell about themselves. */
 const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
 
+/** Whoever removes a host doesn't wait for it. */
+const END_SESSION_MS = 3000
+
 export const TicketSchema = lazy(() => z.object({ ticket: nonEmpty }))
 
 /** Meeting a host: who it is, the tokens it gives for a pairing, and its one-time tickets. */
@@ -89,6 +92,11 @@ export class HostSession extends HostRequests {
     const path = '/api/auth/websocket-ticket'
     const answer = await this.ask({ method: 'POST', path, timeoutMs, record: TicketSchema, label: 'ticket' })
     return answer.ticket
+  }
+
+  /** The host forgets this pairing, with every token of it. */
+  async endSession(): Promise<void> {
+    await this.tell({ path: '/api/auth/end-session', body: {}, timeoutMs: END_SESSION_MS })
   }
 
   /** The address of the host's event socket, from the event after `resumeSequence` on when one is given. */
