@@ -424,6 +424,9 @@ describe('commits', () => {
     folder.write({ a: '3' })
     await call('gitCommit', { projectLocation, message: 'x', addAll: true, shown })
     expect(folder.git('show', '--format=', '--name-only')).toBe('a\n')
+    await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toThrow(
+      '"lib [1]" is ignored or a repository of its own',
+    )
     await call('gitStage', { projectLocation, filePath: 'lib [1]' })
     expect(await status(folder)).toMatchObject({ staged: ['A lib [1] +1 -0'] })
   })

@@ -23,9 +23,8 @@ export async function stageAll(folder: string, shown?: readonly string[]): Promi
   // Staging them would call them resolved.
   const open = await listOpenConflicts(folder)
   if (!shown) {
-    const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
-    const inner = added.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1))
-    await git(folder, ['add', '--all', '--', '.', ...[...open, ...inner].map(allBut)])
+    const leftOut = [...open, ...(await listInnerRepositories(folder))]
+    await git(folder, ['add', '--all', '--', '.', ...leftOut.map(allBut)])
     return
   }
   const wanted = new Set(shown)
@@ -42,6 +41,12 @@ export async function stageAll(folder: string, shown?: readonly string[]): Promi
   if (paths.length === 0) return
   const input = Buffer.concat(paths.flatMap((path) => [path, Buffer.alloc(1)]))
   await git(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input })
+}
+
+/** Those that git doesn't follow as submodules. */
+export async function listInnerRepositories(folder: string): Promise<string[]> {
+  const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
+  return added.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1))
 }
 
 /** A command has room for some hundred names only. */
@@ -82,12 +87,11 @@ export async function revertFile(folder: string, path: string): Promise<void> {
   }
   if (followed === '') await git(folder, [LITERAL, 'clean', '--force', '--quiet', '--', path])
   if (!(await isThere())) return
-  throw new HostError(
-    409,
-    'revert_refused',
-    `"${path}" is ignored or a repository of its own, so it was left alone.`,
-  )
+  throw new HostError(409, 'revert_refused', leftAlone(path))
 }
+
+export const leftAlone = (path: string) =>
+  `"${path}" is ignored or a repository of its own, so it was left alone.`
 
 /** Like `stageAll`, and all the more: what is thrown away here doesn't come back. */
 export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {

@@ -1,5 +1,5 @@
 import { HostError } from '../http/hostError.ts'
-import { FROM_INPUT, stageAll, unstageAll } from './changes.ts'
+import { FROM_INPUT, leftAlone, listInnerRepositories, stageAll, unstageAll } from './changes.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
@@ -74,7 +74,10 @@ async function explain(failure: GitFailure, folder: string): Promise<Error> {
       const sentence = 'What has changed lies in a submodule. Commit it there first.'
       return new HostError(409, 'submodule_changed', sentence)
     }
-    return new HostError(409, 'nothing_to_commit', 'There is nothing to commit.')
+    // It stands among the changes all the same.
+    const [inner] = await listInnerRepositories(folder)
+    const sentence = inner === undefined ? 'There is nothing to commit.' : leftAlone(inner)
+    return new HostError(409, 'nothing_to_commit', sentence)
   }
   // Its own complaints begin differently.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure
