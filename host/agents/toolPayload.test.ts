@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { commandOutput, toolItemType, toolPayload, type ToolCallState } from './toolPayload.ts'
+import { commandOutput, mergeToolCall, toolItemType, toolPayload, type ToolCallState } from './toolPayload.ts'
 
 const path = '/project/sum.js'
 const text = (value: string) => ({
@@ -101,6 +101,36 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
 ])('reads %s', (_name, call, payload) => {
   expect(toolPayload(toolItemType(call), call)).toMatchObject(payload)
 })
+
+it.each([
+  [
+    { result: { content: [text('Made #7').content], structuredContent: null, _meta: null }, error: null },
+    { content: [text('Made #7').content] },
+  ],
+  [{ result: null, error: { message: 'No such tool' } }, 'No such tool'],
+])(
+  'knows the tool of an MCP server that Codex calls a command, and what came of it: %j',
+  (rawOutput, result) => {
+    const started = mergeToolCall(
+      {},
+      {
+        toolCallId: '1',
+        kind: 'execute',
+        title: 'github: create_issue',
+        rawInput: { server: 'github', tool: 'create_issue', arguments: { title: 'Crumbs' } },
+        _meta: { is_mcp_tool_call: true },
+      },
+    )
+    const asked = mergeToolCall(started, { toolCallId: '1', kind: 'execute', status: 'pending' })
+    const ended = mergeToolCall(asked, { toolCallId: '1', status: 'completed', rawOutput })
+    expect(toolItemType(started)).toBe('mcp_tool_call')
+    expect(toolPayload('mcp_tool_call', ended)).toMatchObject({
+      name: 'mcp__github__create_issue',
+      args: { title: 'Crumbs' },
+      result,
+    })
+  },
+)
 
 it("takes a helper's task for no answer", () => {
   const rawInput = { subagent_type: 'reviewer', prompt: 'Look' }

@@ -1,4 +1,5 @@
 import type { ToolCall, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { withoutKey } from '../../renderer/contracts/settings/collections.ts'
@@ -14,10 +15,10 @@ export type ToolItemType = 'command_execution' | 'file_change' | 'mcp_tool_call'
 
 /** The type decides which row the call gets. It is fixed when the call starts. */
 export function toolItemType({ kind, name }: ToolCallState): ToolItemType {
+  if (name?.startsWith('mcp__')) return 'mcp_tool_call'
   if (kind === 'execute') return 'command_execution'
   if (kind === 'edit' || kind === 'delete' || kind === 'move') return 'file_change'
-  if (/^(google_)?web_?search$/i.test(name ?? '')) return 'web_search'
-  return name?.startsWith('mcp__') ? 'mcp_tool_call' : 'tool_call'
+  return /^(google_)?web_?search$/i.test(name ?? '') ? 'web_search' : 'tool_call'
 }
 
 /** Lays an update over what is known. An absent member and null both mean "no change". */
@@ -25,12 +26,28 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
   const { _meta, ...news } = update
   const told = Object.entries(news).filter(([, value]) => value !== null && value !== undefined)
   const merged = { ...call, ...(Object.fromEntries(told) as ToolCallState) }
+  if (valueAtPath(_meta, ['is_mcp_tool_call']) === true) Object.assign(merged, unwrapMcpCall(merged.rawInput))
   const tool = valueAtPath(_meta, ['toolName'])
   if (typeof tool === 'string' && tool.startsWith('mcp__')) merged.name = tool
   const workflow = startedWorkflow(update)
   if (workflow) merged.workflow = workflow
   const exit = valueAtPath(_meta, ['terminal_exit'])
   return exit === undefined ? merged : { ...merged, rawOutput: merged.rawOutput ?? exit }
+}
+
+/** Codex calls every MCP tool a command, and names the tool beside what it is given. */
+function unwrapMcpCall(rawInput: unknown): ToolCallState {
+  const [server, tool] = ['server', 'tool'].map((name) => valueAtPath(rawInput, [name]))
+  if (typeof server !== 'string' || typeof tool !== 'string') return {}
+  return { name: `mcp__${server}__${tool}`, rawInput: valueAtPath(rawInput, ['arguments']) }
+}
+
+/** Codex tells of an MCP tool both what it answered and why it failed. One of them is null, as is what an answer lacks. */
+function mcpResult(rawOutput: unknown): unknown {
+  if (!isRecord(rawOutput) || !('result' in rawOutput && 'error' in rawOutput)) return rawOutput
+  const { result, error } = rawOutput
+  if (!isRecord(result)) return valueAtPath(error, ['message']) ?? error
+  return Object.fromEntries(Object.entries(result).filter(([, value]) => value !== null))
 }
 
 export function startedWorkflow({ _meta }: Pick<ToolCallUpdate, '_meta'>): WorkflowStart | undefined {
@@ -64,7 +81,8 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (planSteps(call.rawInput)) return defined(common)
   // What the call answers is for the model, about files to edit.
   if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
-  const result = type === 'mcp_tool_call' ? (call.rawOutput ?? shownResult(call)) : shownResult(call)
+  const result =
+    type === 'mcp_tool_call' ? (mcpResult(call.rawOutput) ?? shownResult(call)) : shownResult(call)
   // A command's automatic review. Its result names the command, too; its input is for the reviewer, and mostly ids.
   if (isReview(call)) return defined({ ...common, result })
   const payload = defined({ ...common, args: call.rawInput, result })
