@@ -98,6 +98,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { name: 'exit_plan', kind: 'switch_mode', rawInput: { plan: '1. Go' } },
     { name: 'ExitPlanMode' },
   ],
+  ['a compaction', { title: 'Compact conversation', kind: 'think' }, { name: 'compact' }],
 ])('reads %s', (_name, call, payload) => {
   expect(toolPayload(toolItemType(call), call)).toMatchObject(payload)
 })

@@ -116,9 +116,11 @@ const subAgentWords = {
 export const PLAN_PROPOSAL = 'ExitPlanMode'
 
 /** Clients know some tools by name, however their agents call them. */
-export function toolName({ name, kind, rawInput }: ToolCallState): string {
+export function toolName({ name, kind, title, rawInput }: ToolCallState): string {
   if (planSteps(rawInput)) return 'TodoWrite'
   if (kind === 'switch_mode' && typeof valueAtPath(rawInput, ['plan']) === 'string') return PLAN_PROPOSAL
+  // Claude and Codex tell no more of it.
+  if (!name && kind === 'think' && title === 'Compact conversation') return 'compact'
   return name ?? kind ?? 'tool'
 }
 

@@ -81,7 +81,8 @@ function ToolApp({ threadId, item: { payload }, resource }: Props & { resource: 
 function ToolCallRow({ threadId, item }: Props) {
   const { payload } = item
   const hasChildren = useAppStore((state) => selectChildItemIds(state, threadId, item.id).length > 0)
-  if (isCompactionCall(payload)) return <CompactionRow item={item} />
+  // One that failed is a step like any other, with the reason.
+  if (isCompactionCall(payload) && payload.status !== 'error') return <CompactionRow item={item} />
   if (isPlanProposalCall(payload)) return <PlanProposalRow item={item} />
   const runsAnAgent = hasChildren || isSubAgentToolCall(payload) || isWorkflowToolCall(payload)
   return runsAnAgent ? <SubAgentToolCallRow threadId={threadId} item={item} /> : <ActivityRow item={item} />
