@@ -6,7 +6,12 @@ import type { RuntimePayload } from '../../renderer/contracts/records/threads/ru
 import type { ToolCallState } from './toolPayload.ts'
 
 type Diff = Extract<ToolCallContent, { type: 'diff' }>
-type Change = { path: string | undefined; kind: 'create' | 'update'; diff: string }
+type Change = {
+  path: string | undefined
+  /** Who moves a file and changes it in one go has updated it. */
+  kind: 'create' | 'update' | 'delete' | 'move'
+  diff: string
+}
 
 /** What a call does to files: the text of a new one, or the changed lines of those there were. */
 export function fileChange(call: ToolCallState): RuntimePayload {
@@ -21,17 +26,52 @@ export function fileChange(call: ToolCallState): RuntimePayload {
     return { path, changeKind: 'create', args: { path, content: created }, linesAdded, linesRemoved: 0 }
   }
   const given = givenDiff(call)
-  const changes = given ? [{ path, kind: 'update' as const, diff: given }] : changesOf(diffs, locations ?? [])
-  if (changes.length === 0) return { path, changeKind: 'edit', args: rawInput }
-  return { path, changeKind: 'edit', changes, ...countLines(changes) }
+  const changes =
+    patchedFiles(call) ??
+    (given ? [{ path, kind: 'update' as const, diff: given }] : changesOf(diffs, locations ?? []))
+  const [first] = changes
+  if (!first) return { path, changeKind: 'edit', args: rawInput }
+  const told = { path: first.path ?? path, changes, ...countLines(changes) }
+  const fileCount = new Set(changes.map((change) => change.path)).size
+  if (fileCount > 1) return { ...told, changeKind: 'edit', fileCount }
+  if (first.kind === 'move') return { path: told.path, changeKind: 'move' }
+  return { ...told, changeKind: first.kind === 'delete' ? 'delete' : 'edit' }
 }
 
 function createdText(call: ToolCallState, diffs: readonly Diff[]): string | undefined {
   const [diff] = diffs
-  if (diff) return diffs.length === 1 && !diff.oldText ? diff.newText : undefined
+  if (diff) return diffs.length === 1 && kindOf(diff) === 'create' ? diff.newText : undefined
+  const [file, ...others] = patchedFiles(call) ?? []
+  if (file?.kind === 'create' && others.length === 0) {
+    return linesOf([file], '+')
+      .map((line) => `${line.slice(1)}\n`)
+      .join('')
+  }
   const isNew =
     valueAtPath(call.rawOutput, ['metadata', 'exists']) === false || /^@@ -0,0 /m.test(givenDiff(call) ?? '')
   return isNew ? textIn(call.rawInput, 'content') : undefined
+}
+
+/** Codex tells the kind, and of a file that it only moves an update without any text. */
+function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
+  const told = valueAtPath(_meta, ['kind'])
+  if (told === 'delete') return 'delete'
+  if (told === 'update') return oldText || newText ? 'update' : 'move'
+  return oldText ? 'update' : 'create'
+}
+
+/** OpenCode tells a patch as one diff, and beside it what becomes of each file. */
+function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefined {
+  const files = valueAtPath(rawOutput, ['metadata', 'files']) ?? valueAtPath(rawInput, ['files'])
+  if (!Array.isArray(files) || files.length === 0) return undefined
+  const changes = files.flatMap((file: unknown): Change[] => {
+    const [path, diff] = [textIn(file, 'movePath', 'filePath'), textIn(file, 'patch')]
+    if (path === undefined || diff === undefined) return []
+    const type = textIn(file, 'type')
+    const kind = type === 'add' ? 'create' : type === 'delete' ? 'delete' : 'update'
+    return [{ path, kind: type === 'move' && !/^@@ /m.test(diff) ? 'move' : kind, diff }]
+  })
+  return changes.length === files.length ? changes : undefined
 }
 
 /** A diff of the agent's own. It has lines around the change, and their numbers, where its content may have neither. */
@@ -56,20 +96,22 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
       linesAddedBefore += newLines.length - oldLines.length
       return unifiedDiffHunks(operations, firstLine)
     })
-    return { path, kind: passages[0]?.oldText ? 'update' : 'create', diff: hunks.join('\n') }
+    return { path, kind: kindOf(passages[0]!), diff: hunks.join('\n') }
   })
 }
 
 /** A passage comes with so many unchanged lines at most; whatever begins with more is a whole file. */
 const LINES_AROUND = 3
 
-function countLines(changes: readonly Change[]): { linesAdded: number; linesRemoved: number } {
-  const lines = changes.flatMap(({ diff }) => diff.slice(diff.search(/^@@ /m)).split('\n'))
-  return {
-    linesAdded: lines.filter((line) => line.startsWith('+')).length,
-    linesRemoved: lines.filter((line) => line.startsWith('-')).length,
-  }
-}
+const countLines = (changes: readonly Change[]) => ({
+  linesAdded: linesOf(changes, '+').length,
+  linesRemoved: linesOf(changes, '-').length,
+})
+
+const linesOf = (changes: readonly Change[], sign: '+' | '-'): string[] =>
+  changes
+    .flatMap(({ diff }) => diff.slice(diff.search(/^@@ /m)).split('\n'))
+    .filter((line) => line.startsWith(sign))
 
 function textIn(fields: unknown, ...names: string[]): string | undefined {
   return names

@@ -54,6 +54,51 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { changeKind: 'create', args: { path, content: 'a\nb\n' }, linesAdded: 2, linesRemoved: 0 },
   ],
   [
+    'a patch of several files',
+    {
+      kind: 'edit',
+      content: [
+        { ...diff('old', 'new'), _meta: { kind: 'update' } },
+        { ...diff(null, 'a'), path: '/project/a.js', _meta: { kind: 'add' } },
+      ],
+    },
+    { changeKind: 'edit', fileCount: 2, linesAdded: 2, linesRemoved: 1 },
+  ],
+  [
+    'a patch of several files that is told as one diff',
+    {
+      kind: 'edit',
+      rawOutput: {
+        metadata: {
+          diff: `${unified}\n${unified}`,
+          files: [
+            { filePath: path, type: 'update', patch: unified },
+            { filePath: '/project/a.js', type: 'delete', patch: '--- a\n+++ a\n@@ -1,1 +0,0 @@\n-gone\n' },
+          ],
+        },
+      },
+    },
+    {
+      fileCount: 2,
+      changes: [
+        { path, kind: 'update' },
+        { path: '/project/a.js', kind: 'delete' },
+      ],
+      linesAdded: 1,
+      linesRemoved: 2,
+    },
+  ],
+  [
+    'a patch that deletes a file',
+    { kind: 'edit', content: [{ ...diff('gone', ''), _meta: { kind: 'delete' } }] },
+    { path, changeKind: 'delete', linesRemoved: 1 },
+  ],
+  [
+    'a patch that only moves a file',
+    { kind: 'edit', content: [{ ...diff('', ''), _meta: { kind: 'update' } }] },
+    { path, changeKind: 'move' },
+  ],
+  [
     'a new file without a diff',
     {
       kind: 'edit',

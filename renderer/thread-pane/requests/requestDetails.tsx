@@ -32,7 +32,8 @@ export function ToolRequestDetails({
 }) {
   const { toolName, displayName, input, decisionReason, blockedPath, itemId = '' } = tool
   const item = useRuntimeItem(threadId, itemId)
-  const acted = toolSubject(input) ?? (item && toolSubject(item.payload))
+  const isOfOneFile = item?.payload.fileCount === undefined
+  const acted = toolSubject(input) ?? (item && isOfOneFile ? toolSubject(item.payload) : undefined)
   const subject = acted && showHidden(acted)
   const task = handedTask(tool)
   if (task) return <p className="wrap-anywhere whitespace-pre-wrap">{task.prompt}</p>

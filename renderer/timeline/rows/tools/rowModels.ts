@@ -179,11 +179,13 @@ function fileChangeRowModel(item: RuntimeItem): CompactRowModel {
   const fallback = firstText(payload, 'title', 'name')
   const isCreated = payload.changeKind === 'create'
   const isFailed = isFailedItem(item)
-  const { args, result, changes } = payload
+  const { args, result, changes, fileCount: count } = payload
   return {
-    ...(path
-      ? pathTitle(icon, label, path)
-      : labelledTitle(icon, label, fallback?.toLowerCase() === label.toLowerCase() ? undefined : fallback)),
+    ...(typeof count === 'number'
+      ? { icon, title: `${label}: ${t('{count, plural, one {# file} other {# files}}', { count })}` }
+      : path
+        ? pathTitle(icon, label, path)
+        : labelledTitle(icon, label, fallback?.toLowerCase() === label.toLowerCase() ? undefined : fallback)),
     isFailed,
     diffSummary: wasNeverMade(item) ? undefined : editLineStats(payload),
     hasDetails:

@@ -59,6 +59,7 @@ describe('a run of steps', () => {
   it.each([
     ['edits of one file', [edit('src/a.ts'), thought(), edit('./src/a.ts')], true, 2],
     ['edits of two files', [edit('a.ts'), edit('b.ts')], true, undefined],
+    ['edits of several files each', [edit('a.ts', { fileCount: 2 }), edit('a.ts')], true, undefined],
     ['one edit', [edit('a.ts')], true, undefined],
     ['an edit and a read', [edit('a.ts'), item('tool_call', { name: 'Read' })], false, undefined],
     ['thoughts', [thought()], false, undefined],

@@ -97,9 +97,10 @@ function sameFileSummary(edits: readonly RuntimeItem[]): SameFileEdits {
   }
 }
 
-/** Nothing for items that edit no file we know. */
+/** Nothing for items that edit no file we know, or several. */
 function editKey(item: RuntimeItem): string | undefined {
-  const path = activityCategory(item) === 'edited' ? editedPath(item.payload) : undefined
+  const isOfOne = activityCategory(item) === 'edited' && item.payload.fileCount === undefined
+  const path = isOfOne ? editedPath(item.payload) : undefined
   return path && pathKey(path)
 }
 
