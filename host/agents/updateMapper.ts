@@ -366,9 +366,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       }
       case 'notice': {
         const message = [update.title, update.description].filter(Boolean).join('\n')
-        return update.severity === 'error'
-          ? errorItem(threadId, { message })
-          : errorItem(threadId, { message, severity: 'warning' })
+        if (update.severity === 'error') return errorItem(threadId, { message })
+        const isNotice = update.severity === 'info'
+        return errorItem(threadId, { message, severity: 'warning', ...(isNotice && { isNotice }) })
       }
       default:
         // The rest concerns the session, not its timeline, or was never asked for.
@@ -438,7 +438,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
  */
 export function errorItem(
   threadId: string,
-  payload: { message: string; reason?: string; severity?: 'warning' },
+  payload: { message: string; reason?: string; severity?: 'warning'; isNotice?: true },
 ): RuntimeEvent[] {
   const itemId = `err-${randomUUID()}`
   return [

@@ -8,6 +8,8 @@ export type ErrorDockState = {
   message: string
   /** Absent for errors. */
   severity?: 'warning'
+  /** A warning of nothing: its agent merely tells something. */
+  isNotice?: boolean
   reason?: string
 }
 
@@ -90,13 +92,14 @@ const entries = new WeakMap<RuntimeItem, ErrorDockState>()
 
 export function errorDockState(item: RuntimeItem | undefined): ErrorDockState | undefined {
   if (item?.type !== 'error') return undefined
-  const { message, severity, reason } = item.payload
+  const { message, severity, isNotice, reason } = item.payload
   const text = typeof message === 'string' ? message.trim() : ''
   if (!text || STOPPED_BY_USER.test(text)) return undefined
   const entry = entries.get(item) ?? {
     sourceItemId: item.id,
     message: text,
     ...(severity === 'warning' && { severity }),
+    ...(isNotice === true && { isNotice }),
     ...(typeof reason === 'string' && { reason }),
   }
   entries.set(item, entry)

@@ -1,4 +1,4 @@
-import { CircleAlert, TriangleAlert, X } from 'lucide-react'
+import { CircleAlert, Info, TriangleAlert, X } from 'lucide-react'
 import { useId, useState } from 'react'
 import { describeAgentFailure } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
@@ -28,6 +28,37 @@ export function ErrorDocks({
   ))
 }
 
+function lookOf({ severity, isNotice }: ErrorDockState) {
+  if (isNotice) {
+    return {
+      title: t('Notice'),
+      icon: Info,
+      color: 'text-muted',
+      show: t('Show more'),
+      hide: t('Show less'),
+      dismiss: t('Dismiss'),
+    }
+  }
+  if (severity === 'warning') {
+    return {
+      title: t('Warning'),
+      icon: TriangleAlert,
+      color: 'text-warning',
+      show: t('Show the whole warning'),
+      hide: t('Collapse the warning'),
+      dismiss: t('Dismiss the warning'),
+    }
+  }
+  return {
+    title: t('Error'),
+    icon: CircleAlert,
+    color: 'text-danger',
+    show: t('Show the whole error'),
+    hide: t('Collapse the error'),
+    dismiss: t('Dismiss the error'),
+  }
+}
+
 function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: () => void }) {
   const textId = useId()
   // A finger has no tooltip for a line that is cut.
@@ -36,32 +67,25 @@ function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: ()
   const { summary, details } = describeAgentFailure(state.message)
   const fullText = details ? `${summary}\n${details}` : summary
   const isExpandable = isCompact || fullText.includes('\n') || fullText.length > LONGEST_LINE
-  const isWarning = state.severity === 'warning'
-  const title = isWarning ? t('Warning') : t('Error')
-  const showLabel = isWarning ? t('Show the whole warning') : t('Show the whole error')
-  const hideLabel = isWarning ? t('Collapse the warning') : t('Collapse the error')
+  const { title, icon, color, show, hide, dismiss } = lookOf(state)
   return (
     <ThreadDock collapsed={collapsed} ariaLabel={title}>
       <ThreadDockHeader
-        icon={isWarning ? TriangleAlert : CircleAlert}
-        iconClassName={isWarning ? 'text-warning' : 'text-danger'}
+        icon={icon}
+        iconClassName={color}
         title={title}
         actions={
           <>
             {isExpandable && (
               <ThreadDockCollapseButton
                 collapsed={collapsed}
-                label={collapsed ? showLabel : hideLabel}
+                label={collapsed ? show : hide}
                 controlsId={textId}
                 onPress={() => setCollapsed(!collapsed)}
               />
             )}
             {onDismiss && (
-              <ThreadDockIconButton
-                label={isWarning ? t('Dismiss the warning') : t('Dismiss the error')}
-                tooltip={t('Dismiss')}
-                onPress={onDismiss}
-              >
+              <ThreadDockIconButton label={dismiss} tooltip={t('Dismiss')} onPress={onDismiss}>
                 <X />
               </ThreadDockIconButton>
             )}

@@ -2,6 +2,7 @@ import {
   Activity,
   Bot,
   CircleAlert,
+  Info,
   KeyRound,
   ListChecks,
   type LucideIcon,
@@ -62,9 +63,11 @@ export function useThreadChips(surroundings: DockSurroundings): Partial<Record<C
   const running = (count: number, icon: LucideIcon, label: string) =>
     count > 0 ? { icon, label, count, active: true } : undefined
   const runsOf = (kind: SubAgentDockKind) => runs.filter((each) => each === kind).length
-  const errorLook: Chip = errors.every(({ severity }) => severity === 'warning')
-    ? { icon: TriangleAlert, label: t('Warnings'), tone: 'warning' }
-    : { icon: CircleAlert, label: t('Errors'), tone: 'danger' }
+  const errorLook: Chip = errors.every(({ isNotice }) => isNotice)
+    ? { icon: Info, label: t('Notice') }
+    : errors.every(({ severity }) => severity === 'warning')
+      ? { icon: TriangleAlert, label: t('Warnings'), tone: 'warning' }
+      : { icon: CircleAlert, label: t('Errors'), tone: 'danger' }
   const lacksSomething = needsSignIn(surroundings) || agentRequirementOf(agentStatus) !== undefined
   return {
     errors: errors.length > 0 ? { ...errorLook, count: errors.length > 1 && errors.length } : undefined,
