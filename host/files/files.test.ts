@@ -413,12 +413,14 @@ it.each([
   folder.git('worktree', 'add', '--quiet', worktree)
   folder.git('worktree', 'add', '--quiet', '-b', 'inner', '.quorvane/worktrees/inner one')
   const inner = (place: string) => join(place, '.quorvane/worktrees/inner one')
-  const { threadId } = await driveThread(host().client, '', {
+  const { threadId, post } = await driveThread(host().client, '', {
     kind: 'create',
     title: 'Work',
     projectId,
     worktreePath: inner(folder.path),
   })
+  const { location: projectLocation } = folder
+  await call('createFileCheckpoint', { threadId, checkpointItemId: 'message', projectLocation })
   const path = `${folder.path}-moved`
   bring(folder.path, path)
   const moved = testFolder(path)
@@ -437,6 +439,11 @@ it.each([
   await expect(call('relocateProject', { projectId, path: other.path })).rejects.toMatchObject({
     status: 409,
   })
+
+  const keptFiles = () => moved.git('for-each-ref', 'refs/quorvane')
+  expect(keptFiles()).not.toBe('')
+  await post('command', { kind: 'delete' })
+  await expect.poll(keptFiles).toBe('')
 })
 
 it('names projects so that two folders of the same name are told apart', async () => {

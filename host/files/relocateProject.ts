@@ -6,6 +6,7 @@ import {
   type ProjectLocation,
 } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import { FileCheckpoints } from '../git/fileCheckpoints.ts'
 import { runGit } from '../git/git.ts'
 import { findRepository } from '../git/repository.ts'
 import { rootOf } from '../git/worktrees.ts'
@@ -44,6 +45,7 @@ export async function relocateProject(
       const worktreePath = thread.worktreePath && placeNow(thread.worktreePath)
       if (worktreePath) catalog.saveThread({ ...thread, worktreePath })
     }
+    new FileCheckpoints(store).followProject(projectId, placeNow)
   })
   // Worktrees know where the main checkout was, and it knows them by their old places. Where there are none, this does
   // nothing.

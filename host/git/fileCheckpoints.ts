@@ -235,6 +235,23 @@ export class FileCheckpoints {
     })
   }
 
+  /** A project's folder has moved. Of threads that are gone something may still be kept, too. */
+  followProject(projectId: string, placeNow: (place: string) => string | undefined): void {
+    const kept = this.#store
+      .prepare('SELECT DISTINCT repository FROM file_checkpoints')
+      .all<{ repository: string }>()
+    for (const { repository } of kept) {
+      const now = placeNow(repository)
+      if (now === undefined) continue
+      this.#store
+        .prepare(
+          `UPDATE file_checkpoints SET repository = ?
+           WHERE repository = ? AND thread_id NOT IN (SELECT id FROM threads WHERE project_id IS NOT ?)`,
+        )
+        .run(now, repository, projectId)
+    }
+  }
+
   /** Threads that are gone and for which nothing was kept since then, but something still is. */
   removedBefore(time: string): string[] {
     return this.#store
