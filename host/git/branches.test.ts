@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { fetchForPull, pull } from './network.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
@@ -639,12 +639,14 @@ describe('worktrees', () => {
 
   it('gives each a folder of its own, named after its branch', async () => {
     const folder = testRepository({ a: '1' })
-    const worktreeRoot = testFolder().path
-    const add = (branch: string) =>
+    const root = testFolder().path
+    const add = (branch: string, worktreeRoot = root) =>
       call('gitAddWorktree', { projectLocation: folder.location, branch, createBranch: true, worktreeRoot })
-    const parent = join(worktreeRoot, basename(folder.path))
+    const parent = join(root, basename(folder.path))
     expect((await add('a/b')).path).toBe(join(parent, 'a-b'))
     expect((await add('a-b')).path).toBe(join(parent, 'a-b-2'))
+    const beside = testFolder(`${folder.path}-worktrees`).path
+    expect((await add('c', dirname(folder.path))).path).toBe(join(beside, 'c'))
     await expect(add('a-b')).rejects.toMatchObject({
       message: expect.stringContaining('already exists') as string,
     })
@@ -680,6 +682,11 @@ describe('worktrees', () => {
     folder.write({ b: '1' })
     await call('gitCommit', { projectLocation, message: 'more', addAll: true })
     expect(folder.git('ls-files')).toBe('a\nb\n')
+
+    const path = join(folder.path, '.agent/worktrees/mine')
+    await call('gitRemoveWorktree', { projectLocation, path, force: true, deleteBranch: true })
+    folder.write({ '.agent/worktrees/mine/c': '1' })
+    expect(folder.git('status', '--porcelain')).toBe('?? .agent/\n')
   })
 
   it('begins at a branch, not at the tag of its name', async () => {

@@ -11,12 +11,12 @@ import { deleteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
-import { excludeFolder } from './excludeFolder.ts'
+import { excludeFolder, includeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
-import { requireRepository, type Repository } from './repository.ts'
+import { findRepository, requireRepository, type Repository } from './repository.ts'
 import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
@@ -140,7 +140,7 @@ export async function addWorktree(
     throw new HostError(409, 'no_commit', sentence)
   }
   const known = options.place && rootOf(options.place, repository)
-  const parent = known ? dirname(known) : resolve(folder, worktreeFolder(repository.commonDir, options))
+  const parent = known ? dirname(known) : worktreeFolder(folder, repository.commonDir, options)
   await mkdir(parent, { recursive: true }).catch((error: unknown) => Promise.reject(fileError(error, parent)))
   const place = known || freePath(parent, branch)
   // Else the main checkout would list the worktree as a new file, and could commit it.
@@ -216,6 +216,10 @@ export async function removeWorktree(
     // Git forgets a worktree also when it couldn't delete all of its files.
     if (await findWorktree(folder, worktree.root)) throw error
   }
+  const repository = await findRepository(folder)
+  // Without the right to write there its name stays hidden.
+  if (repository && !existsSync(worktree.root))
+    await includeFolder(repository, worktree.root).catch(() => undefined)
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
   return existsSync(worktree.root) ? worktree.root : undefined
 }
@@ -228,11 +232,14 @@ async function keepLooseCommits(folder: string, commit: string): Promise<string 
   return branch
 }
 
-function worktreeFolder(commonDir: string, options: NewWorktree): string {
-  const root = expandHome(options.worktreeRoot ?? join(homedir(), '.quorvane', 'worktrees'))
+function worktreeFolder(folder: string, commonDir: string, options: NewWorktree): string {
+  const root = resolve(folder, expandHome(options.worktreeRoot ?? join(homedir(), '.quorvane', 'worktrees')))
+  if (options.worktreeOmitRepoDir) return root
   // The main checkout's name, also when the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
-  return options.worktreeOmitRepoDir ? root : join(root, name)
+  const place = join(root, name)
+  // Where all repositories lie, this is a checkout, whose tools would run over each worktree in it.
+  return existsSync(join(place, '.git')) ? `${place}-worktrees` : place
 }
 
 /** The checkout of which this is the project's part. */
