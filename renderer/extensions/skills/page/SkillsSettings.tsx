@@ -219,7 +219,13 @@ export function SkillsSettings({
             'Type / in the composer to use a skill. Agents also find fitting ones by themselves, Claude only those in its own folder.',
           )}
         </p>
-        <p>{t('A skill that is off is set aside in another folder, so that no agent sees it.')}</p>
+        <p>
+          {target.project
+            ? t(
+                'A skill that is off is set aside in another folder. If it is in git, worktrees still have it, and committing the move turns it off for everyone.',
+              )
+            : t('A skill that is off is set aside in another folder, so that no agent sees it.')}
+        </p>
       </div>
       {hasSuggestions && (
         <SkillSuggestionsPanel
