@@ -33,12 +33,12 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   const key = options
     ? toast.danger(title ?? reason, { ...(title && { description: reason }), ...others })
     : toast.danger(reason)
-  // Where the user's changes are now must stay to be read.
+  // Nothing else tells where the user's changes are now.
   const isLasting = isRecord(error) && error.code === 'stash_preserved'
   if (!isLasting && !others.actionProps && !others.onPress) unread.set(key, Date.now())
   const withdraw = () => toast.close(key)
   if (!title && isHostConnectionError(error)) withdrawOnceReached(withdraw)
-  withdrawOnceItWorks(error, withdraw, { identify, settledBy })
+  if (!isLasting) withdrawOnceItWorks(error, withdraw, { identify, settledBy })
 }
 
 /** The user has gone on: what failed before goes soon, and not at the press, which may be their first look at it. */
