@@ -16,7 +16,14 @@ export type SubAgentSessions = {
   endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
 }
 
-type SubAgent = { itemId: string; isRunning: boolean; hasTask: boolean; hasTitle: boolean }
+type SubAgent = {
+  itemId: string
+  /** The row of the sub-agent that it works for, if any. */
+  parentItemId: string | undefined
+  isRunning: boolean
+  hasTask: boolean
+  hasTitle: boolean
+}
 
 const TITLE_LENGTH = 80
 
@@ -49,7 +56,8 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
     },
     change({ sessionId, title, description, state }, parentItemId) {
       const known = subAgents.get(sessionId)
-      const subAgent = known ?? { itemId: randomUUID(), isRunning: true, hasTask: false, hasTitle: false }
+      const isNew = { isRunning: true, hasTask: false, hasTitle: false }
+      const subAgent = known ?? { itemId: randomUUID(), parentItemId, ...isNew }
       subAgents.set(sessionId, subAgent)
       if (title) subAgent.hasTitle = true
       const events: RuntimeEvent[] = []
@@ -78,7 +86,9 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
         const title = text.trim().split('\n')[0]!.slice(0, TITLE_LENGTH)
         return [updated(recipient, { args: { prompt: text }, ...(!recipient.hasTitle && { title }) })]
       }
-      return sender ? [updated(sender, { result: text })] : []
+      // Each message comes twice: as sent, and as received.
+      const isTask = sender && recipient?.parentItemId === sender.itemId
+      return sender && !isTask ? [updated(sender, { result: text })] : []
     },
     endTurn: (end) =>
       running().map((subAgent) =>

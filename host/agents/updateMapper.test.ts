@@ -211,6 +211,32 @@ it('puts the steps of a helper under the call that sent it off', () => {
   expect(step).toMatchObject([{ parentItemId: (helper as { itemId: string }).itemId }])
 })
 
+it('takes what a sub-agent tells its own helper for a task, and what it is told back for a result', () => {
+  const mapper = createUpdateMapper('t')
+  const histories = createHistories(openStore(':memory:'))
+  const begins = (sessionId: string, parent?: string) =>
+    mapper.map({ sessionUpdate: 'subagent_update', sessionId, title: sessionId }, parent)
+  const tells = (from: string, to: string, text: string) =>
+    mapper.map({
+      sessionUpdate: 'session_message',
+      messageId: text,
+      senderSessionId: from,
+      recipientSessionId: to,
+      content: [{ type: 'text', text }],
+    })
+  histories.apply('t', [...begins('lead'), ...begins('helper', 'lead')])
+  histories.apply('t', tells('t', 'lead', 'Ask'))
+  // Both sides tell of it.
+  for (const _side of ['lead', 'helper']) histories.apply('t', tells('lead', 'helper', 'Look'))
+  histories.apply('t', tells('helper', 'lead', 'Found'))
+  const items = [...histories.items.backwards('t')].map(({ item }) => item.payload)
+  expect(items).toMatchObject([
+    { title: 'helper', args: { prompt: 'Look' }, result: 'Found' },
+    { title: 'lead' },
+  ])
+  expect(items[1]).not.toHaveProperty('result')
+})
+
 it('tells calls apart that are numbered anew in each turn', () => {
   const turn = (title: string) => [call('1', { kind: 'search', title, status: 'completed' })]
   expect(readTurns([turn('First'), turn('Second')])).toEqual([
