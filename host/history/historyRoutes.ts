@@ -6,6 +6,7 @@ import type {
   HistoryResume,
   ThreadPromptIndex,
 } from '../../renderer/contracts/records/threads/historyPages.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import {
@@ -57,6 +58,21 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
     return { ...page, items: query.has('deferBodies') ? items.map(deferDetails) : items }
   }
 
+  /** What the agent still works on though it began before the page: its plan, and sub-agents whose steps the page has. */
+  function openItemsBefore(threadId: string, { items, nextCursor }: ItemsPage): HostRuntimeItem[] {
+    if (nextCursor === null) return []
+    const inPage = new Set(items.map(({ id }) => id))
+    const callers = new Set(items.flatMap(({ parentItemId }) => parentItemId ?? []))
+    return [
+      histories.items.latestOf(threadId, 'plan'),
+      ...[...callers].map((itemId) => histories.items.get(threadId, itemId)),
+    ]
+      .filter((placed) => placed !== undefined)
+      .filter(({ item }) => item.state !== 'completed' && !inPage.has(item.id))
+      .toSorted((a, b) => a.position - b.position)
+      .map(({ item }) => withImageReferences(threadId, item))
+  }
+
   const newestTurns = (threadId: string, query: URLSearchParams) =>
     histories.turns.page(threadId, pageLimit(numberOf(query, 'completedTurnsLimit'), HISTORY_PAGE_LIMIT))
 
@@ -85,6 +101,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       ...present,
       runtimeItems: [...(isGoalOlder ? [goal] : []), ...page.items, ...threads.requestItems(threadId)],
       runtimeNextCursor: page.nextCursor,
+      openItems: openItemsBefore(threadId, page),
       completedTurns: turns.turns,
       completedTurnsNextCursor:
         turns.nextCursor === null ? null : encodeCompletedTurnsCursor(turns.nextCursor),
@@ -98,7 +115,13 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       storeGathered()
       const revision = `${histories.states.revision(params.threadId)}.${threads.requestItems(params.threadId).length}`
       if (query.get('historyRevision') === revision) {
-        return { ...presentState(params.threadId), ...reads, historyCache: { unchanged: true, revision } }
+        const isAtWork = histories.states.read(params.threadId).openTurnStartedAt !== undefined
+        return {
+          ...presentState(params.threadId),
+          ...(isAtWork && { openItems: openItemsBefore(params.threadId, itemsPage(params.threadId, query)) }),
+          ...reads,
+          historyCache: { unchanged: true, revision },
+        }
       }
       const historyCache = query.has('historyCache') ? { historyCache: { revision } } : {}
       return { ...snapshot(params.threadId, query), ...reads, ...historyCache }

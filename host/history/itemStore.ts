@@ -25,7 +25,7 @@ export type ItemStore = {
   /** The newest first. */
   backwards(threadId: string, before?: number): Iterable<PlacedItem>
   newest(threadId: string): string | undefined
-  /** The newest of this type. */
+  /** The newest of this type. A sub-agent's count for none. */
   latestOf(threadId: string, type: string): PlacedItem | undefined
   /** The user's first message. What an agent tells its helpers counts for none. */
   firstRequest(threadId: string): HostRuntimeItem | undefined
@@ -57,7 +57,8 @@ export function createItemStore(store: Store): ItemStore {
     `SELECT ${columns} FROM items WHERE thread_id = ? AND position < ? ORDER BY position DESC LIMIT ${BATCH}`,
   )
   const latest = store.prepare(
-    `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position DESC LIMIT 1`,
+    `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? AND parent_item_id IS NULL
+    ORDER BY position DESC LIMIT 1`,
   )
   const ofType = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position`,

@@ -19,6 +19,8 @@ export const ThreadSnapshotSchema = lazy(() =>
     thread: ThreadSchema,
     runtimeItems: z.array(HostRuntimeItemSchema),
     runtimeNextCursor: count.nullable(),
+    /** Older than these, and not at their end: the agent's plan, and sub-agents at work. Not every host tells them. */
+    openItems: z.array(HostRuntimeItemSchema).optional(),
     runtimeResumeCursor: text.optional(),
     runtimeNotice: z.unknown().optional(),
     completedTurns: z.array(HostCompletedTurnSchema),

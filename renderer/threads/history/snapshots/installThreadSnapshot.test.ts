@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
 import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {
@@ -150,6 +151,27 @@ describe('a snapshot that is up to date', () => {
       cursor: 5,
       unlocatedControl: { id: 'g', beforeItemId: 'a2', cursor: 6 },
     })
+  })
+
+  it('shows the plan that lies before its items, as it is now', () => {
+    const plan = (step: string) => ({
+      id: 'p',
+      type: 'plan',
+      state: 'updated',
+      payload: { steps: [{ step }] },
+    })
+    const install = (step: string) => {
+      const openItems = [{ ...plan(step), streams: {} }] as ThreadSnapshot['openItems']
+      installThreadSnapshot(host.snapshot({ openItems, runtimeNextCursor: 5 }), fromServer(host.seq))
+    }
+    host.record(started('a1'), completed('a1'))
+    install('Look')
+    expect(ids()).toEqual(['p', 'a1'])
+    expect(history().sparseControlIds).toEqual(new Set(['p']))
+    host.record(started('a2'))
+    install('Change')
+    expect(ids()).toEqual(['p', 'a1', 'a2'])
+    expect(shownItems()[0]?.payload.steps).toEqual([{ step: 'Change' }])
   })
 
   it('brings the turns of its page, and keeps those of older pages', () => {

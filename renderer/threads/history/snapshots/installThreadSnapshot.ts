@@ -12,7 +12,7 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts'
 import { isHistoryHydrated } from '../historyLoads.ts'
 import { installSnapshotState } from './installSnapshotState.ts'
-import { completeFinishedSubAgents, joinOlderSnapshotItems } from './joinSnapshotItems.ts'
+import { completeFinishedSubAgents, joinOlderSnapshotItems, showOpenItems } from './joinSnapshotItems.ts'
 import { mergeSnapshotThread } from './mergeSnapshotThread.ts'
 import { resetRuntimeHistoryPaging } from '../paging.ts'
 import { replaceThreadItems } from './replaceThreadItems.ts'
@@ -99,8 +99,10 @@ export function installThreadSnapshot(
   const isDeclined =
     !isReplacing && !preserveRuntimeHistory && fromServer && (isStale || hasNewerLiveTail(items, held))
 
-  if (isReplacing) replaceThreadItems(snapshot, items, held, isActive, options)
-  else if (fromServer && !preserveRuntimeHistory) joinItems(snapshot, items, isStale, options)
+  if (isReplacing) {
+    replaceThreadItems(snapshot, items, held, isActive, options)
+    showOpenItems(threadId, snapshot.openItems ?? [])
+  } else if (fromServer && !preserveRuntimeHistory) joinItems(snapshot, items, isStale, options)
   installSnapshotState(snapshot, requests, { ...options, fromServer, isBehind, isStale })
   return {
     installedAuthoritativeHistory: isReplacing,

@@ -1,6 +1,9 @@
+import { isSameData } from '../../../contracts/helpers/isSameData.ts'
+import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
 import { isTranscriptAnchorItem, noteObsoleteGoalItem } from '../../../runtime/history/runtimeItems.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { normalizeRuntimeItem } from '../../../state/conversation/items/normalizeRuntimeItem.ts'
 import { isRunningSubAgentToolCall, isSubAgentToolCall } from '../../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
@@ -43,6 +46,22 @@ export function joinOlderSnapshotItems(threadId: string, snapshot: readonly Runt
     threadId,
     leading.filter((item) => leadingGoalIds.has(item.id) && !held[item.id] && !isObsolete(item)),
   )
+}
+
+/** What the agent still works on is shown although the history around it isn't loaded: its plan stands in a dock. */
+export function showOpenItems(threadId: string, openItems: readonly HostRuntimeItem[]): void {
+  const { runtimeItemsByIdByThread, prependThreadRuntimeItems, applyRuntimeEvents } = useAppStore.getState()
+  const held = runtimeItemsByIdByThread[threadId] ?? {}
+  const plan = openItems.find(({ type, id }) => type === 'plan' && held[id])
+  if (plan && !isSameData(held[plan.id]?.payload, plan.payload)) {
+    const { id: itemId, payload } = plan
+    applyRuntimeEvents(threadId, [{ type: 'item.updated', threadId, itemId, payload }])
+  }
+  const missing = openItems.filter(({ id }) => !held[id])
+  if (missing.length === 0) return
+  const { sparseControlIds } = getRuntimeHistoryState(threadId)
+  for (const { id } of missing) sparseControlIds.add(id)
+  prependThreadRuntimeItems(threadId, missing.map(normalizeRuntimeItem), sparseControlIds)
 }
 
 /** Ends runs of other agents that the window still shows at work, although the host knows how they ended. */
