@@ -13,7 +13,8 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
   let foundKeys: string[] = []
   await serversDocument.reconcile(REMOTE_SERVERS_STORE, (changes) => {
     // Whatever is left of a removed host here goes with the page.
-    for (const key of changes.removed) ignoreFailure(removeServer(key, { cascadeEnvironments: true }))
+    for (const key of changes.removed)
+      ignoreFailure(removeServer(key, { cascadeEnvironments: true, isGoneElsewhere: true }))
     remoteServers.setState((state) => applyForeignChanges(state, changes))
     foundKeys = [
       ...changes.added.map(remoteServerConnectionKey),

@@ -36,10 +36,16 @@ export class RemoteServerDependentsError extends Error {
   }
 }
 
+type RemovalOptions = {
+  cascadeEnvironments?: boolean
+  /** Another window of this device removed it, and tells the host. */
+  isGoneElsewhere?: boolean
+}
+
 /** Forgets a host and everything that this client keeps about it. The host itself keeps its projects and threads. */
 export async function removeServer(
   key: string,
-  { cascadeEnvironments = false }: { cascadeEnvironments?: boolean } = {},
+  { cascadeEnvironments = false, isGoneElsewhere = false }: RemovalOptions = {},
 ): Promise<void> {
   const dependents = listEnvironmentDependents(key)
   if (dependents.length > 0 && !cascadeEnvironments) {
@@ -50,9 +56,9 @@ export async function removeServer(
   for (const each of [...dependents, ...(server ? [server] : [])]) {
     await endShellsOf(remoteServerConnectionKey(each))
   }
-  for (const dependent of dependents) await forgetServer(dependent)
+  for (const dependent of dependents) await forgetServer(dependent, isGoneElsewhere)
   if (dependents.length > 0) disposeEnvironmentSessionsOf({ kind: 'connection', connectionId: key })
-  if (server) await forgetServer(server)
+  if (server) await forgetServer(server, isGoneElsewhere)
 }
 
 /** Their tabs go with the host's projects, and nobody here can end them once the host is forgotten. */
@@ -63,7 +69,7 @@ async function endShellsOf(key: string): Promise<void> {
   await Promise.race([patience, Promise.all(projects.map(({ id }) => closeProjectTerminals(id)))])
 }
 
-async function forgetServer(server: RemoteServer): Promise<void> {
+async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Promise<void> {
   const key = remoteServerConnectionKey(server)
   const isOnline = remoteServers.getState().runtime[key]?.status === 'online'
   forgetContents(server)
@@ -87,7 +93,7 @@ async function forgetServer(server: RemoteServer): Promise<void> {
     await deleteRefreshTokenFromVault(subject)
   }
   // Last: other windows would take it for news that the host refuses this device.
-  if (isOnline) await endSession(server)
+  if (isOnline && !isGoneElsewhere) await endSession(server)
   if (server.transport?.kind === 'ssh') {
     // The tunnel goes with the desktop at the latest.
     ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
