@@ -82,6 +82,8 @@ beforeEach(() => {
   websocketTicket.mockReset().mockResolvedValue('ticket')
   const client = {
     setTokenLifecycle: () => undefined,
+    setCertFingerprintPin: () => undefined,
+    endSession: async () => undefined,
     websocketTicket,
     environment: async () => ({ capabilities: {} }),
     websocketUrl: (_ticket: string, lastSeen: number | null) => `wss://desk/events?seen=${lastSeen}`,
