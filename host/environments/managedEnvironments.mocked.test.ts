@@ -51,7 +51,12 @@ afterEach(() => {
 
 /** One whose host key is trusted. */
 function environment() {
-  const environments = createManagedEnvironments({ store, dataDir, log: vi.fn() } as unknown as HostContext)
+  const environments = createManagedEnvironments({
+    store,
+    dataDir,
+    log: vi.fn(),
+    appVersion: '2.0.0',
+  } as unknown as HostContext)
   const { environmentId: id } = environments.create({ label: 'Cellar', target: 'cellar' })
   const knownHosts = join(dataDir, 'ssh', 'environments', id, 'known_hosts')
   mkdirSync(dirname(knownHosts), { recursive: true })
@@ -91,10 +96,11 @@ it('leaves it at that when only the user can help', async () => {
   expect(pauses).toEqual([])
 })
 
-it('stays connected to a host that it may not upgrade', async () => {
+it('tells of an older host, and stays connected to one that it may not upgrade', async () => {
   const { environments, id } = environment()
-  vi.mocked(startFarHost).mockResolvedValue(farHost)
-  const { revision } = await environments.connect(id)
+  vi.mocked(startFarHost).mockResolvedValue({ ...farHost, otherVersion: '1.0.0' })
+  const { revision, versions } = await environments.connect(id)
+  expect(versions).toEqual({ running: '1.0.0', own: '2.0.0' })
   vi.mocked(stopFarHost).mockRejectedValueOnce(new HostError(502, 'far_host_failed', 'Update it there.'))
   await expect(environments.upgrade(id, revision)).rejects.toThrow('Update it there.')
   expect(environments.get(id)).toMatchObject({ state: 'connected' })

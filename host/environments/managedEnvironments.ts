@@ -35,6 +35,8 @@ type Live = {
   lastError?: { message: string }
   isObserved?: boolean
   tunnel?: Tunnel
+  /** Of the host there, when it is another build than ours. */
+  otherVersion?: string | undefined
   /** Ended by a disconnect: then nothing comes back by itself. */
   attempt?: AbortController
   /** Installing there takes minutes, so whoever wants the same meanwhile waits for it. */
@@ -61,7 +63,7 @@ const STATES: Partial<Record<string, string>> = {
 const FINAL_STATES = new Set(['hostkey-mismatch', 'identity-changed'])
 
 /** The machines that this host connects to for its clients, and keeps connected. */
-export function createManagedEnvironments({ store, dataDir, log }: HostContext) {
+export function createManagedEnvironments({ store, dataDir, log, appVersion }: HostContext) {
   const live = new Map<string, Live>()
   const connecting = new Map<string, Promise<ManagedEnvironment>>()
   const readAll = () => readHostValue<Stored[]>(store, STORED_AS) ?? []
@@ -102,10 +104,11 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
 
   function describe(stored: Stored): ManagedEnvironment {
     const { childDesktopId: _id, ...record } = stored
-    const { state, lastError, isObserved } = liveOf(stored.environmentId)
+    const { state, lastError, isObserved, otherVersion } = liveOf(stored.environmentId)
     const isPinned = existsSync(knownHosts(stored.environmentId))
     const trust = { state: isPinned ? 'pinned' : isObserved ? 'observed' : 'unknown' }
-    return { ...record, state, trust, ...(lastError && { lastError }) }
+    const versions = otherVersion && state === 'connected' && { running: otherVersion, own: appVersion }
+    return { ...record, state, trust, ...(lastError && { lastError }), ...(versions && { versions }) }
   }
 
   /** Answers whether it stands. If not, the environment says why. */
@@ -128,7 +131,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
   async function openTo(id: string, signal: AbortSignal): Promise<void> {
     const stored = find(id)
     const before = liveOf(id).tunnel
-    const { port } = await startFarHost(sshTarget(stored), { signal })
+    const { port, otherVersion } = await startFarHost(sshTarget(stored), { signal })
     const tunnel = await openTunnel(sshTarget(stored), port, before?.localPort)
     try {
       const childDesktopId = await readIdentity(tunnel, signal)
@@ -141,7 +144,7 @@ export function createManagedEnvironments({ store, dataDir, log }: HostContext) 
       tunnel.close()
       throw error
     }
-    note(id, { state: 'connected', tunnel, lastError: undefined })
+    note(id, { state: 'connected', tunnel, otherVersion, lastError: undefined })
     void tunnel.ended.then(() => {
       if (signal.aborted || liveOf(id).tunnel !== tunnel) return
       note(id, { state: 'connecting' })

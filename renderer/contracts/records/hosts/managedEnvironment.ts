@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
-import { SshConnectionSchema } from './sshConnection.ts'
+import { SshConnectionSchema, SshMachineSchema } from './sshConnection.ts'
 
 /* Machines that a host reaches by SSH and keeps a host of their own on. */
 
@@ -21,6 +21,7 @@ export const ManagedEnvironmentSchema = lazy(() =>
     state: text,
     trust: z.looseObject({ state: text }),
     lastError: z.looseObject({ message: text }).nullish(),
+    versions: SshMachineSchema.shape.versions,
   }),
 )
 export type ManagedEnvironment = z.infer<typeof ManagedEnvironmentSchema>

@@ -1,6 +1,7 @@
-import { ChevronRight, Server } from 'lucide-react'
+import { ArrowUpCircle, ChevronRight, Server } from 'lucide-react'
 import { useState } from 'react'
 import type { ManagedEnvironment } from '../../../contracts/records/hosts/managedEnvironment.ts'
+import { isVersionNewer } from '../../../agents/runs/versions.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { SheetMenuList } from '../../../frame/controls/menu/SheetMenuList.tsx'
@@ -26,6 +27,12 @@ const TRUST_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
 /** As people look for it: what is needed most comes first. */
 const BAR_ORDER = ['connection', 'pair', 'toggle', 'edit', 'trust', 'upgrade', 'adopt', 'delete']
 
+/** An environment keeps the host that was sent there first until somebody upgrades it. */
+function describeUpgrade({ versions }: ManagedEnvironment): string | undefined {
+  if (!versions || !isVersionNewer(versions.own, versions.running)) return undefined
+  return t('Version {version} is available for the host', { version: versions.own })
+}
+
 export function ManagedEnvironmentRow(props: Props) {
   return props.compact ? <PhoneRow {...props} /> : <WideRow {...props} />
 }
@@ -35,6 +42,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
   const { actions, fingerprint, isConnecting } = useEnvironmentActions(environment, controller, {
     ask: onAsk,
   })
+  const upgrade = describeUpgrade(environment)
   const shown = BAR_ORDER.flatMap((id) => actions.find((action) => action.id === id) ?? []).filter(
     ({ id }) => id !== 'edit' || controller.canManage,
   )
@@ -47,6 +55,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
           {target}
           {port && `:${port}`}
         </span>
+        {upgrade && <ArrowUpCircle aria-hidden className="size-4 shrink-0 text-accent-soft-foreground" />}
         <span className="shrink-0 text-xs">{environmentStateLabel(isConnecting ? 'connecting' : state)}</span>
         <span className="shrink-0 text-xs text-muted">
           {t(TRUST_LABELS[trust.state] ?? msg('Not trusted'))}
@@ -60,6 +69,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
         {lastError && !isConnecting && (
           <p className="text-sm wrap-anywhere text-danger">{translateErrorMessage(lastError)}</p>
         )}
+        {upgrade && <p className="text-sm">{upgrade}</p>}
         <div className="flex flex-wrap gap-1">
           {shown.map(({ id, shortLabel, icon, isDisabled, isPending, isDanger, run }) => (
             <Button
@@ -86,6 +96,7 @@ function WideRow({ environment, controller, onAsk }: Props) {
 function PhoneRow({ environment, controller, onAsk }: Props) {
   const { label, target, state } = environment
   const [isOpen, setOpen] = useState(false)
+  const upgrade = describeUpgrade(environment)
   const { actions, fingerprint, isConnecting } = useEnvironmentActions(environment, controller, {
     ask: onAsk,
     onRefused: showFailure,
@@ -113,6 +124,7 @@ function PhoneRow({ environment, controller, onAsk }: Props) {
             onChoose={(id) => actions.find((action) => action.id === id)?.run()}
           />
           <div className="px-4 pb-4">
+            {upgrade && <p className="text-sm">{upgrade}</p>}
             <Fingerprint text={fingerprint} />
             {isConnecting && <Patience />}
           </div>
