@@ -106,6 +106,7 @@ journeys(
       await section.getByText('Connected', { exact: true }).waitFor({ timeout: SLOWEST_START_MS })
       await press(section.getByRole('button', { name: 'Pair this device' }))
       await page.getByText(/^Paired with /).waitFor({ timeout: SLOWEST_START_MS })
+      await page.getByRole('button', { name: 'Pair this device' }).waitFor({ state: 'detached' })
 
       await press(page.getByRole('button', { name: 'Hosts', exact: true }).filter({ hasText: 'Hosts' }))
       await page.getByText('Environment', { exact: true }).waitFor()

@@ -52,6 +52,8 @@ export function useEnvironmentActions(
   const { canUse, canManage } = controller
   const [running, setRunning] = useState<string>()
   const [fingerprint, setFingerprint] = useState<string>()
+  /** The notice that offers to pair, as the row does. */
+  const [offer, setOffer] = useState<string>()
   const isConnected = state === 'connected'
   const isPaired = useRemoteServersStore(() => controller.isPaired(id))
   const isEnabled = desired === 'enabled'
@@ -68,14 +70,16 @@ export function useEnvironmentActions(
     if (outcome !== 'connected' && lastError) onRefused?.(lastError)
     if (outcome !== 'connected' || !canUse || controller.isPaired(id)) return
     // Without that its projects are nowhere to be seen.
-    toast.success(environmentStateLabel(outcome), {
+    const notice = toast.success(environmentStateLabel(outcome), {
       description: environment.label,
       timeout: PAIR_OFFER_MS,
       actionProps: { children: t('Pair this device'), onPress: during('pair', pair) },
     })
+    setOffer(notice)
   }
   async function pair(): Promise<void> {
     const { label } = await controller.pairDevice(id)
+    if (offer) toast.close(offer)
     toast.success(t('Paired with {name}', { name: label }))
     // The host has connected it for that.
     await controller.refresh()
