@@ -90,7 +90,8 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
   const subject = tokenSubjectOf(server)
   if (subject) {
     forgetRefreshToken(subject)
-    await deleteRefreshTokenFromVault(subject)
+    // By now the window that removed it may have paired with another in its place, and keep that one's there.
+    if (!isGoneElsewhere) await deleteRefreshTokenFromVault(subject)
   }
   // Last: other windows would take it for news that the host refuses this device.
   if (isOnline && !isGoneElsewhere) await endSession(server)

@@ -14,7 +14,7 @@ import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { StaticDndProvider } from '../../shell/drag/StaticDndProvider.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { isEmptyDraft } from '../../state/drafts/draftContent.ts'
+import { type DraftContent, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../../threads/actions/input/locateThread.ts'
@@ -110,7 +110,7 @@ function TitleBar({
         size="sm"
         label={t('End the side chat')}
         onPress={() =>
-          void endSideChat(entry.source.id, threadId, !isEmptyDraft(chat.draftContent)).catch(showFailure)
+          void endSideChat(entry.source.id, threadId, hasOwnWords(chat.draftContent)).catch(showFailure)
         }
       >
         <X />
@@ -118,6 +118,10 @@ function TitleBar({
     </div>
   )
 }
+
+/** What was quoted from the conversation still stands there. */
+const hasOwnWords = ({ segments, attachments }: DraftContent): boolean =>
+  !isEmptyDraft({ attachments, segments: segments.filter((one) => one.kind !== 'text' || !one.selection) })
 
 function Draft({ project, source, chat }: { project: Project; source: Thread; chat: SideChatSurfaceState }) {
   const worktreePath = useAppStore(

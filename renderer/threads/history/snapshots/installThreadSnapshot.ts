@@ -101,7 +101,7 @@ export function installThreadSnapshot(
 
   if (isReplacing) {
     replaceThreadItems(snapshot, items, held, isActive, options)
-    showOpenItems(threadId, snapshot.openItems ?? [])
+    showOpenItems(threadId, snapshot)
   } else if (fromServer && !preserveRuntimeHistory) joinItems(snapshot, items, isStale, options)
   installSnapshotState(snapshot, requests, { ...options, fromServer, isBehind, isStale })
   return {

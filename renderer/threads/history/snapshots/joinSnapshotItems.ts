@@ -1,5 +1,5 @@
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
-import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
+import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSnapshot.ts'
 import { getRuntimeHistoryState } from '../../../runtime/history/runtimeHistoryState.ts'
 import { isTranscriptAnchorItem, noteObsoleteGoalItem } from '../../../runtime/history/runtimeItems.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -48,10 +48,25 @@ export function joinOlderSnapshotItems(threadId: string, snapshot: readonly Runt
   )
 }
 
-/** What the agent still works on is shown although the history around it isn't loaded: its plan stands in a dock. */
-export function showOpenItems(threadId: string, openItems: readonly HostRuntimeItem[]): void {
-  const { runtimeItemsByIdByThread, prependThreadRuntimeItems, applyRuntimeEvents } = useAppStore.getState()
+/**
+ * What the agent still works on is shown although the history around it isn't loaded: its plan stands in a dock. Once that has
+ * ended, it is left to the page that it belongs to.
+ */
+export function showOpenItems(
+  threadId: string,
+  { openItems, runtimeItems }: Pick<ThreadSnapshot, 'openItems' | 'runtimeItems'>,
+): void {
+  if (!openItems) return
+  const { runtimeItemsByIdByThread, prependThreadRuntimeItems, applyRuntimeEvents, removeThreadRuntimeItem } =
+    useAppStore.getState()
   const held = runtimeItemsByIdByThread[threadId] ?? {}
+  const { sparseControlIds } = getRuntimeHistoryState(threadId)
+  const present = new Set([...openItems, ...runtimeItems].map(({ id }) => id))
+  for (const id of [...sparseControlIds]) {
+    if (!held[id] || held[id].type === 'goal' || present.has(id)) continue
+    sparseControlIds.delete(id)
+    removeThreadRuntimeItem(threadId, id)
+  }
   const plan = openItems.find(({ type, id }) => type === 'plan' && held[id])
   if (plan && !isSameData(held[plan.id]?.payload, plan.payload)) {
     const { id: itemId, payload } = plan
@@ -59,7 +74,6 @@ export function showOpenItems(threadId: string, openItems: readonly HostRuntimeI
   }
   const missing = openItems.filter(({ id }) => !held[id])
   if (missing.length === 0) return
-  const { sparseControlIds } = getRuntimeHistoryState(threadId)
   for (const { id } of missing) sparseControlIds.add(id)
   prependThreadRuntimeItems(threadId, missing.map(normalizeRuntimeItem), sparseControlIds)
 }
