@@ -19,6 +19,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { prepareFarHost, startFarHost, stopFarHost } from './farHost.ts'
 import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import type { SshTarget } from './ssh.ts'
+import { MOST_REFUSALS } from './sshMachines.ts'
 import { openTunnel, type Tunnel } from './tunnel.ts'
 
 type Stored = Pick<ManagedEnvironment, 'environmentId' | 'label' | 'target' | 'desired'> & {
@@ -153,9 +154,11 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
   }
 
   async function keepTrying(id: string, signal: AbortSignal, firstDelay = FIRST_RETRY_MS): Promise<void> {
+    let refusals = 0
     for (let delay = firstDelay; !signal.aborted; delay = delayAfter(id, delay)) {
       await pause(delay, signal)
       if (signal.aborted || (await open(id, signal)) || FINAL_STATES.has(liveOf(id).state)) return
+      if (liveOf(id).state === 'credential-missing' && ++refusals > MOST_REFUSALS) return
     }
   }
 

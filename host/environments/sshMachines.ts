@@ -16,6 +16,8 @@ const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 /** The key may be locked only for a moment, but who is refused too often is shut out by some machines. */
 const REFUSED_RETRY_MS = 5 * 60_000
+/** Some keys have their owner asked at each use, who may have said no on purpose. */
+export const MOST_REFUSALS = 6
 const CHECK_MS = 30_000
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
@@ -82,6 +84,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     await lost.ended
     const isWanted = () => isKept(machine) && machine.tunnel === lost
     let delay = FIRST_RETRY_MS
+    let refusals = 0
     while (isWanted()) {
       await wait(delay, undefined, { ref: false })
       if (!isWanted()) return
@@ -90,7 +93,9 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
         const code = error instanceof HostError ? error.code : ''
         // Nothing but the user can change that.
         if (code === 'ssh_host_key_refused') throw error
-        if (code === 'ssh_login_refused') delay = REFUSED_RETRY_MS
+        if (code !== 'ssh_login_refused') return
+        if (++refusals > MOST_REFUSALS) throw error
+        delay = REFUSED_RETRY_MS
       })
     }
   }

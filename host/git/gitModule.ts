@@ -43,10 +43,12 @@ export function createGitModule(host: HostContext): HostModule {
   // Git refused, or the host was killed meanwhile. A message's files are kept a little before its thread is there.
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
   for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
-  // Earlier versions kept the files of candidates whose worktree was gone, and a revert would act in the project's folder.
+  // Earlier versions kept the files of candidates whose worktree was gone, and a revert would act in the project's folder. Those
+  // that have gone on there keep what they did since.
   for (const { candidates, updatedAt } of Object.values(readExperiments(store).experiments)) {
     for (const { threadId, worktreeState } of candidates)
-      if (worktreeState === 'removed') void finish(checkpoints.forget(threadId, updatedAt))
+      if (worktreeState === 'removed' && catalog.thread(threadId)?.done)
+        void finish(checkpoints.forget(threadId, updatedAt))
   }
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),

@@ -62,7 +62,7 @@ export function showOpenItems(
   const held = runtimeItemsByIdByThread[threadId] ?? {}
   const { sparseControlIds } = getRuntimeHistoryState(threadId)
   const present = new Set([...openItems, ...runtimeItems].map(({ id }) => id))
-  for (const id of [...sparseControlIds]) {
+  for (const id of sparseControlIds) {
     if (!held[id] || held[id].type === 'goal' || present.has(id)) continue
     sparseControlIds.delete(id)
     removeThreadRuntimeItem(threadId, id)
