@@ -742,6 +742,34 @@ describe('worktrees', () => {
     })
   })
 
+  it('merges beside a repository that was cloned to be read, but not beside one with work of its own', async () => {
+    const folder = testRepository({ a: '1' })
+    const worktree = testFolder()
+    folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
+    const merge = () =>
+      call('gitMergeToSource', {
+        projectLocation: folder.location,
+        worktreeLocation: worktree.location,
+        worktreeBranch: 'feature',
+        sourceBranch: 'main',
+      })
+    worktree.git('tag', 'v1')
+    worktree.git('clone', '--quiet', '.', 'lib')
+    worktree.git('clone', '--quiet', '--depth=1', '--branch=v1', `file://${folder.path}`, 'release')
+    expect(await merge()).toEqual({ merged: true })
+
+    for (const name of ['edited', 'committed', 'stashed']) worktree.git('clone', '--quiet', '.', name)
+    worktree.git('init', '--quiet', 'generated')
+    worktree.write({ 'edited/a': '2', 'stashed/a': '2', 'generated/app': '1' })
+    const identity = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
+    worktree.git('-C', 'committed', ...identity, 'commit', '--quiet', '--allow-empty', '--message=x')
+    worktree.git('-C', 'stashed', ...identity, 'stash', '--quiet')
+    expect(await merge()).toMatchObject({
+      merged: false,
+      error: expect.stringContaining(': committed, edited, generated, stashed.') as string,
+    })
+  })
+
   it('merges into the source branch, or changes nothing', async () => {
     const folder = testRepository({ a: 'one\n' })
     const projectLocation = folder.location

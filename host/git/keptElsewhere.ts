@@ -9,6 +9,17 @@ export async function isOnAnyRef(folder: string, commit: string): Promise<boolea
   return (await git(folder, ['for-each-ref', '--count=1', `--contains=${commit}`, ...PLACES])) !== ''
 }
 
+/** Whether a repository holds nothing but what came from its remotes, or went there. */
+export async function isPlainClone(folder: string): Promise<boolean> {
+  if ((await git(folder, ['remote'])) === '') return false
+  // The user's settings may hide either.
+  const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']
+  if ((await git(folder, status)) !== '') return false
+  // Of a release that was cloned alone there is only the tag.
+  const unpushed = ['rev-list', '--max-count=1', '--all', '--not', '--remotes', '--tags']
+  return (await git(folder, unpushed)) === ''
+}
+
 /** Whether a branch can go without any loss: others have its commits, or a merge has taken over what they change. */
 export async function isKeptElsewhere(folder: string, branch: string): Promise<boolean> {
   const own = `refs/heads/${branch}`

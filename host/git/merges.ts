@@ -10,7 +10,9 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { isPlainClone } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
+import { requireRepository } from './repository.ts'
 import {
   BEFORE_MERGE,
   leftInStashSentence,
@@ -56,13 +58,22 @@ export async function mergeToSource(
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
   const changes = await git(worktreeFolder, ['status', '--porcelain', '--untracked-files=all', '-z'])
-  // A repository that a candidate has cloned to read goes with its worktree.
-  const isLeft = (record: string) => expectedWorktreeCommit !== undefined && /^\?\? .*\/$/s.test(record)
-  if (changes.split('\0').some((record) => record !== '' && !isLeft(record))) {
-    return {
-      merged: false,
-      error: 'The worktree has uncommitted changes. Commit them or throw them away first.',
+  const inner: string[] = []
+  for (const record of changes.split('\0').filter(Boolean)) {
+    // No commit takes another repository along, and none needs one that was only cloned to be read.
+    const repository = /^\?\? (.+)\/$/s.exec(record)?.[1]
+    if (repository === undefined) {
+      return {
+        merged: false,
+        error: 'The worktree has uncommitted changes. Commit them or throw them away first.',
+      }
     }
+    inner.push(repository)
+  }
+  const ownWork = await listWithOwnWork(worktreeFolder, inner)
+  if (ownWork.length > 0) {
+    const error = `Repositories inside the worktree hold work that is nowhere else: ${ownWork.join(', ')}. Move them out of the worktree, or delete their .git folders to commit their files.`
+    return { merged: false, error }
   }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
     if ((await unfinishedCommand(checkout)) || (await listConflicts(checkout)).length > 0) {
@@ -83,6 +94,17 @@ export async function mergeToSource(
       : sentence
     return { merged: false, error }
   })
+}
+
+async function listWithOwnWork(worktreeFolder: string, repositories: readonly string[]): Promise<string[]> {
+  if (repositories.length === 0) return []
+  const { root } = await requireRepository(worktreeFolder)
+  const found: string[] = []
+  for (const path of repositories) {
+    // What git can't read may hold anything.
+    if (!(await isPlainClone(join(root, path)).catch(() => false))) found.push(path)
+  }
+  return found
 }
 
 /** Merging needs files. Where the branch is checked out nowhere, it is for a moment. */
