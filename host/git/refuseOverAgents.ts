@@ -13,7 +13,7 @@ export async function refuseOverAgents(
 ): Promise<void> {
   const { root } = await requireRepository(folder)
   for (const thread of catalog.threads()) {
-    const { id, title, projectId, worktreePath, worktreeBranch } = thread
+    const { id, title, status, projectId, worktreePath, worktreeBranch } = thread
     // One that still waits for its worktree is nowhere yet.
     const isPlaced = worktreePath !== undefined || worktreeBranch === undefined
     if (id === movingThreadId || !isPlaced || !isThreadAtWork(thread)) continue
@@ -21,7 +21,10 @@ export async function refuseOverAgents(
     const place = worktreePath ?? (project && locationHostPath(project.location))
     if (place === undefined || (await findRepository(place))?.root !== root) continue
     if ((await git(root, ['status', '--porcelain'])) === '') return
-    const message = `The agent of "${title}" is at work in this folder, and its changes would be moved as well. Wait until it has finished.`
+    const isWaiting = status === 'needs_approval' || status === 'needs_reply'
+    const message = isWaiting
+      ? `The agent of "${title}" waits for you in this folder, and its changes would be moved as well. Answer or stop it first.`
+      : `The agent of "${title}" is at work in this folder, and its changes would be moved as well. Wait until it has finished.`
     throw new HostError(409, 'agent_at_work', message)
   }
 }

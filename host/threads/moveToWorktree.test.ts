@@ -28,6 +28,7 @@ it('lets a message that comes from another device while a thread moves work in t
   const { threadId } = thread
   const move = { threadId, branch: 'rolls', startPoint: 'main', transferUncommitted: true }
   const moved = call('moveThreadToWorktree', move)
+  await expect.poll(row).toHaveProperty('worktreeBranch')
   await thread.post('send', {
     prompt: script({ run: 'pwd; cat water.txt' }),
     config: { ...config, approvalPolicy: 'bypass' },
@@ -61,9 +62,12 @@ it('takes no changes along while another agent is at work on them', async () => 
   const move = { branch: 'rolls', transferUncommitted: true }
   const add = { ...move, projectLocation: folder.location, createBranch: true }
   await expect(call('gitAddWorktree', add)).rejects.toThrow('"Half done"')
+  await thread.send(script({ wait: 60_000 }))
+  await thread.until('working')
   await expect(call('moveThreadToWorktree', { ...move, threadId: thread.threadId })).rejects.toThrow(
-    '"Half done"',
+    /"Half done" waits .* Answer or stop it first/,
   )
+  expect(await row()).toMatchObject({ status: 'working' })
   expect(await row()).not.toHaveProperty('worktreeBranch')
   expect(folder.read('dough.txt')).toBe('half')
 

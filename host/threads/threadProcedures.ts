@@ -1,6 +1,7 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { refuseOverAgents } from '../git/refuseOverAgents.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
@@ -23,7 +24,11 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (project) await threads.prewarm(project, agentKind, servers)
     }),
-    procedure('moveThreadToWorktree', ({ threadId, unlessAtWork, ...move }) => {
+    procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
+      const project = host.catalog.project(requireThread(host, threadId).projectId)
+      // The move looks again, but has stopped the thread's own agent by then.
+      if (project && move.transferUncommitted)
+        await refuseOverAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
       return threads.moveToWorktree(threadId, move)
     }),
