@@ -1,8 +1,12 @@
 import { DiffModeEnum, DiffView, type DiffFile } from '@git-diff-view/react'
 import { useEffect, useMemo, useState } from 'react'
+import type { ProjectLocation } from '../contracts/records/projects/location.ts'
 import { FallbackBoundary } from '../frame/controls/FallbackBoundary.tsx'
+import { PathLabel } from '../frame/controls/PathLabel.tsx'
 import { t } from '../frame/text/t.ts'
+import { toProjectRelativeLabel } from '../timeline/chatPaths.ts'
 import { CommandOutputViewport, OUTPUT_BOUNDS } from '../timeline/CommandOutputViewport.tsx'
+import { useItemMarkdownContext } from '../timeline/ItemMarkdownContext.ts'
 import type { DiffBuildItem } from './diff/buildDiffFile.ts'
 import { buildDiffFiles, createDiffFile, useDiffTheme } from './diff/diffBuildClient.ts'
 import { splitDiffText } from './diff/splitDiffText.ts'
@@ -16,6 +20,7 @@ type BuiltFile = { key: string; path: string; model: DiffFile }
 /** The diff that an item of a conversation carries. Whatever fails, its text is shown. */
 export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) {
   const theme = useDiffTheme()
+  const location = useItemMarkdownContext()?.projectLocation
   const request = useMemo(
     () =>
       diffText.length > MAX_LENGTH
@@ -53,7 +58,10 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
         {built.files.map(({ key, path, model }) => (
           <div key={key}>
             {hasSeveralPaths && (
-              <div className="truncate bg-content-fill px-3 py-1 font-mono text-xs">{path}</div>
+              <PathLabel
+                path={withinProject(path, location)}
+                className="bg-content-fill px-3 py-1 font-mono text-xs"
+              />
             )}
             <DiffView
               diffFile={model}
@@ -68,6 +76,13 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
       </div>
     </FallbackBoundary>
   )
+}
+
+/** Agents name files by their whole path, which lacks its first slash here. */
+function withinProject(path: string, location: ProjectLocation | undefined): string {
+  const whole = `/${path}`
+  const label = location ? toProjectRelativeLabel(whole, location) : whole
+  return label === whole ? path : label
 }
 
 function buildItems({ diffText, filePath, oldText, newText }: Props): DiffBuildItem[] {
