@@ -764,9 +764,12 @@ describe('worktrees', () => {
     const identity = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
     worktree.git('-C', 'committed', ...identity, 'commit', '--quiet', '--allow-empty', '--message=x')
     worktree.git('-C', 'stashed', ...identity, 'stash', '--quiet')
+    // Git takes only a link to it.
+    worktree.git('add', 'committed')
+    worktree.git(...identity, 'commit', '--quiet', '--message=x')
     expect(await merge()).toMatchObject({
       merged: false,
-      error: expect.stringContaining(': committed, edited, generated, stashed.') as string,
+      error: expect.stringContaining(': edited, generated, stashed, committed.') as string,
     })
   })
 

@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -70,7 +71,7 @@ export async function mergeToSource(
     }
     inner.push(repository)
   }
-  const ownWork = await listWithOwnWork(worktreeFolder, inner)
+  const ownWork = await listWithOwnWork(worktreeFolder, [...inner, ...(await listLinked(worktreeFolder))])
   if (ownWork.length > 0) {
     const error = `Repositories inside the worktree hold work that is nowhere else: ${ownWork.join(', ')}. Move them out of the worktree, or delete their .git folders to commit their files.`
     return { merged: false, error }
@@ -94,6 +95,15 @@ export async function mergeToSource(
       : sentence
     return { merged: false, error }
   })
+}
+
+/** Whoever adds an inner repository that is no submodule commits only a link to it, and no other checkout gets its files. */
+async function listLinked(worktreeFolder: string): Promise<string[]> {
+  const { root } = await requireRepository(worktreeFolder)
+  const entries = (await git(root, ['ls-files', '--stage', '-z'])).split('\0')
+  const links = entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
+  // Those of submodules lie with the outer one.
+  return links.filter((path) => lstatSync(join(root, path, '.git'), { throwIfNoEntry: false })?.isDirectory())
 }
 
 async function listWithOwnWork(worktreeFolder: string, repositories: readonly string[]): Promise<string[]> {
