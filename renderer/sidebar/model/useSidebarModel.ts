@@ -95,6 +95,7 @@ export function useSidebarModel() {
 /** Where a new thread most likely belongs: where the last was begun, else where a text waits, else where the user last worked. */
 export function useDefaultDraftProjectId(model: SidebarModel): string | undefined {
   const lastId = useAppStore((state) => state.lastDraftProjectId)
+  const viewedAt = useAppStore((state) => state.lastViewedAtByThreadId)
   const ids = model.actionableProjects
     .map(({ id }) => id)
     .filter((id) => model.activeProjectFilter?.has(id) ?? true)
@@ -103,8 +104,11 @@ export function useDefaultDraftProjectId(model: SidebarModel): string | undefine
   )
   if (lastId && ids.includes(lastId)) return lastId
   if (unsentId) return unsentId
+  // What was looked at here comes first: schedules and other devices go on with threads, too.
+  const compareUse = (one: Thread, other: Thread) =>
+    (viewedAt[one.id] ?? 0) - (viewedAt[other.id] ?? 0) || (one.updatedAt > other.updatedAt ? 1 : -1)
   let latest: Thread | undefined
   for (const thread of model.listableThreads)
-    if (thread.updatedAt > (latest?.updatedAt ?? '') && ids.includes(thread.projectId)) latest = thread
+    if (ids.includes(thread.projectId) && (!latest || compareUse(thread, latest) > 0)) latest = thread
   return latest?.projectId ?? ids[0]
 }
