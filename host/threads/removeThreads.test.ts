@@ -280,6 +280,14 @@ it('ends the side chat of a thread that is archived, which nobody could reach an
   await chat.until('inactive')
 })
 
+it('leaves a thread done whose agent was asking', async () => {
+  const thread = await driveThread(host().client, script({ ask: 'May I?' }))
+  await thread.until('needs_approval')
+  await thread.post('command', { kind: 'set-done', done: true })
+  await thread.until('inactive')
+  expect((await thread.history()).thread).toMatchObject({ done: true, status: 'inactive' })
+})
+
 it.each([
   ['archive', { kind: 'archive' }],
   ['mark as done', { kind: 'set-done', done: true }],

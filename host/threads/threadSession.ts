@@ -764,6 +764,8 @@ export class ThreadSession {
     // Somebody may have set the clock back.
     this.#waitedMs += Math.max(0, now - (this.#waitingSince ?? now))
     this.#waitingSince = this.#requests.status && now
+    // It was stopped while it asked. To say that it works again would take the thread back from those that are done.
+    if (this.#isClosed && this.#cutOffAs === 'cancelled') return
     this.#options.feed.update(this.#options.threadId, {
       status,
       attention: status,

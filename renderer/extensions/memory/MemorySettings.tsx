@@ -12,9 +12,10 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
-import { findServer } from '../../projects/machines/machine.ts'
+import { findServer, projectEnvironmentKey } from '../../projects/machines/machine.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { openSettingsOf } from '../../settings/openSettingsOf.ts'
 import { rowProps } from '../../settings/search/defineRows.ts'
 import { MEMORY_ROWS } from '../../settings/search/rows/memory.ts'
 import { SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
@@ -129,9 +130,8 @@ export function ProjectMemorySection({ project }: { project: Project }) {
   const { status, refresh } = useMemoryStatus({ connectionKey })
   const [showsEntries, setShowsEntries] = useShowsEntries(connectionKey, projectId)
   function openGlobalSettings(): void {
-    const panels = usePanelStore.getState()
-    panels.closeProjectSettings()
-    panels.openSettingsSection('memory')
+    usePanelStore.getState().closeProjectSettings()
+    openSettingsOf(projectEnvironmentKey(project), 'memory')
   }
   return (
     <SettingsPage

@@ -6,6 +6,7 @@ import { mayOnlyWatch } from '../../projects/machines/useHostRight.ts'
 import { boundServerChoice } from '../../remote/browserClient/boundServerChoice.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { keepsPermissions } from '../../threads/actions/input/keepsPermissions.ts'
 import { withThreadConfigSubmission } from '../../threads/actions/input/withThreadConfigSubmission.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { reconcileUncertainThreadCommand } from '../../threads/actions/outcomes/reconcileUncertainThreadCommand.ts'
@@ -80,7 +81,7 @@ async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
   const { id: threadId, config } = thread
   try {
     await withThreadConfigSubmission(threadId, config, () =>
-      callHost('sendThreadInput', { threadId, prompt, config }),
+      callHost('sendThreadInput', { threadId, prompt, config, keepsPermissions: keepsPermissions(thread) }),
     )
   } catch (error) {
     if (!isOutcomeUncertainError(error)) throw error

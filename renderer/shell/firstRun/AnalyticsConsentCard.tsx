@@ -4,7 +4,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { readStoredFlag } from '../../contracts/settings/storedValues.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { isTelemetryHardDisabled } from '../../frame/telemetry/consent.ts'
+import { isTelemetryHardDisabled, offersCrashReports } from '../../frame/telemetry/consent.ts'
 import { t } from '../../frame/text/t.ts'
 import { keepClearOfControls } from '../../frame/toast/keepClearOfControls.ts'
 import { WELCOME_SEEN_KEY } from './useBackgroundWorkStore.ts'
@@ -64,7 +64,11 @@ function Card({ onDismiss }: { onDismiss: () => void }) {
         <Button variant="secondary" onPress={() => decide(choices)}>
           {t('Save choice')}
         </Button>
-        <Button onPress={() => decide({ ...NO_CONSENT, productAnalytics: true, crashReports: true })}>
+        <Button
+          onPress={() =>
+            decide({ ...NO_CONSENT, productAnalytics: true, crashReports: offersCrashReports() })
+          }
+        >
           {t('Allow both')}
         </Button>
       </div>

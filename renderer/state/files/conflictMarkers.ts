@@ -37,9 +37,8 @@ export function parseConflictMarkers(text: string): ConflictRegion[] {
   return regions
 }
 
-export function hasConflictMarkers(text: string): boolean {
-  return parseConflictMarkers(text).length > 0
-}
+/** Also where only some are left: half of a conflict is none to choose from, but nothing to commit either. */
+export const hasConflictMarkers = (text: string): boolean => /^(<{7}|>{7})(\s|$)/m.test(text)
 
 /** Reads on from a start line. A region without its other marks is none; the next one may begin inside it. */
 function readRegion(lines: readonly string[], start: number): { region?: ConflictRegion; next: number } {

@@ -4,8 +4,8 @@ import type { ComposerButtonProps } from '../../composer/controls/ComposerButton
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import { isThreadAtWork, type Thread } from '../../contracts/records/threads/thread.ts'
-import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { devicePlatform } from '../../runtime/bridge.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
@@ -53,7 +53,7 @@ export function useThreadSubmit({
 }: Options) {
   const { id, status } = thread
   const isChat = thread.presentationMode === 'gui'
-  const behavior = useSharedSettingsStore((settings) => settings.followUpBehavior)
+  const behavior = useHostSetting(thread.remoteServerId, 'followUpBehavior')
   const captureClientContext = useClientContextCapture()
   const isSubmitting = useIsSubmitting(id)
   const request = useAppStore((state) => state.runtimeRequestsByThread[id]?.[0])

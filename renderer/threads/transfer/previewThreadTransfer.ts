@@ -7,6 +7,7 @@ import { t } from '../../frame/text/t.ts'
 import { hostAdapterFor, hostAdapterForConnection } from '../../remote/adapters/hostAdapterFor.ts'
 import type { HostAdapter } from '../../remote/adapters/types.ts'
 import { callTransferHost, connectionReplaced, requireTransferHost } from './transferHosts.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { TransferTarget } from './transferTargets.ts'
 
 export type TransferPreview = Awaited<ReturnType<typeof previewThreadTransfer>>
@@ -50,14 +51,18 @@ export function transferAdapters(
 
 /** Those that could go on right away, the thread's own first. */
 async function readChatAgents(host: HostAdapter, thread: Thread): Promise<AgentStatus[] | undefined> {
-  const report = await callTransferHost(host, [host], (client) =>
-    client.agentStatuses({ omitSlashCommands: true }),
-  ).catch(() => undefined)
+  const ask = <Answer>(question: (client: RemoteHostClient) => Promise<Answer>) =>
+    callTransferHost(host, [host], question).catch(() => undefined)
+  const [report, settings] = await Promise.all([
+    ask((client) => client.agentStatuses({ omitSlashCommands: true })),
+    ask((client) => client.settings()),
+  ])
   const usable = report?.windows.filter((agent) => {
     const { installed, authState, capabilities } = resolveAgentStatusForPresentation(agent, 'gui')
     const model = agent.kind === thread.agentKind ? thread.config.model : undefined
     return (
       installed &&
+      !settings?.disabledAgents?.includes(agent.kind) &&
       supportsPresentationMode(agent, 'gui') &&
       authState !== 'missing' &&
       resolveModelId(capabilities, model) !== ''

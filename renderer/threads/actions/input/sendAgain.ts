@@ -3,6 +3,7 @@ import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { ports } from '../../ports.ts'
+import { keepsPermissions } from './keepsPermissions.ts'
 import { locateThread } from './locateThread.ts'
 
 /** For a message that the host has and no agent got. The host knows what was written, and goes on where it stopped. */
@@ -17,6 +18,7 @@ export async function sendAgain(threadId: string, userMessageItemId: string): Pr
     config,
     presentationMode,
     sessionRef,
+    keepsPermissions: keepsPermissions(thread),
     userMessageItemId,
     prompt: '',
     initialSize: DEFAULT_TERMINAL_SIZE,
