@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { SLOWEST_START_MS } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
@@ -68,7 +69,14 @@ journey(
       await page.keyboard.press('Escape')
       await openThread({ title: 'Explain the cart' })
       await openDraft('bakery')
-      await failure.waitFor()
+      // The composer may take the focus just after it has opened, which closes it.
+      const button = page.getByRole('button', { name: 'Dictation failed' })
+      const isLasting = async () => {
+        if (!(await failure.isVisible())) await button.click()
+        await wait(500)
+        return failure.isVisible()
+      }
+      await expect.poll(isLasting).toBe(true)
     }
 
     isOnline = true
