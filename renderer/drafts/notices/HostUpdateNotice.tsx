@@ -41,8 +41,8 @@ export function HostUpdateNotice({ desktopId }: { desktopId: string }) {
 
   async function install(): Promise<void> {
     try {
-      if (await useRemoteServersStore.getState().installHostUpdate(desktopId))
-        toast.success(t('The host is restarting to update'))
+      await useRemoteServersStore.getState().installHostUpdate(desktopId)
+      toast.success(t('The host is restarting to update'))
     } catch (failure) {
       if (!(failure instanceof Error && 'code' in failure && failure.code === 'host_update_not_ready'))
         throw failure

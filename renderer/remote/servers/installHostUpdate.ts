@@ -35,16 +35,16 @@ export async function confirmHostUpdate(key: string): Promise<boolean> {
 }
 
 /** The host restarts into the update that it has ready. The rest goes on by itself and shows in the host's status. */
-export async function installHostUpdate(key: string): Promise<boolean> {
+export async function installHostUpdate(key: string): Promise<void> {
   const { hostUpdates, hostUpdateRestarts } = remoteServers.getState()
-  if (hostUpdateRestarts[key] !== undefined) return true
+  if (hostUpdateRestarts[key] !== undefined) return
   const isKnown = serverOf(key) !== undefined
   const status = hostUpdates[key]?.status
   const incarnation = connectionIncarnation.current(key)
   const isSamePairing = () => connectionIncarnation.isCurrent(key, incarnation)
   try {
-    if (!isUpdatedFromHere(key)) await withClient(key, (client) => client.installHostUpdate())
-    else if (!(await replaceSshHost(key))) return false
+    if (isUpdatedFromHere(key)) await replaceSshHost(key)
+    else await withClient(key, (client) => client.installHostUpdate())
   } catch (error) {
     if (error instanceof RemoteRequestError && error.code === 'host_update_not_ready' && isSamePairing()) {
       beginUpdateRequest(key)
@@ -52,7 +52,7 @@ export async function installHostUpdate(key: string): Promise<boolean> {
     }
     throw error
   }
-  if (!isKnown || status?.type !== 'downloaded' || !isSamePairing()) return true
+  if (!isKnown || status?.type !== 'downloaded' || !isSamePairing()) return
   beginUpdateRequest(key)
   leaveHostAlone(key)
   forgetViewedThreadsOfHost(key)
@@ -62,15 +62,13 @@ export async function installHostUpdate(key: string): Promise<boolean> {
   }))
   showConnecting(key)
   void waitForRestart(key, status.version, isSamePairing)
-  return true
 }
 
 /** It comes back at the same address. */
-async function replaceSshHost(key: string): Promise<boolean> {
+async function replaceSshHost(key: string): Promise<void> {
   const server = serverOf(key)
-  if (server?.transport?.kind !== 'ssh') return false
+  if (server?.transport?.kind !== 'ssh') return
   await callHost('sshConnect', { connection: server.transport.connection, replacesHost: true })
-  return true
 }
 
 async function waitForRestart(key: string, version: string, isSamePairing: () => boolean): Promise<void> {

@@ -157,8 +157,7 @@ export interface RemoteServersActions {
 
   getHostUpdateState: (key: string) => Promise<HostUpdateState>
   checkHostUpdate: (key: string) => Promise<HostUpdateState>
-  /** False when the user would rather not. */
-  installHostUpdate: (key: string) => Promise<boolean>
+  installHostUpdate: (key: string) => Promise<void>
 
   openRemoteThread: (
     key: string,

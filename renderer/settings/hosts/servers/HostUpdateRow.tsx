@@ -39,8 +39,9 @@ export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOn
   }
   const install = () =>
     run(async () => {
-      if ((await confirmHostUpdate(key)) && (await installHostUpdate(key)))
-        toast.success(t('The host is restarting…'))
+      if (!(await confirmHostUpdate(key))) return
+      await installHostUpdate(key)
+      toast.success(t('The host is restarting…'))
     })
   function checkLabel(): string {
     if (status?.type === 'downloading')
