@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -17,6 +17,15 @@ beforeAll(startDraftStorage)
 afterEach(stopFakeHosts)
 
 const ANSWER = 'resolveThreadServerRequest'
+
+/** The host's answer to come. Left open by a test that failed, it would hold up the thread's messages in the others. */
+function answerToCome() {
+  let take = () => {}
+  let refuse: (error: Error) => void = () => {}
+  const answer = new Promise<void>((resolve, reject) => ([take, refuse] = [resolve, reject]))
+  onTestFinished(take)
+  return { answer, take, refuse }
+}
 
 // To some agents a no ends the turn, so a steering message must be there before it.
 it.each([
@@ -131,9 +140,8 @@ it.each(['steer', 'queue'] as const)(
   'shows what it hands to an agent at work (%s) until the host tells of it, or it is back',
   async (intent) => {
     showChat({ status: 'working' })
-    let refuse: (error: Error) => void = () => undefined
-    const take = () => new Promise((_, reject) => (refuse = reject))
-    const host = startFakeHost({ setPendingSteer: take, queueThreadFollowUp: take })
+    const { answer, refuse } = answerToCome()
+    const host = startFakeHost({ setPendingSteer: () => answer, queueThreadFollowUp: () => answer })
     const { result } = await renderHook(() => useDepartingTo('t1'))
     const segments = [{ kind: 'text' as const, content: 'Bake' }]
     const delivered = deliverSubmission(
@@ -158,11 +166,8 @@ it.each(['steer', 'queue'] as const)(
 
 it('keeps a message in sight that waits behind one on its way', async () => {
   showChat({ status: 'working' })
-  let take: () => void = () => undefined
-  startFakeHost({
-    setPendingSteer: () => new Promise<void>((resolve) => (take = resolve)),
-    sendThreadInput: () => undefined,
-  })
+  const { answer, take } = answerToCome()
+  startFakeHost({ setPendingSteer: () => answer, sendThreadInput: () => undefined })
   const { result } = await renderHook(() => useDepartingTo('t1'))
   const deliver = (text: string, intent: 'steer' | 'send') => {
     const segments = [{ kind: 'text' as const, content: text }]
