@@ -1,5 +1,5 @@
 import { Popover } from '@heroui/react/popover'
-import { type ComponentProps, type ReactNode, useRef } from 'react'
+import { type ComponentProps, Fragment, type ReactNode, useRef, useState } from 'react'
 import { MobileSheet } from './sheet/MobileSheet.tsx'
 import { useResponsiveMenuMode } from './useResponsiveMenuMode.ts'
 
@@ -25,7 +25,15 @@ export interface ResponsiveMenuSurfaceProps {
 /** A popover beside its trigger for a pointer, a bottom sheet for a finger. */
 export function ResponsiveMenuSurface(props: ResponsiveMenuSurfaceProps) {
   const { mobile, stackSubmenus } = useResponsiveMenuMode()
-  return mobile ? <MenuSheet {...props} /> : <MenuPopover {...props} isNarrow={stackSubmenus} />
+  const surface = { ...props, opening: useOpenings(props.isOpen) }
+  return mobile ? <MenuSheet {...surface} /> : <MenuPopover {...surface} isNarrow={stackSubmenus} />
+}
+
+/** Opened again while it still fades, it would show what was searched for and typed before. */
+function useOpenings(isOpen: boolean): number {
+  const [last, setLast] = useState({ isOpen, opening: 0 })
+  if (last.isOpen !== isOpen) setLast({ isOpen, opening: last.opening + Number(isOpen) })
+  return last.opening
 }
 
 function MenuPopover({
@@ -40,8 +48,9 @@ function MenuPopover({
   holdsMenus,
   opensOnHover,
   isNarrow,
+  opening,
   children,
-}: ResponsiveMenuSurfaceProps & { isNarrow: boolean }) {
+}: ResponsiveMenuSurfaceProps & { isNarrow: boolean; opening: number }) {
   const anchor = useRef<Element>(null)
   return (
     <Popover isOpen={isOpen} onOpenChange={onOpenChange}>
@@ -60,7 +69,9 @@ function MenuPopover({
         className={`${contentClassName}${isNarrow ? ' max-w-[calc(100vw-2rem)]' : ''}`}
       >
         <Popover.Dialog aria-label={label} className={dialogClassName}>
-          {typeof children === 'function' ? children({ expanded: false }) : children}
+          <Fragment key={opening}>
+            {typeof children === 'function' ? children({ expanded: false }) : children}
+          </Fragment>
         </Popover.Dialog>
       </Popover.Content>
     </Popover>
@@ -89,8 +100,9 @@ function MenuSheet({
   triggerClassName,
   sheetClassName,
   hideSheetHeader = false,
+  opening,
   children,
-}: ResponsiveMenuSurfaceProps) {
+}: ResponsiveMenuSurfaceProps & { opening: number }) {
   return (
     <>
       {/* Only for the press of a trigger: the sheet stands in the popover's place. */}
@@ -108,7 +120,7 @@ function MenuSheet({
         {(state) => (
           <>
             {!hideSheetHeader && <div className="m-sheet-head">{label}</div>}
-            <div className="flex min-h-0 flex-1 flex-col">
+            <div key={opening} className="flex min-h-0 flex-1 flex-col">
               {typeof children === 'function' ? children(state) : children}
             </div>
           </>

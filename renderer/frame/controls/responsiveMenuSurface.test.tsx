@@ -63,6 +63,24 @@ it.each([
   },
 )
 
+it('begins anew when it is opened again while it still fades', async () => {
+  const menu = (isOpen: boolean) => (
+    <>
+      <style>{'[data-exiting] { animation-duration: 30s !important }'}</style>
+      <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={() => {}} label="Branch" trigger={<Chip />}>
+        <input aria-label="Search" />
+      </ResponsiveMenuSurface>
+    </>
+  )
+  const { rerender } = await render(menu(true))
+  const search = page.getByRole('textbox', { name: 'Search', includeHidden: true })
+  await search.fill('neap')
+  await rerender(menu(false))
+  await expect.element(search).toHaveValue('neap')
+  await rerender(menu(true))
+  await expect.element(search).toHaveValue('')
+})
+
 it('chooses when a press ends: its rest would land below the closed menu, and take the focus there', async () => {
   const choose = vi.fn()
   const options = ['bakery', 'tides'].map((id) => ({ id, label: id }))
