@@ -153,7 +153,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
 
 /** For the one thread that starts with the command. */
 function changeConfig(config: ThreadConfig, change: ConfigChange): ThreadConfig {
-  return change.kind === 'set-mode' ? { ...config, mode: change.mode } : { ...config, fast: !config.fast }
+  return change.kind === 'set-mode' ? { ...config, mode: change.mode } : { ...config, fast: true }
 }
 
 function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Draft): void {

@@ -114,6 +114,27 @@ it.each([
   expect(texts).toEqual([shownByThen])
 })
 
+it('asks the model of the moment of Enter, and allows nothing that was forbidden since', async () => {
+  const chosen = { model: 'large', approvalPolicy: 'never' }
+  showChat({ config: chosen })
+  const host = startFakeHost({ sendThreadInput: () => undefined })
+  const segments = [{ kind: 'text' as const, content: 'Bake' }]
+  await deliverSubmission(
+    { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake', segments },
+    {
+      thread: threadOf('t1')!,
+      clearComposer: () => undefined,
+      // Pictures take as long.
+      captureClientContext: async () => {
+        useAppStore.getState().updateThreadConfig('t1', { model: 'small', approvalPolicy: 'ask' })
+        return undefined
+      },
+    },
+  )
+  expect(host.called('sendThreadInput')).toMatchObject([{ config: { ...chosen, approvalPolicy: 'ask' } }])
+  expect(threadOf('t1')?.config.model).toBe('small')
+})
+
 it('takes back that a message was not sent, once the thread has one', async () => {
   showChat()
   const shown = new Map<string, unknown>()

@@ -194,7 +194,12 @@ async function dispatch(
         const { shown } = progress
         const outcome = await (onSubmitInput
           ? outcomeOf(onSubmitInput(prompt, segments))
-          : sendPromptToThread(thread.id, prompt, segments, { clientContext, shown, filesCaptured }))
+          : sendPromptToThread(thread.id, prompt, segments, {
+              clientContext,
+              shown,
+              filesCaptured,
+              sentTo: thread,
+            }))
         if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
         return outcome
       }

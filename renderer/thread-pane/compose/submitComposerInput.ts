@@ -76,7 +76,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
     if (context.blockedReason) toast.info(context.blockedReason)
     return
   }
-  if (change) runLocalAction(change.action, context)
+  if (change) runLocalAction(change.action, context, true)
   const action = change ? undefined : resolveLocalSlashAction(prompt, slash)
   if (!action) return deliver(usesPendingSteerPath ? followUpBehavior : 'send', segments)
   dropCommand(threadId, content)
@@ -94,6 +94,7 @@ function dropCommand(threadId: string, { segments, attachments }: DraftContent):
 function runLocalAction(
   action: SlashCommandAction,
   { thread: { id, config }, agentStatus }: SubmitContext,
+  isForTask = false,
 ): void {
   switch (action.kind) {
     case 'set-mode':
@@ -106,7 +107,8 @@ function runLocalAction(
     case 'toggle-fast': {
       const current = agentStatus && { ...config, ...normalizeThreadConfig(agentStatus, config) }
       if (current && getModelControlOptions(agentStatus.capabilities, current.model).fast.available) {
-        applyThreadConfigChange(id, { ...current, fast: !current.fast })
+        // Before a task it says how that is done, also when the task is sent a second time.
+        applyThreadConfigChange(id, { ...current, fast: isForTask || !current.fast })
       }
     }
   }

@@ -1,6 +1,7 @@
 import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
-import { isTurnActiveStatus } from '../../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
+import { withPermissions } from '../../../contracts/records/threads/threadConfig.ts'
 import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -21,6 +22,8 @@ type SendOptions = {
   shown?: OptimisticInput | undefined
   /** What `captureFilesAhead` has begun for that message. */
   filesCaptured?: Promise<void> | undefined
+  /** The thread as it was when the message was sent. What is chosen while its files are on their way is for the next. */
+  sentTo?: Thread
 }
 
 /**
@@ -39,7 +42,7 @@ export async function sendPromptToThread(
   threadId: string,
   prompt: string,
   segments?: PromptSegment[],
-  { shown, filesCaptured, ...options }: SendOptions = {},
+  { shown, filesCaptured, sentTo, ...options }: SendOptions = {},
 ): Promise<InputOutcome> {
   const optimisticInput = takeOptimisticInput(shown)
   const located = locateThread(threadId)
@@ -47,7 +50,7 @@ export async function sendPromptToThread(
     optimisticInput?.abortBeforeDispatch()
     return { kind: 'refused', error: threadNotFound() }
   }
-  const { thread } = located
+  const thread = asSentTo(located.thread, sentTo)
   const beginsTurn = optimisticInput && !isTurnActiveStatus(optimisticInput.before.status)
   if (beginsTurn) restartTurnClock(threadId)
   const delivery = runWithPendingInput({
@@ -61,11 +64,19 @@ export async function sendPromptToThread(
       // A thread that moved to another machine meanwhile must not be started here as well.
       const isSameHost = Boolean(current?.thread.remoteServerId) === Boolean(thread.remoteServerId)
       if (!current || !isSameHost) throw threadNotFound()
-      await launchThread({ ...current, ...input, initialSize: DEFAULT_TERMINAL_SIZE })
+      const resumed = { ...current, thread: asSentTo(current.thread, sentTo) }
+      await launchThread({ ...resumed, ...input, initialSize: DEFAULT_TERMINAL_SIZE })
     },
     captureCheckpoint: (checkpointItemId) => filesCaptured ?? captureFiles(located, checkpointItemId),
   })
   return beginsTurn ? clockedFromDelivery(threadId, delivery) : delivery
+}
+
+/** Permissions hold at once: nothing may be allowed that was forbidden since. */
+function asSentTo(thread: Thread, sentTo: Thread | undefined): Thread {
+  return sentTo?.agentKind === thread.agentKind
+    ? { ...thread, config: withPermissions(sentTo.config, thread.config) }
+    : thread
 }
 
 async function captureFiles(
