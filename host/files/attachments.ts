@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
+import { createWriteStream, mkdirSync, writeFileSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -28,6 +28,15 @@ export async function storeAttachment(
     await rm(folder, { recursive: true, force: true })
     throw error
   }
+  return path
+}
+
+/** For what the host itself gives an agent to read. */
+export function storeText(dataDir: string, threadId: string, name: string, text: string): string {
+  const folder = join(threadFolder(dataDir, threadId), randomUUID())
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const path = join(folder, name)
+  writeFileSync(path, text)
   return path
 }
 

@@ -207,7 +207,8 @@ function focusText(context: ClientContext | undefined): string {
   return tab?.url ? `The user looks at this page in the browser: ${tab.title ?? ''} ${tab.url}` : ''
 }
 
-function mentionedThreads(
+/** An agent knows nothing of what was said elsewhere. */
+export function mentionedThreads(
   segments: readonly PromptSegment[],
   readThread: (threadId: string) => string,
 ): string[] {
@@ -216,9 +217,9 @@ function mentionedThreads(
       segment.kind === 'thread' ? [[segment.threadId, segment.title || segment.threadId] as const] : [],
     ),
   )
-  return [...titles].map(([threadId, title]) => {
+  return [...titles].flatMap(([threadId, title]) => {
     const said = readThread(threadId)
-    return said && `What was said in the conversation that the user mentions as @${title}:\n\n${said}`
+    return said ? `What was said in the conversation that the user mentions as @${title}:\n\n${said}` : []
   })
 }
 

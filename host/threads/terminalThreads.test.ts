@@ -25,6 +25,7 @@ printf '\\033]7501;state=clear\\007'
 sleep 0.1
 printf '\\033]7501;state=idle\\007'
 while read -r line; do
+  echo "$line" >> "$(dirname "$0")/lines"
   line=\${line##*>} line=\${line%%<*}
   [ "$line" = quit ] && exit
   [ "$line" = die ] && kill -9 $$
@@ -96,6 +97,29 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
       `--resume ${id}`,
       expect.stringMatching(/^--session-id/),
     ])
+  } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+  }
+})
+
+it('learns where to read what was said in the threads that a message mentions', async () => {
+  const { bin, host } = await startWithProgram()
+  try {
+    const other = await driveThread(host.client, 'Use rye', { agentKind: 'claude' })
+    await other.until('finished')
+    const thread = await driveThread(host.client, '>working< as in @Bread', {
+      agentKind: 'claude',
+      presentationMode: 'terminal',
+      segments: [{ kind: 'thread', threadId: other.threadId, title: 'Bread' }],
+    })
+    await thread.until('needs_approval')
+    await thread.post('terminal/write', { data: 'yes\r' })
+    await thread.until('working')
+    const lines = () => readFileSync(join(bin, 'lines'), 'utf8')
+    await expect.poll(lines).toMatch(/\S+mentioned\.txt/)
+    const [path = ''] = lines().match(/\S+mentioned\.txt/) ?? []
+    expect(readFileSync(path, 'utf8')).toContain('@Bread:\n\nUser: Use rye')
   } finally {
     await host.stop()
     rmSync(bin, { recursive: true })

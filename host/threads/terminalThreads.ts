@@ -5,12 +5,14 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { findCodexSession } from '../agents/own/codexRecord.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
+import { storeText } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
-import { type PromptInput, refuseOverlongMessage } from './promptInput.ts'
+import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
+import { transcriptOf } from './transcript.ts'
 import { createUnheardMessages, NOT_SENT, type UnheardMessage } from './unheardMessages.ts'
 
 export type TerminalThreads = {
@@ -109,7 +111,20 @@ export function withTerminalThreads(
   }
 
   function type(threadId: string, input: Typed): void {
-    host.store.afterCommit(() => running.get(threadId)?.paste(textOf(input), { submit: true }))
+    host.store.afterCommit(() => running.get(threadId)?.paste(forAgent(threadId, input), { submit: true }))
+  }
+
+  /** Whole conversations are too much for a field of input. */
+  function forAgent(threadId: string, input: Typed): string {
+    const written = textOf(input)
+    const said = mentionedThreads(input.segments ?? [], (id) => transcriptOf(histories, id))
+    if (said.length === 0) return written
+    try {
+      const path = storeText(host.dataDir, threadId, 'mentioned.txt', said.join('\n\n'))
+      return `${written}\n\nWhat was said in the conversations that I mention: ${path}`
+    } catch {
+      return written // On a full disk, the message still counts.
+    }
   }
 
   function stop(threadId: string): void {
@@ -139,7 +154,7 @@ export function withTerminalThreads(
     stage(threadId, input) {
       const agent = running.get(threadId)
       if (!agent) throw new HostError(409, NO_LIVE_SESSION_CODE, "The agent isn't running in a terminal.")
-      agent.paste(textOf(input), { submit: false })
+      agent.paste(forAgent(threadId, input), { submit: false })
     },
     async interrupt(threadId) {
       const agent = running.get(threadId)
