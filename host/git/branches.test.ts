@@ -542,6 +542,8 @@ it('leaves no commit behind that is on no branch', async () => {
   expect(folder.git('show', 'kept:a')).toBe('2')
 })
 
+const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
+
 describe('worktrees', () => {
   const changes = { a: 'changed\n', new: 'new\n' }
 
@@ -758,19 +760,45 @@ describe('worktrees', () => {
     worktree.git('clone', '--quiet', '--depth=1', '--branch=v1', `file://${folder.path}`, 'release')
     expect(await merge()).toEqual({ merged: true })
 
-    for (const name of ['edited', 'committed', 'stashed']) worktree.git('clone', '--quiet', '.', name)
+    for (const name of ['edited', 'committed', 'stashed', 'tagged'])
+      worktree.git('clone', '--quiet', '.', name)
     worktree.git('init', '--quiet', 'generated')
     worktree.write({ 'edited/a': '2', 'stashed/a': '2', 'generated/app': '1' })
-    const identity = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
-    worktree.git('-C', 'committed', ...identity, 'commit', '--quiet', '--allow-empty', '--message=x')
-    worktree.git('-C', 'stashed', ...identity, 'stash', '--quiet')
+    worktree.git('-C', 'committed', ...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
+    worktree.git('-C', 'stashed', ...IDENTITY, 'stash', '--quiet')
+    worktree.git('-C', 'tagged', ...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
+    worktree.git('-C', 'tagged', 'tag', 'v2')
     // Git takes only a link to it.
     worktree.git('add', 'committed')
-    worktree.git(...identity, 'commit', '--quiet', '--message=x')
+    worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
     expect(await merge()).toMatchObject({
       merged: false,
-      error: expect.stringContaining(': edited, generated, stashed, committed.') as string,
+      error: expect.stringContaining(': edited, generated, stashed, tagged, committed.') as string,
     })
+  })
+
+  it('merges no link to commits of a submodule that only the worktree has', async () => {
+    const library = testRepository({ a: '1' })
+    const folder = testRepository({ a: '1' })
+    const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+    folder.git(...allowed, 'add', library.path, 'lib')
+    folder.git('commit', '--quiet', '--message=x')
+    const worktree = testFolder()
+    folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
+    worktree.git(...allowed, 'update', '--init')
+    const lib = testFolder(join(worktree.path, 'lib'))
+    lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
+    worktree.git(...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
+    const merge = () =>
+      call('gitMergeToSource', {
+        projectLocation: folder.location,
+        worktreeLocation: worktree.location,
+        worktreeBranch: 'feature',
+        sourceBranch: 'main',
+      })
+    expect(await merge()).toMatchObject({ merged: false, error: expect.stringContaining(': lib.') as string })
+    lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/more')
+    expect(await merge()).toEqual({ merged: true })
   })
 
   it('merges into the source branch, or changes nothing', async () => {

@@ -15,9 +15,16 @@ export async function isPlainClone(folder: string): Promise<boolean> {
   // The user's settings may hide either.
   const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']
   if ((await git(folder, status)) !== '') return false
-  // Of a release that was cloned alone there is only the tag.
-  const unpushed = ['rev-list', '--max-count=1', '--all', '--not', '--remotes', '--tags']
-  return (await git(folder, unpushed)) === ''
+  return isPushed(folder, '--all')
+}
+
+/** Whether remotes have these commits, and those of all branches. */
+export async function isPushed(folder: string, commits: string): Promise<boolean> {
+  const first = ['rev-list', '--max-count=1']
+  // Whoever makes a release tags it before it is pushed.
+  if ((await git(folder, [...first, '--branches', '--not', '--remotes'])) !== '') return false
+  // Of one that was cloned alone there is only the tag.
+  return (await git(folder, [...first, commits, '--not', '--remotes', '--tags'])) === ''
 }
 
 /** Whether a branch can go without any loss: others have its commits, or a merge has taken over what they change. */

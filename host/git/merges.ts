@@ -5,15 +5,17 @@ import { dirname, join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { discardFolder } from '../discardFolder.ts'
+import { isInside } from '../files/projectPath.ts'
+import { decodeLines } from '../files/textEncoding.ts'
 import type { HostContext } from '../hostContext.ts'
 import { findRemoteBranch, hasBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
-import { isPlainClone } from './keptElsewhere.ts'
+import { isPlainClone, isPushed } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
-import { requireRepository } from './repository.ts'
+import { findCheckout, requireRepository } from './repository.ts'
 import {
   BEFORE_MERGE,
   leftInStashSentence,
@@ -80,6 +82,11 @@ export async function mergeToSource(
     if ((await unfinishedCommand(checkout)) || (await listConflicts(checkout)).length > 0) {
       return { merged: false, error: `Another merge into "${sourceBranch}" is not finished yet.` }
     }
+    const unpushed = await listUnpushedSubmodules(checkout, worktreeFolder, branch)
+    if (unpushed.length > 0) {
+      const error = `Submodules have commits that only this worktree holds: ${unpushed.join(', ')}. Push those submodules, then merge again.`
+      return { merged: false, error }
+    }
     const result = await merge(checkout, branch)
     if (result.exitCode === 0) return { merged: true }
     const conflictFiles = await listConflicts(checkout)
@@ -102,8 +109,27 @@ async function listLinked(worktreeFolder: string): Promise<string[]> {
   const { root } = await requireRepository(worktreeFolder)
   const entries = (await git(root, ['ls-files', '--stage', '-z'])).split('\0')
   const links = entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
-  // Those of submodules lie with the outer one.
+  // Submodules have a file there.
   return links.filter((path) => lstatSync(join(root, path, '.git'), { throwIfNoEntry: false })?.isDirectory())
+}
+
+/**
+ * A worktree has repositories of its own for its submodules, and they go with it. The source branch would then name commits
+ * that nobody has any more.
+ */
+async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, branch: string) {
+  const { root, gitDir } = await requireRepository(worktreeFolder)
+  const form = ['--raw', '--no-abbrev', '--no-renames', '-z']
+  const changes = await runGit(checkout, ['diff', ...form, `HEAD...refs/heads/${branch}`])
+  const found: string[] = []
+  for (const change of decodeLines(changes.output).matchAll(/:\d+ 160000 \w+ (\w+) \w\0([^\0]+)/g)) {
+    const [, commit = '', path = ''] = change
+    const commonDir = (await findCheckout(join(root, path)))?.commonDir
+    if (commonDir === undefined || !isInside(gitDir, commonDir)) continue
+    // Git knows nothing of a commit that was never fetched here.
+    if (!(await isPushed(join(root, path), commit).catch(() => true))) found.push(path)
+  }
+  return found
 }
 
 async function listWithOwnWork(worktreeFolder: string, repositories: readonly string[]): Promise<string[]> {
