@@ -768,13 +768,25 @@ describe('worktrees', () => {
     worktree.git('-C', 'stashed', ...IDENTITY, 'stash', '--quiet')
     worktree.git('-C', 'tagged', ...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     worktree.git('-C', 'tagged', 'tag', 'v2')
-    // Git takes only a link to it.
+    const refused = (names: string) => ({
+      merged: false,
+      error: expect.stringContaining(`: ${names}.`) as string,
+    })
+    expect(await merge()).toMatchObject(refused('committed, edited, generated, stashed, tagged'))
+
+    for (const name of ['edited', 'generated', 'stashed', 'tagged'])
+      rmSync(join(worktree.path, name), { recursive: true })
+    // Git takes only a link to it, and lists nothing once the repository is none any more.
     worktree.git('add', 'committed')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
-    expect(await merge()).toMatchObject({
-      merged: false,
-      error: expect.stringContaining(': edited, generated, stashed, tagged, committed.') as string,
-    })
+    expect(await merge()).toMatchObject(refused('committed'))
+    rmSync(join(worktree.path, 'committed/.git'), { recursive: true })
+    expect(await merge()).toMatchObject(refused('committed'))
+    worktree.git('rm', '--quiet', '--cached', 'committed')
+    worktree.git('add', 'committed')
+    worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
+    expect(await merge()).toEqual({ merged: true })
+    expect(folder.read('committed/a')).toBe('1')
   })
 
   it('merges no link to commits of a submodule that only the worktree has', async () => {

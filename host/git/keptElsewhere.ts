@@ -1,5 +1,6 @@
 import { git, runGit } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
+import { findCheckout } from './repository.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
 const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags']
@@ -11,6 +12,8 @@ export async function isOnAnyRef(folder: string, commit: string): Promise<boolea
 
 /** Whether a repository holds nothing but what came from its remotes, or went there. */
 export async function isPlainClone(folder: string): Promise<boolean> {
+  // Git would look at the repository around it.
+  if (!(await findCheckout(folder))) return false
   if ((await git(folder, ['remote'])) === '') return false
   // The user's settings may hide either.
   const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']

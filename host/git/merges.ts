@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
-import { mkdtemp } from 'node:fs/promises'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { mkdtemp, readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
@@ -73,9 +73,15 @@ export async function mergeToSource(
     }
     inner.push(repository)
   }
-  const ownWork = await listWithOwnWork(worktreeFolder, [...inner, ...(await listLinked(worktreeFolder))])
+  const { root } = await requireRepository(worktreeFolder)
+  const ownWork = await listWithOwnWork(root, inner)
   if (ownWork.length > 0) {
     const error = `Repositories inside the worktree hold work that is nowhere else: ${ownWork.join(', ')}. Move them out of the worktree, or delete their .git folders to commit their files.`
+    return { merged: false, error }
+  }
+  const linked = await listWithOwnWork(root, await listLinked(root))
+  if (linked.length > 0) {
+    const error = `The branch has only links to these folders, not their files: ${linked.join(', ')}. Move them out of the worktree. Or run "git rm --cached" on them, delete their .git folders, and commit their files.`
     return { merged: false, error }
   }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
@@ -104,13 +110,21 @@ export async function mergeToSource(
   })
 }
 
-/** Whoever adds an inner repository that is no submodule commits only a link to it, and no other checkout gets its files. */
-async function listLinked(worktreeFolder: string): Promise<string[]> {
-  const { root } = await requireRepository(worktreeFolder)
+/**
+ * Whoever adds an inner repository that is no submodule commits only a link to it, and no other checkout gets its files. Git
+ * doesn't list them either once its .git folder is gone.
+ */
+async function listLinked(root: string): Promise<string[]> {
   const entries = (await git(root, ['ls-files', '--stage', '-z'])).split('\0')
   const links = entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
-  // Submodules have a file there.
-  return links.filter((path) => lstatSync(join(root, path, '.git'), { throwIfNoEntry: false })?.isDirectory())
+  const submodules = await readFile(join(root, '.gitmodules'), 'utf8').catch(() => '')
+  return links.filter((path) => {
+    const folder = join(root, path)
+    const inner = lstatSync(join(folder, '.git'), { throwIfNoEntry: false })
+    // Submodules have a file there, or nothing yet.
+    if (inner || submodules.includes(`path = ${path}\n`)) return inner?.isDirectory()
+    return existsSync(folder) && readdirSync(folder).length > 0
+  })
 }
 
 /**
@@ -132,9 +146,7 @@ async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, 
   return found
 }
 
-async function listWithOwnWork(worktreeFolder: string, repositories: readonly string[]): Promise<string[]> {
-  if (repositories.length === 0) return []
-  const { root } = await requireRepository(worktreeFolder)
+async function listWithOwnWork(root: string, repositories: readonly string[]): Promise<string[]> {
   const found: string[] = []
   for (const path of repositories) {
     // What git can't read may hold anything.
