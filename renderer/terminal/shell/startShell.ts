@@ -6,6 +6,8 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { onHostReached } from '../../runtime/connections/onHostReached.ts'
 import {
   beginShellStart,
   forgetShellStart,
@@ -72,7 +74,24 @@ export function forgetLaunchedShell(shellId: string): void {
 
 /** Never rejects: the shells are forgotten here either way. */
 export async function closeShells(shellIds: readonly (string | undefined)[]): Promise<void> {
-  await Promise.allSettled([...new Set(shellIds)].flatMap((shellId) => (shellId ? closeShell(shellId) : [])))
+  const ids = [...new Set(shellIds)].filter((id) => id !== undefined)
+  await Promise.all(
+    ids.map((id) =>
+      closeShell(id).catch((error: unknown) => {
+        if (isHostConnectionError(error)) closeOnceReached(id)
+      }),
+    ),
+  )
+}
+
+/** It would run on at its host, with no tab that leads to it. */
+function closeOnceReached(shellId: string): void {
+  const stopWaiting = onHostReached(() => {
+    callHost('closeThread', { threadId: shellId }).then(
+      stopWaiting,
+      (error: unknown) => isHostConnectionError(error) || stopWaiting(),
+    )
+  })
 }
 
 export async function closeShell(shellId: string): Promise<void> {
