@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { forgetProjectRootNames, loadProjectRootNames } from '../../sidebar/projectRootNamesStore.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
@@ -7,6 +8,8 @@ import { projectTreeRootKey, useProjectTreeStore } from '../../state/files/usePr
 import { type FolderSource, ProjectTreeLoader } from './ProjectTreeLoader.ts'
 
 let windowLoader: ProjectTreeLoader | undefined
+/** A project may move to another one, with its tree. */
+let loadedFolder = ''
 
 /** None while the tree store holds another root. */
 export function treeLoaderOf(root: FilesRootContext): ProjectTreeLoader | undefined {
@@ -19,6 +22,7 @@ export const rootKeyOf = ({ projectId, worktreePath }: FilesRootContext) =>
 /** Keeps the tree store on this root while the view is visible. A hidden view never takes it from another. */
 export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean): void {
   const rootKey = rootKeyOf(root)
+  const folder = projectLocationPath(root.projectLocation)
   const [owner] = useState(() => ({}))
   const createLoader = useEffectEvent(
     () => new ProjectTreeLoader(folderSourceOf(root), useFileEditorStore.getState().refreshToken),
@@ -27,9 +31,11 @@ export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean)
   useEffect(() => {
     if (!isVisible && useProjectTreeStore.getState().rootKey !== rootKey) return
     useProjectTreeStore.getState().resetForRoot(rootKey)
-    if (windowLoader?.generation !== useProjectTreeStore.getState().generation || windowLoader.disposed) {
+    const isCurrent = windowLoader?.generation === useProjectTreeStore.getState().generation
+    if (!windowLoader || !isCurrent || windowLoader.disposed || loadedFolder !== folder) {
       windowLoader?.dispose()
       windowLoader = createLoader()
+      loadedFolder = folder
     }
     const loader = windowLoader
     const update = () => loader.update(owner, useFileEditorStore.getState().refreshToken, isVisible)
@@ -41,7 +47,7 @@ export function useProjectTreeLoader(root: FilesRootContext, isVisible: boolean)
       stopWatching()
       loader.release(owner)
     }
-  }, [rootKey, isVisible, owner])
+  }, [rootKey, folder, isVisible, owner])
 }
 
 function folderSourceOf({ projectLocation }: FilesRootContext): FolderSource {

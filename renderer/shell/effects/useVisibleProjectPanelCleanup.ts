@@ -7,13 +7,15 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { projectsById } from '../../state/selectors/records.ts'
 
-/** Closes what shows a project that is gone, or of another workspace. */
+/** Closes what shows a project that is gone, or of another workspace. The editor goes along with a folder that has moved. */
 export function useVisibleProjectPanelCleanup(): void {
   const gitProjectId = usePanelStore((panels) => panels.gitReviewContext?.projectId)
   const isGitOverlayOpen = usePanelStore((panels) => panels.gitOverlayOpen)
   const isGitLost = useIsOutOfSight(gitProjectId)
   const areFilesLost = useIsOutOfSight(usePanelStore((panels) => panels.filesPanelContext?.projectId))
-  const isEditorLost = useIsOutOfSight(useFileEditorStore((editor) => editor.rootContext?.projectId))
+  const editorProjectId = useFileEditorStore((editor) => editor.rootContext?.projectId)
+  const isEditorLost = useIsOutOfSight(editorProjectId)
+  const editorProject = useAppStore(({ projects }) => projectsById(projects).get(editorProjectId ?? ''))
 
   useEffect(() => {
     const panels = usePanelStore.getState()
@@ -28,6 +30,10 @@ export function useVisibleProjectPanelCleanup(): void {
     if (hasUnsavedFileEditorChanges()) useFileEditorStore.getState().setOverlayMode(null)
     else useFileEditorStore.getState().clearSession()
   }, [isEditorLost])
+
+  useEffect(() => {
+    if (editorProject) useFileEditorStore.getState().followProject(editorProject)
+  }, [editorProject])
 }
 
 function useIsOutOfSight(projectId: string | undefined): boolean {

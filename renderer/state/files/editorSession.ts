@@ -39,6 +39,22 @@ export function emptySession(rootContext: FilesRootContext | null, refreshToken:
   }
 }
 
+/**
+ * The root's folder has moved, with all that is open and typed. What was on its way from or to the former place no longer
+ * counts.
+ */
+export function moveSession(session: EditorSession, rootContext: FilesRootContext): Patch {
+  const isLoading = (path: string) => bufferAt(session.buffers, path)?.isLoading === true
+  const { buffers = {}, ...patch } = closeTabs(session, isLoading)
+  const settled = Object.entries(buffers).map(([path, { saveId: _saveId, ...buffer }]) => [path, buffer])
+  return {
+    ...patch,
+    rootContext,
+    buffers: Object.fromEntries(settled),
+    refreshToken: session.refreshToken + 1,
+  }
+}
+
 /** Files may be named like what every object has: `constructor`, `toString`. */
 export function bufferAt(buffers: EditorSession['buffers'], path: string): FileEditorBuffer | undefined {
   return Object.hasOwn(buffers, path) ? buffers[path] : undefined

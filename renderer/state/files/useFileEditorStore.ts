@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import { projectLocationsEqual } from '../../contracts/records/projects/location.ts'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { quiet } from '../app/quiet.ts'
 import {
@@ -10,11 +12,12 @@ import {
   type EditorSession,
   emptySession,
   isWithin,
+  moveSession,
   moveTab,
   renameOpenPaths,
   toggleMarkdownPreview,
 } from './editorSession.ts'
-import { type FilesRootContext, isSameFilesRoot } from './filesRoot.ts'
+import { type FilesRootContext, isSameFilesRoot, makeFilesRootContext } from './filesRoot.ts'
 import { makeReveal, openEditorFile, type OpenFileOptions } from './openEditorFile.ts'
 import { refreshEditorFiles } from './refreshEditorFiles.ts'
 import { saveEditorFile } from './saveEditorFile.ts'
@@ -23,6 +26,8 @@ type EditorActions = {
   /** Another root drops all tabs and unsaved text: ask the user first. */
   setRootContext: (root: FilesRootContext | null) => void
   clearSession: () => void
+  /** Where the project's folder has moved, all that is open goes on there. */
+  followProject: (project: Project) => void
   openFile: (
     path: string,
     mode?: EditorOverlayMode | null,
@@ -62,6 +67,14 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
             ? {}
             : emptySession(next, session.refreshToken + 1)
         }),
+      followProject(project) {
+        const { rootContext: root } = get()
+        if (root?.projectId !== project.id) return
+        const next = withOwningHost(makeFilesRootContext(project, root.worktreePath, root.rootLabel))
+        if (projectLocationsEqual(next.projectLocation, root.projectLocation)) return
+        set((session) => moveSession(session, next))
+        void refreshEditorFiles(store)
+      },
       clearSession: () => set((session) => emptySession(null, session.refreshToken + 1)),
       openFile: (path, mode = 'modal', isPreview = false, options = {}) =>
         openEditorFile(store, path, mode, isPreview, options),
