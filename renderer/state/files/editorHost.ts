@@ -1,4 +1,6 @@
+import { locationAtPath } from '../../contracts/records/projects/location.ts'
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
+import { splitDirAndBasename } from '../../frame/util/paths.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isAbsoluteEditorPath } from './editorPaths.ts'
 import type { FilesRootContext } from './filesRoot.ts'
@@ -6,11 +8,27 @@ import type { FilesRootContext } from './filesRoot.ts'
 /* Reads and writes files of the editor, wherever the project lives. */
 
 export async function readEditorFile(root: FilesRootContext, path: string): Promise<ProjectFile> {
-  const { projectLocation } = root
-  if (!isAbsoluteEditorPath(path)) return callHost('readProjectFile', { projectLocation, path })
-  const file = await callHost('readExternalFile', { projectLocation, absolutePath: path })
-  if (file.status === 'missing') throw new Error(`File not found: ${path}`)
+  const file = await findEditorFile(root, path)
+  if (file.status === 'missing' && isAbsoluteEditorPath(path)) throw new Error(`File not found: ${path}`)
   return file
+}
+
+/** Its status tells where it is gone. */
+export function findEditorFile(root: FilesRootContext, path: string): Promise<ProjectFile> {
+  const { projectLocation } = root
+  return isAbsoluteEditorPath(path)
+    ? callHost('readExternalFile', { projectLocation, absolutePath: path })
+    : callHost('readProjectFile', { projectLocation, path })
+}
+
+/** An empty one. Outside the project, its folder must still be there. */
+export async function createEditorFile(root: FilesRootContext, path: string): Promise<void> {
+  const { projectLocation } = root
+  const { dirWithSlash, basename } = splitDirAndBasename(path)
+  const file = isAbsoluteEditorPath(path)
+    ? { projectLocation: locationAtPath(projectLocation, dirWithSlash), path: basename }
+    : { projectLocation, path }
+  await callHost('createProjectEntry', { ...file, type: 'file' })
 }
 
 /** Fails when the file has changed since `baseModifiedAtMs`. */

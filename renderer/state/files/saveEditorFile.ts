@@ -5,7 +5,7 @@ import { folderStatus } from '../git/folderStatus.ts'
 import { worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { hasConflictMarkers } from './conflictMarkers.ts'
-import { readEditorFile, writeEditorFile } from './editorHost.ts'
+import { createEditorFile, findEditorFile, readEditorFile, writeEditorFile } from './editorHost.ts'
 import type { FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 import type { EditorStore } from './openEditorFile.ts'
@@ -76,9 +76,9 @@ async function lastOwnVersion(
 
 /** A deleted file is made anew, to be written to. */
 async function presentVersion(root: FilesRootContext, path: string): Promise<number> {
-  const present = await readEditorFile(root, path)
+  const present = await findEditorFile(root, path)
   if (present.status !== 'missing') return present.modifiedAtMs
-  await callHost('createProjectEntry', { projectLocation: root.projectLocation, path, type: 'file' })
+  await createEditorFile(root, path)
   return (await readEditorFile(root, path)).modifiedAtMs
 }
 

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import type { Project } from '../../contracts/records/projects/project.ts'
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -158,18 +159,22 @@ it.each([
   expect(editor().buffers['plan.md']).toMatchObject({ content: 'new', isDirty: false })
 })
 
-it('overwrites on request what somebody else has written, or takes the place of what is gone', async () => {
-  await open('a.ts', 'a')
-  editor().updateBuffer('a.ts', 'mine')
-  const saved = editor().saveFile('a.ts', { overwrites: true })
-  nextCall().resolve({ path: 'a.ts', status: 'missing', modifiedAtMs: 0 })
-  for (const answer of [undefined, file('a.ts', '', 7), { modifiedAtMs: 8 }]) {
-    await vi.waitFor(() => expect(calls).toHaveLength(1))
-    if (calls[0]?.name === 'writeProjectFile') expect(calls[0].payload).toMatchObject({ baseModifiedAtMs: 7 })
-    nextCall().resolve(answer as never)
-  }
+it.each([
+  ['a.ts', { projectLocation: { path: '/code' }, path: 'a.ts' }],
+  ['/notes/a.ts', { projectLocation: { path: '/notes/' }, path: 'a.ts' }],
+])('makes %s anew on request where somebody else has deleted it', async (path, entry) => {
+  await open(path, 'a')
+  editor().updateBuffer(path, 'mine')
+  const saved = editor().saveFile(path, { overwrites: true })
+  nextCall().resolve({ path, status: 'missing', modifiedAtMs: 0 })
+  await vi.waitFor(() => expect(calls).toMatchObject([{ name: 'createProjectEntry', payload: entry }]))
+  nextCall().resolve()
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  nextCall().resolve(file(path, '', 7))
+  await vi.waitFor(() => expect(calls).toMatchObject([{ payload: { content: 'mine', baseModifiedAtMs: 7 } }]))
+  nextCall().resolve({ modifiedAtMs: 8 })
   await saved
-  expect(editor().buffers['a.ts']).toMatchObject({ isDirty: false, savedContent: 'mine', modifiedAtMs: 8 })
+  expect(editor().buffers[path]).toMatchObject({ isDirty: false, savedContent: 'mine', modifiedAtMs: 8 })
 })
 
 it.each([
@@ -256,4 +261,20 @@ it('starts anew for a project that was moved, and drops results for the old fold
 it.each(['constructor', 'toString', '__proto__'])('reads a file named %s', async (name) => {
   await open(name, 'text')
   expect(Object.values(editor().buffers)).toMatchObject([{ path: name, content: 'text' }])
+})
+
+it('saves into the folder to which its project has moved, also what the former place was about to get', async () => {
+  await open('a.ts', 'text')
+  editor().updateBuffer('a.ts', 'edited')
+  const formerSave = editor().saveFile('a.ts')
+  const written = nextCall()
+  const project = { id: 'p', name: 'P', location: { kind: 'posix', path: '/moved' } } as Project
+  editor().followProject(project)
+  written.resolve({ modifiedAtMs: 2 })
+  await formerSave
+  expect(editor().buffers['a.ts']).toMatchObject({ content: 'edited', isDirty: true })
+  void editor().saveFile('a.ts')
+  expect(calls).toMatchObject([
+    { name: 'writeProjectFile', payload: { projectLocation: { path: '/moved' }, content: 'edited' } },
+  ])
 })
