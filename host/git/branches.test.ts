@@ -813,6 +813,27 @@ describe('worktrees', () => {
     expect(await merge()).toEqual({ merged: true })
   })
 
+  it('merges nothing while an agent has uncommitted changes in a worktree of its own inside', async () => {
+    const folder = testRepository({ a: '1' })
+    const worktree = testFolder()
+    folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
+    worktree.git('worktree', 'add', '--quiet', '-b', 'helper', 'inner')
+    worktree.write({ 'inner/a': '2' })
+    const merge = () =>
+      call('gitMergeToSource', {
+        projectLocation: folder.location,
+        worktreeLocation: worktree.location,
+        worktreeBranch: 'feature',
+        sourceBranch: 'main',
+      })
+    expect(await merge()).toMatchObject({
+      merged: false,
+      error: expect.stringContaining(': inner.') as string,
+    })
+    worktree.git('-C', 'inner', ...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
+    expect(await merge()).toEqual({ merged: true })
+  })
+
   it('merges into the source branch, or changes nothing', async () => {
     const folder = testRepository({ a: 'one\n' })
     const projectLocation = folder.location

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { mkdtemp, readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { discardFolder } from '../discardFolder.ts'
@@ -13,6 +13,7 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { isPlainClone, isPushed } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
@@ -73,8 +74,18 @@ export async function mergeToSource(
     }
     inner.push(repository)
   }
-  const { root } = await requireRepository(worktreeFolder)
-  const ownWork = await listWithOwnWork(root, inner)
+  const repository = await requireRepository(worktreeFolder)
+  const { root } = repository
+  const changed = await listChangedInside(root)
+  if (changed.length > 0) {
+    const error = `Worktrees inside this one have uncommitted changes: ${changed.join(', ')}. Commit them there, or remove those worktrees.`
+    return { merged: false, error }
+  }
+  const ownWorktrees = await hideInnerWorktrees(repository, inner)
+  const ownWork = await listWithOwnWork(
+    root,
+    inner.filter((path) => !ownWorktrees.has(path)),
+  )
   if (ownWork.length > 0) {
     const error = `Repositories inside the worktree hold work that is nowhere else: ${ownWork.join(', ')}. Move them out of the worktree, or delete their .git folders to commit their files.`
     return { merged: false, error }
@@ -108,6 +119,16 @@ export async function mergeToSource(
       : sentence
     return { merged: false, error }
   })
+}
+
+/** Agents make worktrees for their helpers, of which git says nothing in the one around them. */
+async function listChangedInside(root: string): Promise<string[]> {
+  const changed: string[] = []
+  for (const { root: place } of await listWorktrees(root)) {
+    if (place === root || !isInside(root, place)) continue
+    if ((await git(place, ['status', '--porcelain'])) !== '') changed.push(relative(root, place))
+  }
+  return changed
 }
 
 /**
