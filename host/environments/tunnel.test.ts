@@ -9,10 +9,11 @@ import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import { openTunnel } from './tunnel.ts'
 
 it.skipIf(!hasSshServer)(
-  "stands beside the user's own forwards to that machine, and takes none of them",
+  "stands beside the user's own forwards to that machine, and ends with a connection that died while this one slept",
   () =>
     withSshMachine(async ({ target, port, identityFile, home }) => {
-      const server = createServer((_request, response) => response.end('{}'))
+      let isReached = true
+      const server = createServer((_request, response) => isReached && response.end('{}'))
       await once(server.listen(0, '127.0.0.1'), 'listening')
       const taken = (server.address() as AddressInfo).port
       const free = createServer()
@@ -32,6 +33,7 @@ it.skipIf(!hasSshServer)(
 
       const to = { target, port, identityFile, knownHosts: join(home, 'trusted', 'known_hosts') }
       await trustHostKey(to, (await probeHostKey(to)).fingerprint)
+      vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
       const tunnel = await openTunnel(to, taken)
       expect(await (await fetch(`http://127.0.0.1:${tunnel.localPort}`)).text()).toBe('{}')
       await tunnel.check()
@@ -39,8 +41,13 @@ it.skipIf(!hasSshServer)(
       await expect(fetch(`http://127.0.0.1:${wished}`)).rejects.toMatchObject({
         cause: { code: 'ECONNREFUSED' },
       })
-      tunnel.close()
+      // This machine has slept, and nobody has told `ssh` that its connection is dead.
+      isReached = false
+      vi.setSystemTime(Date.now() + 3_600_000)
+      vi.advanceTimersByTime(5000)
       await tunnel.ended
+      isReached = true
+      vi.useRealTimers()
       await expect(fetch(`http://127.0.0.1:${tunnel.localPort}`)).rejects.toThrow()
 
       // Clients know the machine by that port, so a new connection waits until it is free.

@@ -25,6 +25,9 @@ export type Tunnel = {
 const OPEN_LIMIT_MS = 30_000
 const PATIENCE_MS = 5000
 const SOON_MS = 2000
+const LOOK_MS = 5000
+/** More than a busy machine is late. */
+const ASLEEP_MS = 15_000
 
 /** The same local port again keeps the address that clients know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
@@ -65,6 +68,11 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     },
     answersSoon: () => answers(localPort, SOON_MS),
   }
+  void ended.then(
+    onWaking(async () => {
+      if (isOpen && !(await answers(localPort))) endGroup(child)
+    }),
+  )
   const limit = Date.now() + OPEN_LIMIT_MS
   let isForwarded = !control
   while (!isForwarded || !(await answers(localPort))) {
@@ -79,6 +87,17 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     await wait(100)
   }
   return tunnel
+}
+
+/** While this machine sleeps, most connections die, which `ssh` notices half a minute later. Returns the end of that. */
+function onWaking(act: () => Promise<void>): () => void {
+  let lookedAt = Date.now()
+  const looks = setInterval(() => {
+    const passedMs = Date.now() - lookedAt
+    lookedAt = Date.now()
+    if (passedMs > ASLEEP_MS) void act()
+  }, LOOK_MS).unref()
+  return () => clearInterval(looks)
 }
 
 /**
