@@ -73,7 +73,8 @@ export function ToolRequestDetails({
         </p>
       )}
       {diff && (
-        <Suspense fallback={<RawDetails text={diff} />}>
+        // As the view itself says while it prepares: the bare text would flash up before the first diff.
+        <Suspense fallback={<p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>}>
           <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} />
         </Suspense>
       )}
