@@ -138,7 +138,10 @@ it('attaches a window to a host that runs on its own, and leaves that host runni
 
   const attached = start()
   const { page } = await nextMainWindow(join(place.dataDir, 'attached'))
-  await page.evaluate(() => localStorage.setItem('quorvane-welcome-seen-v16', 'true'))
+  await page.addInitScript(() => {
+    localStorage.setItem('quorvane-welcome-seen-v16', 'true')
+    localStorage.setItem('quorvane-shared-settings', '{"themeMode":"light"}')
+  })
   const window = appWindow(page, 'desktop')
   await window.reload()
   await window.openThread(await world.addThread({ title: 'Made elsewhere', prompt: 'Hello from elsewhere' }))
@@ -146,6 +149,7 @@ it('attaches a window to a host that runs on its own, and leaves that host runni
   await window.send('tour')
   await page.getByText('That was the tour.').first().waitFor()
   expect(await page.getByText(world.threads.starred.title).count()).toBe(1)
+  expect(await page.locator('html').getAttribute('data-theme')).toBe('light')
 
   await page.close()
   expect(await attached.exited).toBe(0)

@@ -2,9 +2,10 @@ import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { Shell } from '../shell.ts'
 
 /** Opens a web page where the user wants to see links: beside the threads, or in the system's own browser. */
-export async function openLink(address: string, { host, system, windows }: Shell): Promise<void> {
+export async function openLink(address: string, { host, system, windows, attachInfo }: Shell): Promise<void> {
   const { browser, settings } = host.context
-  if (!parseHttpUrl(address) || settings.read().browser.linkOpenTarget === 'system') {
+  // An attached window shows the other host's pages beside the threads.
+  if (attachInfo || !parseHttpUrl(address) || settings.read().browser.linkOpenTarget === 'system') {
     return system.openExternal(address)
   }
   await browser.open(address, { activate: true })

@@ -1,4 +1,4 @@
-import { isBrowserHost, isRemoteHttpWebsocketTransport } from '../runtime/clientRuntime.ts'
+import { isRemoteHttpWebsocketTransport } from '../runtime/clientRuntime.ts'
 import { appNotices } from '../state/app/notices.ts'
 import { startRemoteBridgeBinding } from './browserClient/binding.ts'
 import { followSettingsOfOtherTabs } from './browserClient/settingsMirror.ts'
@@ -20,8 +20,8 @@ export function startRemoteHosts(): void {
   if (isRemoteHttpWebsocketTransport()) {
     appNotices.threadForgotten.listen((threadId) => void forgetThreadSnapshot(threadId))
     startRemoteBridgeBinding()
+    followSettingsOfOtherTabs()
   }
-  if (isBrowserHost()) followSettingsOfOtherTabs()
   watchRemoteProjectWorkspaces()
   watchSharedServers()
   watchRefusedHosts()

@@ -6,6 +6,7 @@ import {
   type ProcedureName,
 } from '../contracts/procedures/catalogue.ts'
 import { StandaloneAttachInfoSchema, type StandaloneAttachInfo } from '../contracts/records/hosts/attach.ts'
+import { readSettingsCopy } from '../contracts/settings/settingsCopy.ts'
 import type { SharedSettings } from '../contracts/settings/sharedSettings.ts'
 import type { ShellHost } from '../contracts/shell/shellHost.ts'
 import {
@@ -88,10 +89,20 @@ export function installAttachedDesktopRuntime(host: HostObject, attach: unknown)
   )
 }
 
+/** The window shows that host's web pages and its user's figures. The shell's own host has neither. */
+const isOfAttachedHost = (name: string) => /^(?:browser|getProfile|setProfile)/.test(name)
+
 async function invokeAttached(shell: ShellHost, name: string, args: readonly unknown[]): Promise<unknown> {
   if (isRoutableProcedure(name)) {
     const decision = routeProcedureCall(name, procedurePayloadFromArgs(name, args))
     if (decision.kind === 'remote') return decision.result
+  }
+  // As in a browser: what is no host's business stays in web storage. The shell's own host has no settings.
+  if (name === 'getSharedSettings') return readSettingsCopy()
+  if (isOfAttachedHost(name)) {
+    const { boundHostFunctions } = await import('../remote/browserClient/boundHostFunctions.ts')
+    const call = (boundHostFunctions as HostObject)[name]
+    if (typeof call === 'function') return call(...args)
   }
   if (name !== 'setSharedSettings')
     return shell.invokeProcedure(procedureInvocation(name as ProcedureName, args))
