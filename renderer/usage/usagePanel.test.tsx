@@ -73,7 +73,7 @@ const textOf = (id: string) =>
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 it('draws limits, projects them, and keeps the time until a reset true', async () => {
-  const resetsAt = Date.now() + 84 * HOUR_MS + 30_000
+  const resetsAt = Date.now() + 84.5 * HOUR_MS
   installHost({ claude: { windows: [{ id: 'weekly', label: 'Week', usedPercent: 80, resetsAt }] } })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   await showPanel('claude', 'codex')

@@ -8,6 +8,9 @@ import { keepTypingOutOfDialogs } from './keepTypingOutOfDialogs.ts'
 import { Modal } from './Modal.tsx'
 
 it('lets nobody answer a dialog with the rest of a sentence', async () => {
+  // On a busy machine, keys come further apart than anybody types.
+  const time = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(1000)
+  onTestFinished(() => time.mockRestore())
   onTestFinished(keepTypingOutOfDialogs())
   const onAccept = vi.fn()
   let ask = () => {}
@@ -35,7 +38,7 @@ it('lets nobody answer a dialog with the rest of a sentence', async () => {
   await userEvent.keyboard(' do it{Enter}')
   expect(onAccept).not.toHaveBeenCalled()
 
-  await new Promise((done) => setTimeout(done, 800))
+  time.mockReturnValue(1800)
   await userEvent.keyboard('{Enter}')
   expect(onAccept).toHaveBeenCalledOnce()
 

@@ -225,7 +225,7 @@ it('takes no more looks at the page once the last toast has left', async () => {
 
 it('shows plain news, with an action that keeps its class', async () => {
   await render(<ToastRegion />)
-  keys.push(toast('Moved', { actionProps: { children: 'Undo', className: 'wide' } }))
+  keys.push(toast('Moved', { timeout: 0, actionProps: { children: 'Undo', className: 'wide' } }))
   await expect.element(page.getByRole('button', { name: 'Undo' })).toHaveClass('xv-toast__action', 'wide')
   expect(document.querySelector('.xv-toast')).toHaveClass('toast--default')
 })

@@ -1,5 +1,5 @@
 import { Activity } from 'react'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { render, renderHook } from 'vitest-browser-react'
 import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import { hostSocketChanged, setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
@@ -141,8 +141,15 @@ it('reads again after each answer, and only what stays while it is typed', async
   asked[1]!.fail()
   await vi.waitFor(() => expect(asked).toHaveLength(3))
 
-  for (const subject of ['ab', 'abc', 'abcd']) await rerender({ subject, delayMs: 300 })
-  await vi.waitFor(() => expect(asked).toHaveLength(4))
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  for (const subject of ['ab', 'abc', 'abcd']) {
+    await rerender({ subject, delayMs: 300 })
+    vi.advanceTimersByTime(299)
+  }
+  expect(asked).toHaveLength(3)
+  vi.advanceTimersByTime(1)
+  expect(asked).toHaveLength(4)
   expect(asked[3]!.subject).toBe('abcd')
 })
 
@@ -196,6 +203,7 @@ it('draws a screen that was put aside anew only for what has changed meanwhile',
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
   await answerNext('known')
+  await expect.poll(() => drawn).toHaveBeenLastCalledWith('known')
   await rerender(screen('hidden'))
   await rerender(screen('visible'))
   drawn.mockClear()
@@ -205,5 +213,5 @@ it('draws a screen that was put aside anew only for what has changed meanwhile',
   await rerender(screen('hidden'))
   await rerender(screen('visible'))
   await answerNext('new')
-  expect(drawn).toHaveBeenLastCalledWith('new')
+  await expect.poll(() => drawn).toHaveBeenLastCalledWith('new')
 })

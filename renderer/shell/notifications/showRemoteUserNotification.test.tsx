@@ -36,7 +36,7 @@ it('takes a notification back once the agent was answered elsewhere', async () =
   await new Promise((done) => setTimeout(done, 1200))
   expect(events).toEqual(['Bake'])
   become('working')
-  await expect.poll(() => events, { timeout: 5000 }).toEqual(['Bake', 'closed'])
+  await expect.poll(() => events).toEqual(['Bake', 'closed'])
 })
 
 it.each([

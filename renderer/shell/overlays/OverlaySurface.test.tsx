@@ -24,9 +24,10 @@ it('what opens later covers the rest, and a dismissal closes each surface once',
   await expect
     .poll(() => document.querySelector('[data-overlay-surface]:not([inert])')?.textContent)
     .toBe('settings')
-  expect(document.activeElement?.textContent).toBe('settings')
+  await expect.poll(() => document.activeElement?.textContent).toBe('settings')
 
   dismissAll()
   await expect.poll(() => onExited.mock.calls.flat().sort()).toEqual(['review', 'settings'])
-  expect(document.querySelector('[data-overlay-surface]')).toBeNull()
+  await expect.poll(() => document.querySelector('[data-overlay-surface]')).toBeNull()
+  expect(onExited).toHaveBeenCalledTimes(2)
 })

@@ -1,12 +1,15 @@
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { TerminalFitter } from './TerminalFitter.ts'
 
 const BIG = { cols: 160, rows: 50 }
 
-afterEach(() => document.body.replaceChildren())
+afterEach(() => {
+  vi.useRealTimers()
+  document.body.replaceChildren()
+})
 
 function open({ mayDecide = true } = {}) {
   const pane = document.createElement('div')
@@ -27,6 +30,7 @@ function open({ mayDecide = true } = {}) {
 }
 
 it('shows the size that another window gave to the terminal, whole, until this one is used', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
   const { pane, widget, fitter, sent, size } = open()
   await expect.poll(() => sent).toHaveLength(1)
   const [own] = sent
@@ -36,6 +40,7 @@ it('shows the size that another window gave to the terminal, whole, until this o
   fitter.follow(BIG)
   await new Promise(requestAnimationFrame)
   expect(size()).toEqual(own)
+  vi.setSystemTime(Date.now() + 1000)
   await expect.poll(size).toEqual(BIG)
   await expect
     .poll(() => widget.element!.querySelector('.xterm-screen')!.getBoundingClientRect().width)

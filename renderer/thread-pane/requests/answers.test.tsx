@@ -86,7 +86,12 @@ it('is out of reach at first: the press may have been meant for the request befo
     const { x, y } = button.element().getBoundingClientRect()
     return document.elementFromPoint(x + 2, y + 2) === button.element()
   }
-  const [arrival] = document.getAnimations()
+  const dock = document.querySelector<HTMLElement>('[data-runtime-request]')!
+  // On a busy machine it is over by now.
+  dock.style.animation = 'none'
+  expect(dock.getAnimations()).toEqual([])
+  dock.style.animation = ''
+  const [arrival] = dock.getAnimations()
   arrival!.pause()
   arrival!.currentTime = 300
   expect(hitsButton()).toBe(false)
@@ -103,8 +108,8 @@ it('sends one answer, however often and wherever it is given, and another once i
   await page.getByText('Wheat').click()
   // The composer answers, too.
   expect(await answerRequest('t1', request, { optionId: 'Rye' }, 'answered')).toBe(false)
-  const [, refuse] = answers
-  refuse?.()
+  await expect.poll(() => answers).toHaveLength(2)
+  answers[1]!()
   await expect.element(page.getByRole('button', { name: 'Rye' })).toBeEnabled()
   await page.getByText('Rye').click()
   await expect

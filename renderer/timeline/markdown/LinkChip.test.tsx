@@ -20,8 +20,12 @@ it('asks for the title of a page that somebody rests on, and never sends a query
     </>,
   )
   const link = (index: number) => page.getByRole('link', { name: addresses[index]! })
-  await link(0).hover()
   await page.getByRole('button', { name: 'Elsewhere' }).hover()
+  // A real pointer would rest there on a busy machine.
+  for (const type of ['pointerover', 'pointerout'])
+    link(0)
+      .element()
+      .dispatchEvent(new PointerEvent(type, { bubbles: true, pointerType: 'mouse' }))
   await new Promise((done) => setTimeout(done, 900))
   await link(1).hover()
   await expect.element(page.getByRole('tooltip')).toBeVisible()

@@ -17,6 +17,8 @@ it('shows the whole form of a comment that stands at the end', async () => {
   )
   await page.getByRole('button', { name: 'Edit comment' }).click()
   const bottomOf = (element: Element) => element.getBoundingClientRect().bottom
-  const save = page.getByRole('button', { name: 'Save' }).element()
-  expect(bottomOf(save)).toBeLessThanOrEqual(bottomOf(save.closest('section')!))
+  const save = page.getByRole('button', { name: 'Save' })
+  await expect.element(save).toBeInTheDocument()
+  const section = save.element().closest('section')!
+  await expect.poll(() => bottomOf(save.element()) - bottomOf(section)).toBeLessThanOrEqual(0)
 })

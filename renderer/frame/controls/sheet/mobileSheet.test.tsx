@@ -105,12 +105,13 @@ it('closes with Escape and with a press beside it', async () => {
 })
 
 it('tells its owner once, after it has left the screen by itself', async () => {
-  const onClose = vi.fn()
-  await render(<MobileSheet label="Options" onClose={onClose} />)
+  const hadLeft: boolean[] = []
+  const noteClose = () =>
+    hadLeft.push(document.querySelector('.m-sheet-backdrop:not([data-closing])') === null)
+  await render(<MobileSheet label="Options" onClose={noteClose} />)
   await userEvent.keyboard('{Escape}{Escape}')
-  expect(onClose).not.toHaveBeenCalled()
   await expect.poll(sheets).toBe(0)
-  expect(onClose).toHaveBeenCalledOnce()
+  expect(hadLeft).toEqual([true])
 })
 
 it('stands above the keyboard, which a press beside it puts away first', async () => {
