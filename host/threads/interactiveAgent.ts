@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
-import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
+import { DEFAULT_TERMINAL_SIZE, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
 import type { TerminalProgramStatus } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -24,6 +24,8 @@ const QUIET_MS = 2000
 const LONGEST_UNREAD_MS = 60_000
 /** An escape character could end the paste, and what follows would count as keys. */
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
+
+const NOT_READ = 'The program ended before it got your message.'
 
 const settle = () => wait(SETTLING_MS, undefined, { ref: false })
 
@@ -141,7 +143,7 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    return `\x1b[0m\x1b[999B\r\n\r\nThe program ended. You had written:\r\n\r\n${text}\r\n`
+    return `${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }
 
   /** When it last printed something, if only the echo of a key, or was last seen to be shown by a window. */

@@ -57,7 +57,7 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await refused.until('error')
     const { threadId } = refused
     const shown = await host.client.call('readTerminalScrollback', { threadId })
-    expect(shown).toContain('You had written:\r\n\r\nA long\r\nmessage')
+    expect(shown).toContain('before it got your message.\r\n\r\nA long\r\nmessage')
     const asked = await driveThread(host.client, 'Another message', start)
     await asked.until('needs_approval')
     await host.restart()

@@ -1,9 +1,11 @@
 import { createStore } from 'zustand'
+import { HOST_NOTE_START } from '../../contracts/wire/names.ts'
 import type {
   TerminalSize,
   TerminalSnapshot,
   TerminalWatchError,
 } from '../../contracts/wire/terminalWatch.ts'
+import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
@@ -151,7 +153,8 @@ export class TerminalSession {
     })
   }
 
-  #takeOutput(data: string): void {
+  #takeOutput(output: string): void {
+    const data = translateNotes(output)
     const phase = this.#phase
     if (!this.#hasHadOutput) {
       this.#hasHadOutput = true
@@ -212,7 +215,8 @@ export class TerminalSession {
   }
 
   #draw(pieces: readonly ReplayPiece[], phase = this.#holdOutput()): void {
-    this.replay.begin(this.#past ? [{ data: this.#past }, ...pieces] : pieces, () => {
+    const shown = pieces.map((piece) => ({ ...piece, data: translateNotes(piece.data) }))
+    this.replay.begin(this.#past ? [{ data: this.#past }, ...shown] : shown, () => {
       if (phase.hasOverflowed) this.#recover()
       else {
         this.#phase = { name: 'live' }
@@ -270,6 +274,15 @@ export class TerminalSession {
     })
     stopWatching()
   }
+}
+
+/** The host speaks English. */
+function translateNotes(output: string): string {
+  const translate = (line: string) => translateKnownMessage(line)
+  return output
+    .split(HOST_NOTE_START)
+    .map((text, index) => (index > 0 ? text.replace(/^[^\r\n]+/, translate) : text))
+    .join(HOST_NOTE_START)
 }
 
 /** Without its colours, and without the lines that a program draws over the whole screen. */

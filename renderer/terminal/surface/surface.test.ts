@@ -1,5 +1,7 @@
 import { Terminal } from '@xterm/xterm'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { HOST_NOTE_START } from '../../contracts/wire/names.ts'
+import { dynamicActivate } from '../../frame/text/i18n.ts'
 import { hostUnreachableError } from '../../runtime/client/errors.ts'
 import type { TerminalFeedCallbacks } from '../feed/TerminalWatchFeed.ts'
 import { findFileReferences } from './findFileReferences.ts'
@@ -50,6 +52,15 @@ it('draws live output behind the old, answers only its questions, and tells the 
   snapshot('again')
   host.onExited?.(3)
   await expect.poll(() => onExited.mock.results).toMatchObject([{ value: 'again' }])
+})
+
+it("says in the user's language what the host has added below the output", async () => {
+  await dynamicActivate('de')
+  onTestFinished(() => dynamicActivate('en'))
+  const { snapshot, lines } = openSession()
+  snapshot(`$ serve${HOST_NOTE_START}Port 80 is already taken.\r\n`)
+  await expect.poll(() => lines().join('')).toContain('Port 80')
+  expect(lines().join('')).not.toContain('already')
 })
 
 it('draws a long history whole, wherever it is cut', async () => {
