@@ -6,6 +6,7 @@ import {
   pickDraftModel,
   type Selection,
   type SelectionContext,
+  selectionInEffect,
   startSelection,
 } from './selection.ts'
 import { worktreeRequestFields } from './submitDraftLaunch.ts'
@@ -131,6 +132,44 @@ it('moves to the first agent that has a mode, or stays', () => {
   expect(
     changeDraftPresentationMode(inChat, context({}, { agents: agents.slice(0, 2) }), 'terminal'),
   ).toBeUndefined()
+})
+
+it("keeps what was chosen for a chat while its agent's own interface is looked at", () => {
+  const { capabilities, ...status } = agent('own', ['gui', 'terminal'])
+  const own = AgentStatusSchema.parse({
+    ...status,
+    capabilities: {
+      ...capabilities,
+      modelFamilies: [
+        {
+          model: 'large',
+          label: 'Both',
+          bindings: { effort: 'model', fast: 'config' },
+          selectors: [],
+          members: [
+            { model: 'large', selections: {}, effort: 'high' },
+            { model: 'small', selections: {}, effort: 'low' },
+          ],
+        },
+      ],
+      presentationCapabilities: {
+        terminal: { models: options('default'), efforts: [], modes: ['agent'], approvalPolicies: [] },
+      },
+    },
+  })
+  const given = context({}, { agents: [own] })
+  const chosen = startSelection(given, { agentKind: 'own', model: 'small', mode: 'plan' }, true)!
+  expect(chosen.config).toMatchObject({ model: 'small', mode: 'plan' })
+  const looking = changeDraftPresentationMode(chosen, given, 'terminal') as Selection
+  expect(selectionInEffect(looking, given).config).toMatchObject({ model: 'default', mode: 'agent' })
+  expect(changeDraftPresentationMode(looking, given, 'gui')).toEqual(chosen)
+})
+
+it('plans first with whatever agent is picked', () => {
+  const planning = { ...inChat, config: { ...inChat.config, mode: 'plan' as const } }
+  expect(pickDraftModel(planning, context(), { agentKind: 'both', model: 'small' })).toMatchObject({
+    config: { model: 'small', mode: 'plan' },
+  })
 })
 
 it('follows the default context size and nothing else of the defaults', () => {

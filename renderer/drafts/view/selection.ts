@@ -66,6 +66,30 @@ export function agentInMode(
   return agent && resolveAgentForPresentation(agent, presentationMode)
 }
 
+/**
+ * The mode that the configuration is for. An agent's own interface is set in itself: there, what was chosen for its chats
+ * waits for the way back.
+ */
+function configuredMode(
+  agents: readonly AgentStatus[],
+  selection: Pick<Selection, 'agentKind' | 'presentationMode'>,
+): PresentationMode {
+  const { models, efforts, modes, approvalPolicies } = agentInMode(agents, selection)?.capabilities ?? {}
+  const takesAny = [models, efforts, modes].some((choices = []) => choices.length > 1)
+  return takesAny || approvalPolicies?.length ? selection.presentationMode : 'gui'
+}
+
+const configuredAgent: typeof agentInMode = (agents, selection) =>
+  agentInMode(agents, { ...selection, presentationMode: configuredMode(agents, selection) })
+
+/** The selection with what it comes to in its mode. */
+export function selectionInEffect(selection: Selection, { agents }: SelectionContext): Selection {
+  const agent = agentInMode(agents, selection)
+  return !agent || configuredMode(agents, selection) === selection.presentationMode
+    ? selection
+    : { ...selection, config: normalizeThreadConfig(agent) }
+}
+
 /** `isExact`: the choice was made for this very draft, so neither defaults nor the end of plan mode apply. */
 export function startSelection(
   { agents, defaults, chatOnly }: SelectionContext,
@@ -80,14 +104,15 @@ export function startSelection(
   const presentationMode = chatOnly
     ? 'gui'
     : choosePresentationMode(status, defaults.lastPresentationModeByAgent)
-  const inMode = resolveAgentForPresentation(status, presentationMode)
+  const configured = configuredMode([status], { agentKind: kind, presentationMode })
+  const inMode = resolveAgentForPresentation(status, configured)
   const { models } = inMode.capabilities
   const own = last?.agentKind === kind ? last : undefined
   const usable =
     own && models.some(({ id }) => id === normalizeProviderModelConfig(kind, own, models).model)
       ? own
       : undefined
-  const hidden = defaults.hiddenModels[hiddenModelsKeyFor(kind, presentationMode)]
+  const hidden = defaults.hiddenModels[hiddenModelsKeyFor(kind, configured)]
   const agent = usable
     ? inMode
     : { ...inMode, capabilities: removeHiddenModelsUnlessEmpty(inMode.capabilities, hidden) }
@@ -117,7 +142,7 @@ export function followDefaultContextSize(
   selection: Selection,
   { agents, defaults }: SelectionContext,
 ): Selection {
-  const agent = agentInMode(agents, selection)
+  const agent = configuredAgent(agents, selection)
   const entry = defaults.providerConfigs[selection.agentKind]
   const { contextSize: size, ...config } = selection.config
   if (!agent || !entry || (size && findModelFamily(agent.capabilities, config.model))) return selection
@@ -133,7 +158,7 @@ export function applyDraftConfigPatch(
   patch: Partial<ThreadConfig>,
   origin?: ConfigEditOrigin,
 ): Selection {
-  const agent = agentInMode(agents, selection)
+  const agent = configuredAgent(agents, selection)
   if (!agent) return selection
   const patched = { ...selection.config, ...patch }
   if (agent.capabilities.models.length === 0) return { ...selection, config: patched }
@@ -149,7 +174,7 @@ export function pickDraftModel(
 ): SelectionStep {
   const presentationMode = context.chatOnly ? 'gui' : (pick.presentationMode ?? current.presentationMode)
   const { agentKind } = pick
-  const agent = agentInMode(context.agents, { agentKind, presentationMode })
+  const agent = configuredAgent(context.agents, { agentKind, presentationMode })
   if (!agent) return undefined
   const overrides = {
     ...(asked.effort !== undefined && { effort: asked.effort }),
@@ -159,6 +184,11 @@ export function pickDraftModel(
   // A model picked by itself ends the crew.
   const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
   const target = { ...selection, agentKind, presentationMode }
+  // Such an interface offers its agent, and no model of it.
+  if (configuredMode(context.agents, target) !== presentationMode) {
+    const start = agentKind === current.agentKind ? target : startInMode(target, context)
+    return start && { ...start, crew: selection.crew }
+  }
   if (agentKind !== current.agentKind)
     return pickOtherAgent(selection, target, agent, context, pick, overrides)
   if (presentationMode !== current.presentationMode) {
@@ -226,7 +256,9 @@ function pickOtherAgent(
       )
     : recall(kind, model, context)
   if (!picks) return 'refused'
-  const config = { ...normalizeThreadConfig(agent, { ...start, model, ...picks }), ...overrides }
+  // Whoever wants a plan first wants it of any agent.
+  const mode = previous.config.mode === 'plan' ? 'plan' : start.mode
+  const config = { ...normalizeThreadConfig(agent, { ...start, mode, model, ...picks }), ...overrides }
   return rebind(previous, { ...target, config }, retargetEdit(isFamily ? agent : undefined, config))
 }
 
@@ -239,6 +271,7 @@ export function changeDraftPresentationMode(
   if (!own) return undefined
   const target = { ...selection, presentationMode }
   if (supportsPresentationMode(own, presentationMode)) {
+    if (configuredMode(context.agents, selection) === configuredMode(context.agents, target)) return target
     const { capabilities } = resolveAgentForPresentation(own, presentationMode)
     const patch = getProviderConfigResolver(own.kind)?.({
       capabilities,
@@ -250,16 +283,30 @@ export function changeDraftPresentationMode(
 
   const other = context.agents.find((agent) => supportsPresentationMode(agent, presentationMode))
   if (!other) return undefined
-  const defaults = { ...context.defaults, lastPresentationModeByAgent: { [other.kind]: presentationMode } }
+  const onOther = { ...target, agentKind: other.kind }
+  const isConfigured = configuredMode(context.agents, onOther) === presentationMode
   return (
-    carryFamily(selection, { ...target, agentKind: other.kind }, context) ??
-    startSelection({ agents: [other], defaults }, undefined)
+    (isConfigured ? carryFamily(selection, onOther, context) : undefined) ?? startInMode(onOther, context)
+  )
+}
+
+function startInMode(
+  { agentKind, presentationMode }: Selection,
+  { agents, defaults }: SelectionContext,
+): Selection | undefined {
+  const lastPresentationModeByAgent = { [agentKind]: presentationMode }
+  return startSelection(
+    {
+      agents: agents.filter(({ kind }) => kind === agentKind),
+      defaults: { ...defaults, lastPresentationModeByAgent },
+    },
+    undefined,
   )
 }
 
 /** None when the model belongs to no family. */
 function carryFamily(previous: Selection, target: Selection, { agents }: SelectionContext): SelectionStep {
-  const source = agentInMode(agents, previous)
+  const source = configuredAgent(agents, previous)
   const agent = agentInMode(agents, target)
   if (!source || !agent) return undefined
   const translation = translateFamilySelection(source.capabilities, agent.capabilities, previous.config)

@@ -23,3 +23,15 @@ it('offers the agents that are switched on at the machine of the project', async
   expect((await offeredIn())()).toEqual(['codex'])
   await expect.poll(await offeredIn('attic')).toEqual(['claude'])
 })
+
+it('keeps the tools that were switched on while something else is looked at', async () => {
+  const agentStatuses = [testAgent('codex', testCapabilities(['oak']))]
+  const show = () => renderHook(() => useDraftSelection({ project: testProject('mill'), agentStatuses }))
+  const { result, act, unmount } = await show()
+  await act(() => {
+    result.current.patch({ browserMcp: true })
+    result.current.patch({ computerUse: true })
+  })
+  await unmount()
+  expect((await show()).result.current.launchConfig).toMatchObject({ browserMcp: true, computerUse: true })
+})

@@ -16,6 +16,13 @@ import { setProjectDraftConfigOnHost } from '../../remote/catalog/intents.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import {
+  draftChoices,
+  setDraftChoices,
+  type ToolFlags,
+  ToolFlagsSchema,
+  useDraftChoices,
+} from '../../threads/submissions/draftChoices.ts'
 import { crewScopeFor, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { followSavedCrew } from './draftCrew.ts'
 import {
@@ -25,6 +32,7 @@ import {
   followDefaultContextSize,
   pickDraftModel,
   type Selection,
+  selectionInEffect,
   type SelectionStep,
   startSelection,
 } from './selection.ts'
@@ -32,9 +40,6 @@ import type { AgentChoiceProps } from './types.ts'
 
 export type DraftSelectionState = ReturnType<typeof useDraftSelection>
 export type WorktreeMode = 'none' | 'new' | 'new-with-changes'
-
-const TOOL_KEYS = ['browserMcp', 'crossagentMcp', 'chromeMcp', 'computerUse', 'workflows'] as const
-type ToolFlags = Pick<ThreadConfig, (typeof TOOL_KEYS)[number]>
 
 /**
  * The draft's agent and configuration. Until the user picks something they are derived, so they follow agents that
@@ -63,20 +68,28 @@ export function useDraftSelection(props: AgentChoiceProps) {
   const last = own ?? props.lastDraftConfig
   const [picked, setPicked] = useState<Selection>()
   const [isContextTouched, setContextTouched] = useState(false)
-  const [tools, setTools] = useState<ToolFlags>({})
+  const [ownTools, setOwnTools] = useState<ToolFlags>({})
+  const { tools: projectTools = {} } = useDraftChoices(draftSelection ? undefined : project.id)
+  const tools = draftSelection ? ownTools : projectTools
   const [worktreeMode, setWorktreeMode] = useState<WorktreeMode>(last?.worktreeMode ? 'new' : 'none')
 
   const { crews } = useCrewsForScope(crewScopeFor(project.location, project.remoteServerId))
 
   const context = { agents, defaults: { ...preferences, hiddenModels }, chatOnly }
   const hasOwnSize = isContextTouched || (last?.agentKind === picked?.agentKind && Boolean(last?.contextSize))
-  const selection =
+  const chosen =
     picked && agentInMode(agents, picked)
       ? hasOwnSize
         ? picked
         : followDefaultContextSize(picked, context)
       : followSavedCrew(startSelection(context, last, Boolean(own)), context, own ? [] : crews)
-  const agent = selection && agentInMode(agents, selection)
+  const agent = chosen && agentInMode(agents, chosen)
+  const selection = chosen && selectionInEffect(chosen, context)
+
+  function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
+    if (draftSelection) setOwnTools(change)
+    else setDraftChoices(project.id, { tools: change(draftChoices(project.id).tools ?? {}) })
+  }
 
   function persist(next: Selection, mode = worktreeMode): void {
     const { agentKind, crew } = next
@@ -97,9 +110,9 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
   function commit(step: SelectionStep, { suppressFailureToast = false } = {}): boolean {
     if (step === 'refused' && !suppressFailureToast) toast.danger(t("This combination isn't available."))
-    if (!selection || !step || step === 'refused') return false
+    if (!chosen || !step || step === 'refused') return false
     setPicked(step)
-    if (!draftSelection) rememberForAgents(selection, step)
+    if (!draftSelection) rememberForAgents(chosen, step)
     persist(step)
     return true
   }
@@ -107,7 +120,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   // A caller that keeps the selection and came without a model learns which one the draft starts with.
   const lackedModel =
     draftSelection && !draftSelection.initial.config.model ? selection?.config.model : undefined
-  const tellStart = useEffectEvent(() => selection && persist(selection))
+  const tellStart = useEffectEvent(() => chosen && persist(chosen))
   useEffect(() => {
     if (lackedModel) tellStart()
   }, [lackedModel])
@@ -116,34 +129,35 @@ export function useDraftSelection(props: AgentChoiceProps) {
     agents,
     /** As it is in the chosen presentation mode. */
     agent,
+    /** With what takes effect in that mode. */
     selection,
     tools,
     worktreeMode,
 
     patch(patch: Partial<ThreadConfig>, origin?: ConfigEditOrigin, crew?: CrewBinding | null): void {
-      const tool = TOOL_KEYS.find((key) => key in patch)
-      if (tool) return setTools((flags) => ({ ...flags, [tool]: patch[tool] === true }))
-      if (!selection) return
+      const tool = ToolFlagsSchema.keyof().options.find((key) => key in patch)
+      if (tool) return changeTools((flags) => ({ ...flags, [tool]: patch[tool] === true }))
+      if (!chosen) return
       if ('contextSize' in patch) setContextTouched(true)
       commit({
-        ...applyDraftConfigPatch(selection, context, patch, origin),
+        ...applyDraftConfigPatch(chosen, context, patch, origin),
         ...(crew !== undefined && { crew }),
       })
     },
     pickModel(pick: ModelPick, options: ModelPickOptions & { suppressFailureToast?: boolean } = {}): boolean {
-      setTools(({ workflows: _workflows, ...flags }) => flags)
+      changeTools(({ workflows: _workflows, ...flags }) => flags)
       if (options.contextSize) setContextTouched(true)
-      return commit(selection && pickDraftModel(selection, context, pick, options), options)
+      return commit(chosen && pickDraftModel(chosen, context, pick, options), options)
     },
     changePresentationMode(mode: PresentationMode): void {
-      const isChanged = commit(selection && changeDraftPresentationMode(selection, context, mode))
+      const isChanged = commit(chosen && changeDraftPresentationMode(chosen, context, mode))
       // Kept at once: the draft's record has no place for it, and another thread is only a press away.
-      if (isChanged && selection && !draftSelection)
-        useSharedSettingsStore.getState().setLastPresentationMode(selection.agentKind, mode)
+      if (isChanged && chosen && !draftSelection)
+        useSharedSettingsStore.getState().setLastPresentationMode(chosen.agentKind, mode)
     },
     changeWorktreeMode(mode: WorktreeMode): void {
       setWorktreeMode(mode)
-      if (selection) persist(selection, mode)
+      if (chosen) persist(chosen, mode)
     },
     /** What the launch sends. */
     launchConfig: selection && {

@@ -24,6 +24,7 @@ import { getLaunchedThread } from '../../state/selectors/records.ts'
 import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftExperimentStart } from '../experiment/startDraftExperiment.ts'
 import type { DraftExperimentCandidate } from '../experiment/useDraftExperiment.ts'
+import { forgetDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { submitDraftLaunch } from './submitDraftLaunch.ts'
 import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
 import { useDraftVoiceStart } from './useDraftVoiceStart.ts'
@@ -123,6 +124,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart(request) {
         startedId.current = request.threadId
+        // What was chosen for a conversation isn't for the next thread. A draft's record takes it along.
+        if (message.threadId) forgetDraftChoices(project.id)
         return onStart(request)
       },
       captureClientContext,

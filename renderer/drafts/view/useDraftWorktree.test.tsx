@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
-import { restoreChosenWorktree } from '../../threads/submissions/giveBackLostLaunch.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { restoreLaunchChoices } from '../../threads/submissions/giveBackLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
 it('gives a text that comes back its new worktree, though threads are set to have none by now', async () => {
@@ -9,7 +10,7 @@ it('gives a text that comes back its new worktree, though threads are set to hav
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   useAppStore.setState({ draftContents: { p1: content } })
   const configuration = { worktreeBranch: 'cake', worktreeIsNewBranch: true, worktreeBaseBranch: 'main' }
-  restoreChosenWorktree({
+  restoreLaunchChoices({
     content: { intent: 'launch', configuration, checkpoint: { ownerId: 'p1' } },
   } as never)
   const choice = { worktreeMode: 'none', changeWorktreeMode: vi.fn<() => void>() }
@@ -21,4 +22,16 @@ it('gives a text that comes back its new worktree, though threads are set to hav
   expect(result.current).toMatchObject({ mode: 'new', branch: 'next' })
   await act(() => result.current.changeMode('none'))
   expect(result.current.mode).toBe('none')
+})
+
+it('still takes the changes along after something else was looked at', async () => {
+  const status = { isRepo: true, branch: 'main', staged: [], unstaged: [{ path: 'a' }] }
+  useGitStatusStore.setState({ statuses: { p2: status as never } })
+  const project = { id: 'p2', location: { kind: 'posix', path: '/p' } }
+  const choice = { worktreeMode: 'new', changeWorktreeMode: () => undefined }
+  const show = () => renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
+  const { result, act, unmount } = await show()
+  await act(() => result.current.changeMode('new-with-changes'))
+  await unmount()
+  expect((await show()).result.current.requestFields()).toMatchObject({ worktreeTransferUncommitted: true })
 })

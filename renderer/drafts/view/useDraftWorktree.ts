@@ -39,7 +39,7 @@ export function useDraftWorktree(
     if (isOffered) ignoreFailure(refreshProjectBranches(projectId))
   }, [isOffered, projectId])
 
-  const { worktree: chosen } = useDraftChoices(isOffered ? projectId : undefined)
+  const { worktree: chosen, movesChanges } = useDraftChoices(isOffered ? projectId : undefined)
   const choose = (worktree: DraftWorktreeSelection | undefined) => {
     const { isOfLaunch } = chosen ?? {}
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
@@ -60,7 +60,8 @@ export function useDraftWorktree(
 
   const isAvailable = isOffered && isRepository !== false
   const existing = chosen?.worktreePath ? chosen : undefined
-  const ownMode = choice.worktreeMode === 'none' && chosen?.isOfLaunch ? 'new' : choice.worktreeMode
+  const newMode = movesChanges ? 'new-with-changes' : 'new'
+  const ownMode: WorktreeMode = choice.worktreeMode === 'none' && !chosen?.isOfLaunch ? 'none' : newMode
   const wanted = isAvailable && !existing ? (isExperiment ? 'new' : ownMode) : 'none'
   const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
   // Uncommitted changes fit the branch that they were made on.
@@ -77,6 +78,7 @@ export function useDraftWorktree(
     choose,
     changeMode(next: WorktreeMode): void {
       if (existing || next !== 'new') choose(undefined)
+      setDraftChoices(projectId, { movesChanges: next === 'new-with-changes' || undefined })
       choice.changeWorktreeMode(next)
     },
     requestFields: () => worktreeRequestFields(mode, existing ?? base, defaultBase),

@@ -16,7 +16,7 @@ import { readLiveAttempts } from './attempts.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { failToPersist, outcomeUnknownMessage } from './errors.ts'
 import { findOutWhetherArrived } from './findOutWhetherArrived.ts'
-import { giveBackLostLaunch, restoreChosenWorktree } from './giveBackLostLaunch.ts'
+import { giveBackLostLaunch, restoreLaunchChoices } from './giveBackLostLaunch.ts'
 import { reclaimClientDraftAssets } from './reclaim.ts'
 import { retireArrivedSubmission } from './send.ts'
 import {
@@ -83,7 +83,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
   async function restore() {
     onRestore(clientSubmissionRecoveryContent(record))
     restoreDraftCandidates(record)
-    restoreChosenWorktree(record)
+    restoreLaunchChoices(record)
     await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
       onRestore(merged, true),
     )

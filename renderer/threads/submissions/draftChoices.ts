@@ -7,12 +7,27 @@ import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
+/** The tools that are switched on or off for one thread, which gets them when it starts. */
+export const ToolFlagsSchema = lazy(() =>
+  ThreadConfigSchema.pick({
+    browserMcp: true,
+    crossagentMcp: true,
+    chromeMcp: true,
+    computerUse: true,
+    workflows: true,
+  }),
+)
+export type ToolFlags = z.infer<typeof ToolFlagsSchema>
+
 export type DraftChoices = {
   /** None outside experiment mode. */
   candidates?: readonly DraftExperimentCandidate[] | undefined
   /** Those of an experiment that was called off. */
   endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
+  /** A new worktree gets the uncommitted changes. */
+  movesChanges?: true | undefined
+  tools?: ToolFlags | undefined
 }
 
 const KeptSchema = lazy(() =>
@@ -42,6 +57,8 @@ const KeptSchema = lazy(() =>
           isOfLaunch: z.literal(true).optional(),
         })
         .optional(),
+      movesChanges: z.literal(true).optional(),
+      tools: ToolFlagsSchema.optional(),
     }),
   ),
 )

@@ -15,7 +15,7 @@ import { getThread } from '../../state/selectors/records.ts'
 import { promptTitleText } from '../../state/threads/threadTitles.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
-import { draftChoices, setDraftChoices } from './draftChoices.ts'
+import { draftChoices, setDraftChoices, ToolFlagsSchema } from './draftChoices.ts'
 import { discardClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
@@ -47,7 +47,7 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
     for (const { id } of later) await discardClientSubmission(id)
   }
   if (!isFree) return
-  setDraftChoices(projectId, { worktree: chosenWorktree(configuration as ProjectSubmission) })
+  setDraftChoices(projectId, launchChoices(configuration as ProjectSubmission))
   const drafts = getComposerDraftStore()
   if (selection) drafts?.saveSelection('project', projectId, selection)
   await drafts?.flushDraft('project', projectId)
@@ -89,15 +89,27 @@ function titleOf({ content }: ClientSubmission): string {
   return makeThreadTitle(promptTitleText(prompt, segments)) || t('New thread')
 }
 
-/** For a text that comes back from a launch: it was meant for that worktree, not for the project's folder. */
-export function restoreChosenWorktree({ content }: ClientSubmission): void {
+/** For a text that comes back from a launch: it was meant for that worktree, not for the project's folder, and for those tools. */
+export function restoreLaunchChoices({ content }: ClientSubmission): void {
   const { intent, configuration, checkpoint } = content
   const projectId = checkpoint.ownerId
-  if (intent !== 'launch' || draftChoices(projectId).worktree) return
-  const worktree = chosenWorktree(configuration as ProjectSubmission)
+  const held = draftChoices(projectId)
+  if (intent !== 'launch' || held.worktree) return
+  const { worktree, movesChanges, tools } = launchChoices(configuration as ProjectSubmission)
   const known = worktree.worktreePath ? useGitStatusStore.getState().worktrees[projectId] : undefined
   const isThere = known?.some(({ path }) => path === worktree.worktreePath) ?? true
-  if (worktree.isWorktree && isThere) setDraftChoices(projectId, { worktree })
+  setDraftChoices(projectId, {
+    ...(tools && { tools: { ...held.tools, ...tools } }),
+    ...(worktree.isWorktree && isThere && { worktree, movesChanges }),
+  })
+}
+
+function launchChoices(submission: ProjectSubmission) {
+  return {
+    worktree: chosenWorktree(submission),
+    movesChanges: submission.worktreeTransferUncommitted || undefined,
+    tools: ToolFlagsSchema.safeParse(submission.config).data,
+  }
 }
 
 function chosenWorktree({ existingWorktreePath, ...submission }: ProjectSubmission): DraftWorktreeSelection {

@@ -19,7 +19,7 @@ import {
   type SubmissionRequest,
 } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
-import { restoreChosenWorktree } from './giveBackLostLaunch.ts'
+import { restoreLaunchChoices } from './giveBackLostLaunch.ts'
 import { takeDraftAlong } from './takeDraftAlong.ts'
 import type { ClientSubmissionState } from './submissionRecord.ts'
 import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
@@ -150,11 +150,11 @@ it('brings a text back with the worktree that it was meant for, unless another o
   const configuration = { existingWorktreePath: '/wt/login', worktreeBranch: 'login' }
   const sent = request(undefined, { kind: 'project', intent: 'launch', configuration })
   const record = (await readClientSubmission((await createClientSubmission(sent)).id))!
-  restoreChosenWorktree(record)
+  restoreLaunchChoices(record)
   const worktree = { isWorktree: true, worktreePath: '/wt/login', branch: 'login' }
   expect(draftChoices(sent.ownerId)).toEqual({ worktree })
   setDraftChoices(sent.ownerId, { worktree: { isWorktree: false } })
-  restoreChosenWorktree(record)
+  restoreLaunchChoices(record)
   expect(draftChoices(sent.ownerId)).toEqual({ worktree: { isWorktree: false } })
 })
 
