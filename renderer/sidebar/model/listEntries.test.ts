@@ -101,8 +101,11 @@ it.each<[string, Partial<SidebarListInput>, string]>([
   ],
   [
     'nor who waits for the user',
-    { projectThreads: threads('abcd', { b: { status: 'needs_reply' } }), visibleLimit: 1 },
-    'd b +2',
+    {
+      projectThreads: threads('abcd', { a: { attention: 'needs_approval' }, b: { status: 'needs_reply' } }),
+      visibleLimit: 1,
+    },
+    'd b a +1',
   ],
 ])('%s', (_name, input, expected) => {
   expect(rows(input)).toBe(expected)

@@ -1,3 +1,4 @@
+import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { FLAT_THREAD_SORT_GROUP, PROJECT_ENTRIES_SORT_GROUP } from '../../shell/drag/dragData.ts'
 import { threadWorktreeKey } from '../../state/git/prKeys.ts'
@@ -155,7 +156,8 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
   ]
 }
 
-const asksUser = ({ status }: Thread) => status === 'needs_approval' || status === 'needs_reply'
+/** What a list cuts off or folds away must not hide it. */
+export const asksUser = (thread: Thread) => threadIconTone(thread) === 'attention'
 
 /** A protected entry shows also beyond the limit. */
 export function selectVisibleEntries<Entry>(

@@ -7,6 +7,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
 import { ListRows, ListScroller } from '../lists/ListRows.tsx'
 import {
+  asksUser,
   FLAT_LIST_ID,
   selectVisibleEntries,
   singleThreadEntry,
@@ -26,8 +27,10 @@ export function MobileHomeThreadList() {
     [model.filteredThreads, sortMode],
   )
   const liveIds = useLiveThreadIds(threads)
-  const { visible, hiddenCount } = selectVisibleEntries(threads, useListLimit(limitKey), ({ id }) =>
-    liveIds.has(id),
+  const { visible, hiddenCount } = selectVisibleEntries(
+    threads,
+    useListLimit(limitKey),
+    (thread) => liveIds.has(thread.id) || asksUser(thread),
   )
   const draftProjectId = useDefaultDraftProjectId(model)
   return (

@@ -11,6 +11,7 @@ import { useIsThreadShown, useThreadPanes } from '../../state/selectors/panes.ts
 import { useProject } from '../../state/selectors/records.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { FooterButton } from '../footer/FooterButton.tsx'
+import { asksUser } from '../model/listEntries.ts'
 import { useListedThreads } from '../model/useSidebarModel.ts'
 import { useRowMenu } from '../rows/rowMenu.tsx'
 import { useThreadTone } from '../rows/SidebarThreadRow.tsx'
@@ -41,12 +42,14 @@ export function RailLiveThreadList() {
     return () => observer.disconnect()
   }, [isEmpty])
   const shownCount = threads.length <= capacity ? capacity : capacity - 1
+  // Each keeps its place, but those that wait for the user are the last to go behind the number.
+  const [waiting, others] = [threads.filter(asksUser), threads.filter((thread) => !asksUser(thread))]
+  const shown = new Set([...waiting, ...others].slice(0, shownCount))
+  const hidden = threads.filter((thread) => !shown.has(thread))
   return (
     <div ref={list} className="mt-2 flex min-h-9 flex-1 flex-col items-center gap-1">
-      {threads.slice(0, shownCount).map((thread) => (
-        <RailThreadButton key={thread.id} thread={thread} />
-      ))}
-      {threads.length > shownCount && <Overflow threads={threads.slice(shownCount)} />}
+      {threads.map((thread) => shown.has(thread) && <RailThreadButton key={thread.id} thread={thread} />)}
+      {hidden.length > 0 && <Overflow threads={hidden} />}
     </div>
   )
 }

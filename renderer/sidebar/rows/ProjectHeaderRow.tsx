@@ -9,10 +9,12 @@ import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines
 import { usePendingActionsStore } from '../../remote/keyedActions.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { projectRemovalKey } from '../../threads/actions/projects/removeProjectCommand.ts'
+import { asksUser } from '../model/listEntries.ts'
+import { useListedThreads } from '../model/useSidebarModel.ts'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { ProjectMenu } from './ProjectMenu.tsx'
-import { Chevron, FilesButton, GitControls, TerminalButton } from './rowControls.tsx'
+import { Chevron, FilesButton, GitControls, TerminalButton, WaitingMark } from './rowControls.tsx'
 import { useRowMenu } from './rowMenu.tsx'
 
 type Props = {
@@ -72,6 +74,7 @@ export function ProjectHeaderRow({ project, isCollapsed, isUnreachable, handleRe
           suffix={
             !isInert && (
               <>
+                {isCollapsed && <FoldedThreadsMark projectId={id} />}
                 {!isHome && <FilesButton {...checkout} />}
                 <TerminalButton {...checkout} />
                 {!isHome && <GitControls {...checkout} onReview={() => openGitReview(id)} />}
@@ -83,4 +86,9 @@ export function ProjectHeaderRow({ project, isCollapsed, isUnreachable, handleRe
       {menu.surface && <ProjectMenu project={project} surface={menu.surface} />}
     </>
   )
+}
+
+function FoldedThreadsMark({ projectId }: { projectId: string }) {
+  const waiting = useListedThreads((thread) => thread.projectId === projectId && asksUser(thread))
+  return waiting.length > 0 && <WaitingMark />
 }

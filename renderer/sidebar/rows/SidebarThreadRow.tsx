@@ -1,12 +1,4 @@
-import {
-  Activity,
-  Check,
-  CircleAlert,
-  CirclePause,
-  GitBranch,
-  MessageCircleQuestion,
-  Star,
-} from 'lucide-react'
+import { Activity, Check, CircleAlert, CirclePause, GitBranch, Star } from 'lucide-react'
 
 import { threadIconTone } from '../../agents/icon/threadIconTone.ts'
 import { ThreadProviderIcon } from '../../agents/icon/ThreadProviderIcon.tsx'
@@ -47,6 +39,7 @@ import {
   TerminalButton,
   TimeSlot,
   useRemovesByDeleting,
+  WaitingMark,
 } from './rowControls.tsx'
 import { useRowMenu } from './rowMenu.tsx'
 import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
@@ -178,9 +171,7 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
   return (
     <>
       {/* The icon says these by its colour alone. */}
-      {tone === 'attention' && (
-        <MessageCircleQuestion role="img" aria-label={t('Waits for you')} className="size-3.5 text-warning" />
-      )}
+      {tone === 'attention' && <WaitingMark />}
       {tone === 'error' && (
         <CircleAlert role="img" aria-label={t('Has failed')} className="size-3.5 text-danger" />
       )}

@@ -12,14 +12,22 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { deleteThreadsCommand } from '../../threads/actions/removal/removeThreadsCommand.ts'
 import { SidebarSyncButton } from '../gitControls/SidebarSyncButton.tsx'
-import { lastUpdateOf, type SidebarThreadGroup, threadGroupKey } from '../model/listEntries.ts'
+import { asksUser, lastUpdateOf, type SidebarThreadGroup, threadGroupKey } from '../model/listEntries.ts'
 import { archiveThreadGroup, dissolveThreadGroup, renameThreadGroup } from '../model/threadGroups.ts'
 import { RowControl } from '../RowControl.tsx'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { confirmDeletion } from './confirmDeletion.ts'
 import { ProjectTag } from './ProjectTag.tsx'
-import { Chevron, DoneMark, doneText, RemoveButton, TimeSlot, useRemovesByDeleting } from './rowControls.tsx'
+import {
+  Chevron,
+  DoneMark,
+  doneText,
+  RemoveButton,
+  TimeSlot,
+  useRemovesByDeleting,
+  WaitingMark,
+} from './rowControls.tsx'
 import { type Action, type MenuLine, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
 import { markAllDoneAction } from './submenus.tsx'
 import { useExperimentOf } from './ThreadMenu.tsx'
@@ -132,6 +140,7 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
           suffix={
             !isRenaming && (
               <>
+                {isCollapsed && threads.some(asksUser) && <WaitingMark />}
                 {liveCount === 0 && <DoneMark />}
                 <span className="px-1 tabular-nums">{threads.length}</span>
                 {isTagged && <ProjectTag inline project={project} />}

@@ -10,7 +10,7 @@ import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { deleteWorktreeWithThreads } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
-import { lastUpdateOf, type SidebarWorktreeGroup } from '../model/listEntries.ts'
+import { asksUser, lastUpdateOf, type SidebarWorktreeGroup } from '../model/listEntries.ts'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { ProjectTag } from './ProjectTag.tsx'
@@ -22,6 +22,7 @@ import {
   RemoveButton,
   TerminalButton,
   TimeSlot,
+  WaitingMark,
 } from './rowControls.tsx'
 import { type MenuSurface, RowMenu, SEPARATOR, useRowMenu } from './rowMenu.tsx'
 import {
@@ -85,6 +86,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
           onPress={() => useSidebarUiStore.getState().setWorktreeCollapsed(key, !isCollapsed)}
           suffix={
             <>
+              {isCollapsed && threads.some(asksUser) && <WaitingMark />}
               {(isMerging || isPullingFromSource) && <PixelLoader size="xs" />}
               {!isCompact && <FilesButton {...checkout} />}
               {!isCompact && <TerminalButton {...checkout} />}

@@ -1,4 +1,4 @@
-import { Archive, Check, ChevronRight, FolderTree, Trash2 } from 'lucide-react'
+import { Archive, Check, ChevronRight, FolderTree, MessageCircleQuestion, Trash2 } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
@@ -200,6 +200,14 @@ export function Chevron({ isOpen }: { isOpen: boolean }) {
 
 export const DraftDot = () => (
   <span role="img" aria-label={t('Unsent draft')} className="mx-1 size-1.5 shrink-0 rounded-full bg-accent" />
+)
+
+export const WaitingMark = () => (
+  <MessageCircleQuestion
+    role="img"
+    aria-label={t('Waits for you')}
+    className="size-3.5 shrink-0 text-warning"
+  />
 )
 
 export const DoneMark = () => <Check role="img" aria-label={t('Done')} className="size-3.5 shrink-0" />
