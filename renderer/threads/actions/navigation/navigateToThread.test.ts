@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { SCOPE_PRESETS, type Scope } from '../../../contracts/wire/scopes.ts'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
@@ -125,4 +127,18 @@ it("keeps the text of each project's draft", () => {
     view: { kind: 'draft', projectId: 'p2' },
     draftContents: { p1: written },
   })
+})
+
+it('begins no thread in Home once that is switched off, though the last one was', () => {
+  useAppStore.setState({
+    projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
+    view: { kind: 'home' },
+    lastDraftProjectId: HOME_PROJECT_ID,
+  })
+  const opened = [true, false].map((homeScopeEnabled) => {
+    useSharedSettingsStore.setState({ homeScopeEnabled })
+    openNewThreadDraft()
+    return useAppStore.getState().view
+  })
+  expect(opened).toMatchObject([{ projectId: HOME_PROJECT_ID }, { projectId: 'p1' }])
 })

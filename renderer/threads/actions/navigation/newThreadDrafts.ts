@@ -47,16 +47,18 @@ function defaultDraftProject(): Project | undefined {
   const { projects, lastDraftProjectId } = state
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   const isInScope = projectsInWorkspace()
-  const isReachableHome = (project: Project) => isHomeProject(project) && !isProjectHostOffline(project)
+  // While Home is off, no list would show the new thread.
   const isEligible = (project: Project) =>
-    isHomeProject(project) ? isReachableHome(project) : !project.disabled && isInScope(project)
+    isHomeProject(project)
+      ? homeScopeEnabled && !isProjectHostOffline(project)
+      : !project.disabled && isInScope(project)
   const eligible = projects.filter(isEligible)
   const find = (projectId: string | null) => eligible.find(({ id }) => id === projectId)
   return (
     find(selectActiveProjectId(state)) ??
     find(lastDraftProjectId) ??
-    (homeScopeEnabled ? eligible.find(isHomeProject) : undefined) ??
-    eligible.find((project) => !isHomeProject(project)) ??
+    eligible.find(isHomeProject) ??
+    eligible[0] ??
     projects.find((project) => !isHomeProject(project) && !project.disabled)
   )
 }
