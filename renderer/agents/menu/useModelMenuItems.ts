@@ -3,6 +3,7 @@ import { useShallow } from 'zustand/react/shallow'
 import type { ModelPick } from '../../contracts/records/agents/modelPicks.ts'
 import { providerOrderForMachine } from '../../contracts/settings/machineSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { settingsMachineKey } from '../../remote/browserClient/settingsMachineKey.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { crewScopeOf, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { buildModelMenuRows, normalizedPickId } from './buildModelMenuRows.ts'
@@ -25,7 +26,7 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
       favoriteModels: state.favoriteModels,
       providerConfigs: state.providerConfigs,
       providerModelPreferences: state.providerModelPreferences,
-      providerOrder: providerOrderForMachine(state, machineKey),
+      providerOrder: providerOrderForMachine(state, settingsMachineKey(machineKey)),
     })),
   )
   const { favoriteModels, providerOrder } = settings
