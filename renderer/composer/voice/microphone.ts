@@ -29,8 +29,10 @@ const isMicrophonePermissionError = (error: unknown) => isNamed(error, 'NotAllow
 
 export function microphoneErrorMessage(error: unknown): string {
   if (isMicrophonePermissionError(error)) return t('Access to the microphone was denied.')
-  // The last comes without a message, for a chosen microphone that was unplugged.
-  return isNamed(error, 'NotFoundError', 'DevicesNotFoundError', 'OverconstrainedError')
+  // It has no message of its own.
+  if (isNamed(error, 'OverconstrainedError'))
+    return t("The microphone that is chosen in the settings isn't connected.")
+  return isNamed(error, 'NotFoundError', 'DevicesNotFoundError')
     ? t('No microphone was found.')
     : translateErrorMessage(error)
 }
