@@ -69,7 +69,7 @@ function Card({ onDismiss }: { onDismiss: () => void }) {
             decide({ ...NO_CONSENT, productAnalytics: true, crashReports: offersCrashReports() })
           }
         >
-          {t('Allow both')}
+          {offersCrashReports() ? t('Allow both') : t('Allow')}
         </Button>
       </div>
     </div>
