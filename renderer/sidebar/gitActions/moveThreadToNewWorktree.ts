@@ -1,6 +1,7 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { PutAwayTerms } from '../../contracts/records/threads/threadCommand.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
@@ -65,6 +66,7 @@ async function move(
     } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
     warnOfSubmodules(submodulesLeft)
   } catch (error) {
-    reportCommandFailure(error)
+    // Each try has a new branch.
+    reportCommandFailure(error, { identify: ([request]) => isRecord(request) && request.threadId })
   }
 }
