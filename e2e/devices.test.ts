@@ -57,9 +57,15 @@ journey(
     await window.getByRole('dialog', { name: 'Device tools' }).waitFor()
     await window.keyboard.press('Escape')
     await window.getByRole('dialog').waitFor({ state: 'detached' })
-    await window.getByRole('button', { name: 'Back to the panel' }).click()
+    await Promise.all([
+      window.waitForEvent('close'),
+      // The window may be gone before the press is confirmed.
+      window
+        .getByRole('button', { name: 'Back to the panel' })
+        .click()
+        .catch(() => undefined),
+    ])
     await page.locator('[data-status=live]').waitFor()
-    expect(window.isClosed()).toBe(true)
   },
 )
 

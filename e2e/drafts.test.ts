@@ -362,7 +362,8 @@ journey('says that a message with a picture is still on its way', { on: ['browse
   await status.waitFor()
   send()
   await page.getByText(/Attachments: (?!none)/).waitFor()
-  expect(await status.count()).toBe(0)
+  // The agent may answer before the host has confirmed the message.
+  await status.waitFor({ state: 'detached' })
 })
 
 journey(

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
+import type { Project } from '../renderer/contracts/records/projects/project.ts'
 import { journey } from './harness/journey.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
 import {
@@ -44,7 +45,7 @@ journey(
     await press(button(app, 'Delete Note the tides'))
     await press(button(app, 'Discard'))
     await expect.poll(() => page.getByText('Note the tides').count()).toBe(0)
-    expect(await world.client.get('/api/experiments')).toHaveProperty('experiments', {})
+    await expect.poll(() => world.client.get('/api/experiments')).toHaveProperty('experiments', {})
   },
 )
 
@@ -70,11 +71,16 @@ journey(
   'starts new threads with the crew that has won',
   { on: ['desktop'], seed: addDecidedExperiment },
   async (app) => {
-    const { page, press } = app
+    const { page, press, world } = app
     await hoverUntil(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
     await press(button(app, 'Open experiment'))
     await press(button(app, 'Use Bakers for new threads'))
+    const crews = async () => {
+      const { projects } = await world.client.get<{ projects: Project[] }>('/api/snapshot')
+      return projects.map(({ lastDraftConfig }) => lastDraftConfig?.crew?.name)
+    }
     // What the host says of the project holds from now on.
+    await expect.poll(crews).toContain('Bakers')
     await app.reload()
     await app.openDraft('tides')
     await page.getByRole('button', { name: /Bakers/ }).waitFor()

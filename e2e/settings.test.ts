@@ -112,7 +112,8 @@ journey(
     await page.keyboard.press('Enter')
     await chooseSetting(app, 'terminal.scrollSpeed', '9×')
     await page.getByText("The setting wasn't saved.").waitFor()
-    expect(await settingRow(app, 'terminal.scrollSpeed').getByRole('button').textContent()).toBe('2×')
+    const speed = settingRow(app, 'terminal.scrollSpeed').getByRole('button')
+    await expect.poll(() => speed.textContent()).toBe('2×')
 
     await goToSetting(app, 'Keyboard shortcuts', 'shortcuts.keybindings')
     const row = page.getByRole('listitem').filter({ hasText: 'Open settings' })

@@ -86,7 +86,7 @@ journey('shows a thread again just as it was left', {}, async (app) => {
 
   // One that has changed meanwhile is drawn anew.
   await openThread(finished)
-  expect(await editor.innerText()).toBe('For the finished one')
+  await expect.poll(() => editor.innerText()).toBe('For the finished one')
   await world.prompt(long, scripted('Go on', { say: 'The newest word' }))
   await pane.waitFor({ state: 'detached' })
   await openThread(long)
