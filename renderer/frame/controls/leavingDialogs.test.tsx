@@ -13,6 +13,7 @@ import { TextField } from './TextField.tsx'
 let stop = () => {}
 beforeEach(() => void (stop = keepFocusInDialogs()))
 afterEach(() => {
+  vi.useRealTimers()
   stop()
   vi.restoreAllMocks()
 })
@@ -99,6 +100,9 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
 
 it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
+  // The kit expects a keyboard for 0.6 s, and none where a field had the focus longer ago.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const dialogWithField = (isOpen: boolean) => (
     <>
       {/* It is still leaving when it would have appeared. */}
@@ -111,8 +115,13 @@ it('leaves the page even if it is closed before the keyboard of a phone has let 
   const { rerender } = await render(dialogWithField(true))
   const backdrop = () => document.querySelector<HTMLElement>('.modal__backdrop')
   await expect.poll(() => backdrop()?.style.opacity).toBe('0')
+  clock.mockRestore()
   await rerender(dialogWithField(false))
-  await expect.poll(backdrop).toBeNull()
+  const isGone = () => {
+    vi.advanceTimersByTime(50)
+    return backdrop() === null
+  }
+  await expect.poll(isGone).toBe(true)
 })
 
 it.each(frames)('a $name stays open when its button is pressed twice', async ({ frame }) => {

@@ -11,7 +11,14 @@ export function useMenuSearchFocus(
 ): void {
   useEffect(() => {
     if (!isOpen || isMobile) return
+    const input = field.current
     const frame = requestAnimationFrame(() => field.current?.focus({ preventScroll: true }))
-    return () => cancelAnimationFrame(frame)
+    const leave = () => cancelAnimationFrame(frame)
+    // Whoever had it already and went on by Tab stays there: on a busy machine the frame comes late.
+    input?.addEventListener('blur', leave)
+    return () => {
+      leave()
+      input?.removeEventListener('blur', leave)
+    }
   }, [isOpen, isMobile, field])
 }

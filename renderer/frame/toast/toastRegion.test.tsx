@@ -8,6 +8,7 @@ import { Button } from '../controls/Button.tsx'
 import { DropdownRoot } from '../controls/menu/DropdownRoot.tsx'
 import { Modal } from '../controls/Modal.tsx'
 import { MobileSheet } from '../controls/sheet/MobileSheet.tsx'
+import { placeOf } from '../testPointer.ts'
 import { toast } from './toast.ts'
 import { ToastRegion } from './ToastRegion.tsx'
 
@@ -57,20 +58,13 @@ it('copies by a small button in its corner', async () => {
   expect(onPress).toHaveBeenCalledOnce()
 })
 
-/** A real finger: the browser decides what it scrolls, captures and clicks. */
 async function touch(target: Element, dx = 0, dy = 0) {
   await Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => undefined)))
-  const frame = window.frameElement!.getBoundingClientRect()
-  const scale = frame.width / innerWidth
-  const box = target.getBoundingClientRect()
-  const at = (part: number) => ({
-    x: frame.left + (box.left + box.width / 2 + dx * part) * scale,
-    y: frame.top + (box.top + box.height / 2 + dy * part) * scale,
-  })
+  const places = [0, 0.5, 0.75, 1].map((part) => placeOf(target, dx * part, dy * part))
   const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
     cdp().send('Input.dispatchTouchEvent', { type, touchPoints })
-  await send('touchStart', at(0))
-  if (dx || dy) for (const part of [0.5, 0.75, 1]) await send('touchMove', at(part))
+  await send('touchStart', places[0]!)
+  if (dx || dy) for (const place of places.slice(1)) await send('touchMove', place)
   await send('touchEnd')
 }
 

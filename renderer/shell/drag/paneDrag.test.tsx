@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { dragOnto } from '../../frame/testPointer.ts'
 import { DeferredListSorting } from '../deferred/deferredFeatures.ts'
 import { LateDragArea } from './LateDragArea.tsx'
 import { PaneDndProvider } from './PaneDndProvider.tsx'
@@ -75,7 +76,11 @@ async function renderList() {
 
 it('sorts a list of its own', async () => {
   const { screen, onSort, speech } = await renderList()
-  await userEvent.dragAndDrop(screen.getByText('First'), screen.getByText('Third'))
+  await dragOnto(
+    screen.getByText('First').element(),
+    screen.getByText('Third').element(),
+    () => speech.element().textContent === 'First, position 3',
+  )
   await expect.poll(() => onSort.mock.calls).toEqual([[0, 2]])
   await expect.element(speech).toHaveTextContent('First dropped')
 })

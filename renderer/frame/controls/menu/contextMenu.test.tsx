@@ -6,6 +6,7 @@ import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import { DragArea, DragAreaContext } from '../../../shell/drag/dragArea.ts'
 import { useAreaDroppable } from '../../../shell/drag/useDragMember.ts'
+import { dragOnto } from '../../testPointer.ts'
 import type { ContextMenuEntry } from './contextMenuEntry.ts'
 import { ContextMenuTrigger } from './ContextMenuTrigger.tsx'
 import { ResponsiveContextMenuTrigger } from './ResponsiveContextMenuTrigger.tsx'
@@ -156,7 +157,12 @@ it('lets a row be dragged out to what lies under the menu', async () => {
     onDragEnd(source?.data, target?.id),
   )
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
-  await userEvent.dragAndDrop(item('Side chat'), page.getByText('Pane'))
+  await expect.element(item('Side chat')).toBeVisible()
+  await dragOnto(
+    item('Side chat').element(),
+    page.getByText('Pane').element(),
+    () => manager.dragOperation.target?.id === 'pane',
+  )
   await expect.poll(() => onDragEnd.mock.calls).toEqual([[{ tab: 'chat' }, 'pane']])
   await expect.poll(isOpen).toBe(false)
 })
