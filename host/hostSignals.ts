@@ -26,6 +26,9 @@ export type HostSignals = {
   /** An agent has taken its session to another folder, in the middle of a turn. */
   turnMoved(turn: { threadId: string; location: ProjectLocation }): void
   onTurnMoved(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
+  /** Somebody has read what the thread has come to: its end, a failure, or a question that may still be open. */
+  threadSeen(threadId: string): void
+  onThreadSeen(listener: (threadId: string) => void): () => void
   /** The thread's row is gone: whoever keeps something for it lets go. */
   threadRemoved(threadId: string): void
   onThreadRemoved(listener: (threadId: string) => void): () => void
@@ -44,6 +47,7 @@ export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
   const turns = createSignal<{ threadId: string; location: ProjectLocation }>()
   const moves = createSignal<{ threadId: string; location: ProjectLocation }>()
+  const seen = createSignal<string>()
   const threads = createSignal<string>()
   const setups = createSignal<AgentSetup>()
   const runs = createSignal<TerminalRun>()
@@ -55,6 +59,8 @@ export function createHostSignals(): HostSignals {
     onTurnEnded: turns.listen,
     turnMoved: moves.send,
     onTurnMoved: moves.listen,
+    threadSeen: seen.send,
+    onThreadSeen: seen.listen,
     threadRemoved: threads.send,
     onThreadRemoved: threads.listen,
     agentSetupEnded: setups.send,

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { createEventHub } from '../../host/events/eventHub.ts'
+import { createHostSignals } from '../../host/hostSignals.ts'
 import type { HostContext } from '../../host/hostContext.ts'
 import type { HostEvent } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
@@ -33,12 +34,14 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   await new Promise((resolve) => desktop.requestName(SERVICE, 0, resolve))
 
   const events = createEventHub()
+  const signals = createHostSignals()
   const settings = { ...DEFAULT_SHARED_SETTINGS }
   let hasWindow = true
   const open = vi.fn()
   const host = {
     events,
-    catalog: { project: () => ({ name: 'Cakes & co' }) },
+    signals,
+    catalog: { project: () => ({ name: 'Cakes & co' }), thread: () => ({ status: 'idle' }) },
     settings: { read: () => settings },
   } as unknown as HostContext
   const stop = await notifyWithoutWindow({ host, hasWindow: () => hasWindow, open })
@@ -67,6 +70,15 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
     .toEqual(['t'])
   events.publish({ type: 'thread-state', threadId: 't', status: 'working' } as HostEvent)
   await expect.poll(() => closed.mock.calls).toEqual([[7]])
+
+  tell('Bread')
+  // Its answer has to be back before it can be withdrawn.
+  await expect
+    .poll(() => {
+      signals.threadSeen('t')
+      return closed.mock.calls
+    })
+    .toEqual([[7], [7]])
   stop()
   desktop.connection.end()
 })

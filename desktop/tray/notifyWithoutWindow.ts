@@ -1,12 +1,12 @@
 import type { HostContext } from '../../host/hostContext.ts'
 import { OUTCOME_WORDS } from '../../host/threads/announceOutcomes.ts'
 import { type ThreadNotice, ThreadNoticeSchema } from '../../renderer/contracts/records/hosts/hostEvent.ts'
-import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type ThreadStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import { shouldNotify } from '../../renderer/contracts/settings/shouldNotify.ts'
 import { openSessionBus } from './sessionBus.ts'
 
 type Options = {
-  host: Pick<HostContext, 'events' | 'catalog' | 'settings'>
+  host: Pick<HostContext, 'events' | 'signals' | 'catalog' | 'settings'>
   hasWindow(): boolean
   open(threadId: string): void
 }
@@ -49,13 +49,18 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
     if (threadId) open(threadId)
   })
   bus.addMatch(`type='signal',interface='${SERVICE}',member='ActionInvoked'`, () => undefined)
+  /** Answered from a phone, for instance, or read there. */
+  function withdraw(threadId: string, status: ThreadStatus | undefined): void {
+    const told = shown.get(threadId)
+    if (!told || told.outcome === status) return
+    shown.delete(threadId)
+    ask('CloseNotification', 'u', [told.id])
+  }
+
+  const stopReading = host.signals.onThreadSeen((id) => withdraw(id, host.catalog.thread(id)?.status))
   const stop = host.events.subscribe(({ event }) => {
     if (event.type === 'thread-state') {
-      const told = shown.get(event.threadId)
-      // Answered from a phone, for instance.
-      if (!told || told.outcome === event.status || !isTurnActiveStatus(event.status)) return
-      shown.delete(event.threadId)
-      ask('CloseNotification', 'u', [told.id])
+      if (isTurnActiveStatus(event.status)) withdraw(event.threadId, event.status)
     } else if (event.type === 'remote-user-notification' && !hasWindow()) {
       const { data: notice } = ThreadNoticeSchema.safeParse(event)
       if (notice && shouldNotify(notice, host.settings.read(), NOWHERE)) show(notice)
@@ -63,6 +68,7 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
   })
   return () => {
     stop()
+    stopReading()
     bus.connection.end()
   }
 }

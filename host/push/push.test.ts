@@ -11,6 +11,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { createEventHub } from '../events/eventHub.ts'
+import { createHostSignals } from '../hostSignals.ts'
 import type { HostContext } from '../hostContext.ts'
 import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
 import { createSessions } from '../http/sessions.ts'
@@ -80,6 +81,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
     secrets: await openSecretStore(folder),
     sessions: createSessions(store),
     events: createEventHub(),
+    signals: createHostSignals(),
     log: console.error,
   } as unknown as HostContext
   const { sessions } = host
@@ -115,6 +117,11 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.catalog.saveThread(answered)
   host.events.publish({ ...notice, threadId: answered.id })
   host.catalog.saveThread({ ...answered, status: 'working' })
+  // At the desk, where the answer may take a while.
+  const read = { id: 'read', status: 'needs_reply' } as Thread
+  host.catalog.saveThread(read)
+  host.signals.threadSeen(read.id)
+  host.events.publish({ ...notice, threadId: read.id })
 
   // A device says itself which one it is.
   const other = sessions.pair(sessions.issuePairingToken(), ['session:read'], phone)
@@ -144,7 +151,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
-  // Neither the four before, nor one after the service has forgotten the device.
+  // Neither the five before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(7)

@@ -8,6 +8,7 @@ import {
   WebPushSubscriptionSchema,
   type PushWishes,
 } from '../../renderer/contracts/records/hosts/push.ts'
+import type { ThreadStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -40,11 +41,13 @@ export function createPushModule(
   network?: PushNetwork,
   patienceMs = PATIENCE_MS,
 ): HostModule {
-  const { store, settings, secrets, sessions, events, catalog, log } = host
+  const { store, settings, secrets, sessions, events, signals, catalog, log } = host
   const connected = new Map<string, () => Promise<boolean>>()
   const closing = new AbortController()
   /** By thread, while there is patience. An agent that was answered may ask again at once. */
   const latest = new Map<string, ThreadNotice>()
+  /** By thread, which of its news somebody has read. A question may stay open, and a failure stand. */
+  const read = new Map<string, ThreadStatus | undefined>()
 
   /** Made once: every subscription is bound to them. */
   function vapidKeys(): PushKeys {
@@ -87,6 +90,7 @@ export function createPushModule(
     const isNews = () =>
       latest.get(threadId) === notice &&
       settings.read().remotePushEnabled &&
+      read.get(threadId) !== news &&
       !(isInRow && catalog.thread(threadId)?.status !== news)
     const vapid = vapidKeys()
     await Promise.all(
@@ -111,7 +115,10 @@ export function createPushModule(
     if (latest.get(threadId) === notice) latest.delete(threadId)
   }
 
+  const stopReading = signals.onThreadSeen((id) => read.set(id, catalog.thread(id)?.status))
   const unsubscribe = events.subscribe(({ event }) => {
+    if (event.type === 'thread-state' && event.status !== read.get(event.threadId))
+      read.delete(event.threadId)
     if (event.type !== 'remote-user-notification' || !settings.read().remotePushEnabled) return
     const { data: notice } = ThreadNoticeSchema.safeParse(event)
     if (notice)
@@ -126,6 +133,7 @@ export function createPushModule(
     sessionDisconnected: (id) => void connected.delete(id),
     close() {
       unsubscribe()
+      stopReading()
       closing.abort()
     },
     routes: [

@@ -1,28 +1,38 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { markShownThreadsSeen } from '../../state/view/shownThreads.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
+import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
+
+/** The thread goes on to say so once it was read. */
+const LASTING_NEWS: ReadonlySet<ThreadStatus | undefined> = new Set([
+  'needs_approval',
+  'needs_reply',
+  'error',
+])
+const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
 
 /**
  * Tells a host when the user has seen that a turn is over, so that the thread is no news on other devices either. The
- * store takes a shown thread for seen at once; the host hears of it only when the window is in front, because until
- * then the user is still to be notified. Returns the end of that.
+ * store takes a shown thread for seen at once; the host hears of it only when the window is in front and nothing lies over
+ * the thread, because until then the user is still to be notified. Returns the end of that.
  */
 export function acknowledgeSeenThreads(): () => void {
   const unacknowledged = new Set<string>()
+  /** By thread, the question or failure that the host knows to be read. */
+  const read = new Map<string, ThreadStatus>()
   let isMarking = false
 
   function flush() {
     if (unacknowledged.size === 0 || document.hidden || !document.hasFocus()) return
     const { view, threads } = useAppStore.getState()
-    const seen = shownPanes(view).filter((threadId) => unacknowledged.delete(threadId))
-    for (const host of seen.map(hostAdapterForThreadId)) {
-      // At worst the thread is shown as finished once more.
-      if (host) ignoreFailure(host.sendThreadCommand({ kind: 'acknowledge', threadId: host.hostId }))
-    }
+    const seen = shownPanes(view).filter(
+      (threadId) => isPaneInSight(threadId) && unacknowledged.delete(threadId),
+    )
+    seen.forEach(acknowledge)
     const marked = markShownThreadsSeen(threads, seen)
     isMarking = true
     if (marked) useAppStore.setState({ threads: marked })
@@ -36,8 +46,21 @@ export function acknowledgeSeenThreads(): () => void {
     flush()
   }
 
+  /** An agent may ask after its user has left the desk with the thread open, and must then reach them elsewhere. */
+  function noteLife() {
+    if (!document.hasFocus()) return
+    const { view, threads } = useAppStore.getState()
+    for (const id of shownPanes(view)) {
+      const status = threadsById(threads).get(id)?.status
+      if (!status || !LASTING_NEWS.has(status) || read.get(id) === status || !isPaneInSight(id)) continue
+      read.set(id, status)
+      acknowledge(id)
+    }
+  }
+
   const stop = useAppStore.subscribe(({ view, threads }, before) => {
     if (isMarking || (view === before.view && threads === before.threads)) return
+    for (const [id, status] of read) if (threadsById(threads).get(id)?.status !== status) read.delete(id)
     for (const threadId of shownPanes(view)) {
       const was = threadsById(before.threads).get(threadId)?.status
       const hasEnded = was !== undefined && (was === 'finished' || isTurnActiveStatus(was))
@@ -45,10 +68,20 @@ export function acknowledgeSeenThreads(): () => void {
     }
     noteFinished()
   })
+  const stopWatchingSight = subscribePanesInSight(flush)
   noteFinished()
   window.addEventListener('focus', flush)
+  for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, noteLife, { passive: true, capture: true })
   return () => {
     stop()
+    stopWatchingSight()
     window.removeEventListener('focus', flush)
+    for (const sign of SIGNS_OF_LIFE) window.removeEventListener(sign, noteLife, { capture: true })
   }
+}
+
+function acknowledge(threadId: string): void {
+  const host = hostAdapterForThreadId(threadId)
+  // At worst the user is told of it once more.
+  if (host) ignoreFailure(host.sendThreadCommand({ kind: 'acknowledge', threadId: host.hostId }))
 }

@@ -13,7 +13,7 @@ import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
-import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { isPaneInSight } from '../panes/paneInSight.ts'
 import { openNotificationTarget } from './openNotificationTarget.ts'
 import { OUTCOME_WORDS } from './outcomeWords.ts'
 import { isUserInOtherTab } from './userInOtherTab.ts'
@@ -27,7 +27,7 @@ export function showRemoteUserNotification(message: unknown): void {
   if (allowed === 'nothing') return
   const settings = useSharedSettingsStore.getState()
   const state = useAppStore.getState()
-  const isThreadShown = selectIsThreadShown(state, threadId) && !isWorkspaceCovered()
+  const isThreadShown = selectIsThreadShown(state, threadId) && isPaneInSight(threadId)
   if (!shouldNotify(notice, settings, { isWindowFocused: document.hasFocus(), isThreadShown })) return
 
   // The news of a short turn may be here before its thread's row.

@@ -5,6 +5,7 @@ import { create } from 'zustand'
 const useSurfaceIds = create<string[]>()(() => [])
 
 export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length > 0
+export const subscribeWorkspaceCovered = (listener: () => void) => useSurfaceIds.subscribe(listener)
 export const useIsWorkspaceCovered = (): boolean => useSurfaceIds((ids) => ids.length > 0)
 
 /** A surface's place among those that cover the window: what opens later lies on top. */

@@ -1,0 +1,55 @@
+import { render } from 'vitest-browser-react'
+import { afterEach, expect, it, vi } from 'vitest'
+import type { ThreadStatus } from '../../contracts/records/threads/thread.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
+import { OverlaySurface } from '../overlays/OverlaySurface.tsx'
+import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
+
+const told = vi.hoisted((): unknown[] => [])
+vi.mock('../../remote/adapters/hostAdapterFor.ts', async (load) => ({
+  ...(await load<object>()),
+  hostAdapterForThreadId: (hostId: string) => ({
+    hostId,
+    sendThreadCommand: async ({ threadId }: { threadId: string }) => told.push(threadId),
+  }),
+}))
+
+let stop = () => {}
+afterEach(() => stop())
+
+const become = (status: ThreadStatus) =>
+  useAppStore.setState({ threads: [testThread('t1', { status })], view: { kind: 'thread', panes: ['t1'] } })
+const act = () => window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }))
+
+function watch() {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  told.splice(0)
+  become('working')
+  stop = acknowledgeSeenThreads()
+}
+
+it('takes no thread for seen that lies under the settings, or is in a window of its own', async () => {
+  watch()
+  const screen = await render(<OverlaySurface open>Settings</OverlaySurface>)
+  become('finished')
+  useThreadWindowsStore.getState().setOwnWindowThreadIds(['t1'])
+  await screen.rerender(<OverlaySurface open={false}>Settings</OverlaySurface>)
+  expect(told).toEqual([])
+  useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+  expect(told).toEqual(['t1'])
+})
+
+it('tells once that somebody has read a question, and not before they show that they are there', () => {
+  watch()
+  become('needs_reply')
+  expect(told).toEqual([])
+  act()
+  act()
+  expect(told).toEqual(['t1'])
+  become('working')
+  become('needs_reply')
+  act()
+  expect(told).toEqual(['t1', 't1'])
+})

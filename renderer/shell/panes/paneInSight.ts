@@ -1,0 +1,24 @@
+import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { isWorkspaceCovered, subscribeWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+
+/**
+ * Whether the user can read a thread that has a pane in this window. Settings may lie over it, or the pane only says that the
+ * thread has a window of its own. That window knows of no other, and one of a side chat shows no panes at all.
+ */
+export function isPaneInSight(threadId: string): boolean {
+  const isOnPage = isCompactLayout() && usePanelStore.getState().mobileUtilityPage !== null
+  if (isOnPage || isWorkspaceCovered()) return false
+  return useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId) === isSideChatOrThreadWindow()
+}
+
+export function subscribePanesInSight(listener: () => void): () => void {
+  const stops = [
+    subscribeWorkspaceCovered(listener),
+    usePanelStore.subscribe(listener),
+    useThreadWindowsStore.subscribe(listener),
+  ]
+  return () => stops.forEach((stop) => stop())
+}
