@@ -92,6 +92,8 @@ export default defineConfig({
         test: {
           ...inBrowser,
           name: 'ui',
+          // The longest takes 5 s, and 25 s where a machine has four times the work it can do.
+          testTimeout: 120_000,
           setupFiles: ['./bin/testWaits.ts', './bin/uiSetup.ts'],
           include: ['renderer/**/*.test.tsx'],
           fileParallelism: false,

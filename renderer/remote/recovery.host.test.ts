@@ -96,7 +96,7 @@ it('has what only a history tells, and the newer name of a thread that was renam
   await wait(200)
   await command({ kind: 'rename', title: 'Newer' })
   await expect
-    .poll(() => getThread(remoteThreadId(connectionKey, threadId)), { timeout: 5000 })
+    .poll(() => getThread(remoteThreadId(connectionKey, threadId)), { timeout: 20_000 })
     .toMatchObject({ title: 'Newer', slashCommands: expect.any(Array) })
   proxy.answerDelayMs = 0
   client.toggleThread(threadId)
@@ -123,7 +123,7 @@ it('reads on in a long list when the connection broke between its pages', async 
   const known = proxy.requests.length
   await host.client.post(`/api/threads/${randomUUID()}/command`, create)
   const isReadingOn = () => proxy.requests.slice(known).some((request) => request.includes('cursor='))
-  await expect.poll(isReadingOn, { interval: 10, timeout: 10_000 }).toBe(true)
+  await expect.poll(isReadingOn, { interval: 10 }).toBe(true)
   proxy.isDown = true
   proxy.cutSockets()
   await wait(300)
@@ -131,4 +131,4 @@ it('reads on in a long list when the connection broke between its pages', async 
   await expect
     .poll(() => client.rows().filter((row) => row.includes('One of many')).length, { timeout: 20_000 })
     .toBe(251)
-}, 60_000)
+})
