@@ -65,7 +65,13 @@ journey(
     await expect.poll(() => bakery.read('bake.sh')).toBe('one\r\nspelt\r\n')
     expect(statSync(join(bakery.path, 'bake.sh')).mode & 0o777).toBe(0o755)
 
+    // What somebody else has written can be undone, too.
+    bakery.write({ 'bake.sh': 'one\r\nbarley\r\n' })
+    await editorText(app).getByText('barley').waitFor()
     await press(editorText(app))
+    await page.keyboard.press('ControlOrMeta+z')
+    await editorText(app).getByText('spelt').waitFor()
+
     await page.keyboard.type('mine')
     await page.getByRole('tab', { name: 'bake.sh *' }).waitFor()
     bakery.write({ 'bake.sh': 'theirs\n' })

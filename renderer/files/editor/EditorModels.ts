@@ -35,7 +35,7 @@ export class EditorModels {
     if (this.#shown) this.#shown.view = this.#editor.saveViewState()
     if (open.text !== text) {
       this.#isLoading = true
-      open.model.setValue((open.text = text))
+      this.#replaceText(open, text)
       this.#isLoading = false
     }
     this.#shown = open
@@ -51,6 +51,17 @@ export class EditorModels {
       if (open === this.#shown) this.#shown = undefined
       open.model.dispose()
     }
+  }
+
+  /** As an edit, after which what was typed before can still be undone. Other line ends come only with a new text. */
+  #replaceText(open: OpenModel, text: string): void {
+    const { model } = open
+    open.text = text
+    if (text.includes('\r\n') !== (model.getEOL() === '\r\n')) return model.setValue(text)
+    const selections = open === this.#shown ? this.#editor.getSelections() : null
+    model.pushStackElement()
+    model.pushEditOperations(selections, [{ range: model.getFullModelRange(), text }], () => selections)
+    model.pushStackElement()
   }
 
   #create(path: string, text: string): OpenModel {
