@@ -1,6 +1,7 @@
 import { Agent, createServer, type IncomingMessage, type RequestListener } from 'node:http'
-import { createServer as createSecureServer } from 'node:https'
+import { Agent as SecureAgent, createServer as createSecureServer } from 'node:https'
 import type { AddressInfo, LookupFunction, Socket } from 'node:net'
+import { connect } from 'node:tls'
 import { createProxyServer } from 'httpxy'
 import type { Certificate } from '../access/certificate.ts'
 import type { Passes } from './forwardPasses.ts'
@@ -21,24 +22,29 @@ const lookupLoopback: LookupFunction = (_name, _options, answer) =>
     { address: '::1', family: 6 },
   ])
 
+const TO_LOOPBACK = { lookup: lookupLoopback, autoSelectFamily: true }
+const PATIENCE_MS = 2_000
+
 const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }
 
 export async function openForwardServer({ targetPort, passes, tls }: Options): Promise<ForwardServer> {
-  const target = `http://localhost:${targetPort}`
   // Whoever listens there sees a request of this machine's own browser.
   const proxy = createProxyServer({
-    target,
     changeOrigin: true,
     autoRewrite: true,
     xfwd: true,
-    agent: new Agent({ lookup: lookupLoopback, autoSelectFamily: true }),
-    ...(tls && { protocolRewrite: 'https' }),
+    protocolRewrite: tls ? 'https' : 'http',
+    // Development servers make their certificates themselves.
+    secure: false,
   })
+  const plain = { target: `http://localhost:${targetPort}`, agent: new Agent(TO_LOOPBACK) }
+  const secure = { target: `https://localhost:${targetPort}`, agent: new SecureAgent(TO_LOOPBACK) }
+  let way: typeof plain = plain
 
   function admit(request: IncomingMessage): string | undefined {
     const { origin, host } = request.headers
     if (origin !== undefined && URL.canParse(origin) && new URL(origin).host === host) {
-      request.headers.origin = target
+      request.headers.origin = way.target
     }
     return passes.admit(request)
   }
@@ -58,8 +64,13 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       response.writeHead(401, PLAIN_TEXT).end('Open this port from the ports panel of Quorvane.')
     } else {
       passes.hold(sessionId, request.socket)
-      proxy.web(request, response).catch(() => {
+      const taken = way
+      proxy.web(request, response, taken).catch(async () => {
         if (response.headersSent) return response.destroy()
+        way = (await speaksTls(targetPort)) ? secure : plain
+        // The browser asks again. More than one slash would lead it to another machine.
+        if (way !== taken)
+          return response.writeHead(307, { location: request.url?.replace(/^[/\\]+/, '/') }).end()
         return response.writeHead(502, PLAIN_TEXT).end(`Nothing answers at port ${targetPort}.`)
       })
     }
@@ -73,7 +84,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       return void socket.end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n')
     }
     passes.hold(sessionId, socket)
-    proxy.ws(request, socket, {}, head).catch(() => socket.destroy())
+    proxy.ws(request, socket, way, head).catch(() => socket.destroy())
   })
 
   /** The server no longer knows those that became web sockets. */
@@ -95,4 +106,19 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       await closed
     },
   }
+}
+
+/** Asked of a program that has answered no plain request, or no secure one since it was started anew. */
+function speaksTls(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ ...TO_LOOPBACK, host: 'localhost', port, rejectUnauthorized: false })
+    const end = (isSecure: boolean) => {
+      resolve(isSecure)
+      socket.destroy()
+    }
+    socket
+      .setTimeout(PATIENCE_MS, () => end(false))
+      .on('secureConnect', () => end(true))
+      .on('error', () => end(false))
+  })
 }

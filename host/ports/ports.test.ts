@@ -9,6 +9,7 @@ import { WebSocket } from 'ws'
 import type { LocalListeningPort } from '../../renderer/contracts/procedures/groups/desktop.ts'
 import type { HostPorts, StartedPortForward } from '../../renderer/contracts/records/hosts/forwardedPort.ts'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
+import { type Certificate, openCertificate } from '../access/certificate.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { parseLsof, parseNetstat, parseSs } from './listeningPorts.ts'
 
@@ -26,7 +27,8 @@ const LOOPBACK = Object.values(networkInterfaces()).some((all) =>
   : '127.0.0.1'
 
 const SERVER = `
-  const server = require('http').createServer((request, response) => {
+  const { TLS } = process.env
+  const server = require(TLS ? 'https' : 'http').createServer(JSON.parse(TLS || '{}'), (request, response) => {
     const { cookie, origin, host } = request.headers
     if (request.url === '/moved') response.writeHead(302, { location: 'http://' + host + '/new' }).end()
     else if (request.url === '/endless') response.write('first')
@@ -38,8 +40,9 @@ const SERVER = `
 const children: ChildProcess[] = []
 afterAll(() => children.forEach((child) => child.kill()))
 
-async function startServer(): Promise<{ child: ChildProcess; port: number }> {
-  const child = spawn(process.execPath, ['-e', SERVER], { stdio: ['ignore', 'pipe', 'ignore'] })
+async function startServer(tls?: Certificate): Promise<{ child: ChildProcess; port: number }> {
+  const env = { ...process.env, TLS: tls ? JSON.stringify(tls) : '' }
+  const child = spawn(process.execPath, ['-e', SERVER], { env, stdio: ['ignore', 'pipe', 'ignore'] })
   children.push(child)
   const [line] = (await once(child.stdout, 'data')) as [Buffer]
   return { child, port: Number(line) }
@@ -120,6 +123,19 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   await expect(fetch(page)).rejects.toThrow()
   const enter = host.client.post('/api/ports/enter', { id: started.forward.id })
   await expect(enter).rejects.toMatchObject({ status: 404, code: 'forward_not_found' })
+})
+
+it('forwards a server that takes only secure requests', async () => {
+  const { port: targetPort } = await startServer(await openCertificate(host.dataDir))
+  const started = await host.client.post<StartedPortForward>('/api/ports/forward', { targetPort })
+  const page = `http://127.0.0.1:${started.forward.listenPort}`
+  const cookie = started.connectTicket?.replace('Cookie: ', '') ?? ''
+  const seen = await fetch(page, { headers: { cookie, origin: page } })
+  expect(await seen.json()).toMatchObject({ host: `localhost:${targetPort}` })
+  const moved = await fetch(`${page}/moved`, { headers: { cookie }, redirect: 'manual' })
+  expect(moved.headers.get('location')).toBe(`${page}/new`)
+  const socket = new WebSocket(page.replace('http', 'ws'), { headers: { cookie } })
+  expect(String((await once(socket, 'message'))[0])).toBe('hello')
 })
 
 /** As another device, which trusts the host's certificate. */
