@@ -81,6 +81,8 @@ journey(
       await page.getByRole('button', { name: 'Bake a loaf, not running' }).waitFor()
       await app.enterComposer()
     }
+    await app.reload()
+    await expect.poll(screen).toContain('run 2')
   },
 )
 

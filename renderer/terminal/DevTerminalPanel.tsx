@@ -9,6 +9,7 @@ import { useAppStore } from '../state/app/store.ts'
 import { getProject, projectsById } from '../state/selectors/records.ts'
 import { resolveWorktreeLocation } from '../threads/actions/input/locateThread.ts'
 import { closeProjectTerminalTab } from '../threads/actions/terminals/projectTerminal.ts'
+import { handleShellExited } from '../threads/actions/terminals/shellEvents.ts'
 import {
   MobileTerminalPage,
   type TerminalLayoutProps,
@@ -39,8 +40,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
   const worktreePath = useShellTabStore((state) => state.activeWorktreePath) ?? undefined
   const project = useAppStore(({ projects }) => projectsById(projects).get(projectId ?? ''))
   const section = useFadeOnChange(project && `${project.id}\0${worktreePath}`)
-  const { addTab, setActiveTab, splitTab, closeSplit, updateTabTitle, markShellExited } =
-    useShellTabStore.getInitialState()
+  const { addTab, setActiveTab, splitTab, closeSplit, updateTabTitle } = useShellTabStore.getInitialState()
   const projectTabs = tabsOfScope(tabs, projectId, worktreePath)
 
   async function closeTab({ id }: PanelTab) {
@@ -76,8 +76,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
     onToggleSplit: (tab) => void toggleSplit(tab),
     onTitleChange: updateTabTitle,
     onTerminalResize: startShellOfTab,
-    // An action may have ended while the page was away.
-    onTerminalExited: markShellExited,
+    onTerminalExited: endShellOfTab,
   }
   return (
     <section ref={section} aria-label={t('Terminal')} className="size-full">
@@ -105,6 +104,16 @@ function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
   const { worktreePath } = tab
   const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
   void startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) })
+}
+
+/** Nothing else tells of what ended while the page was away. */
+function endShellOfTab(shellId: string): void {
+  const isAction = useShellTabStore
+    .getState()
+    .tabs.some(({ id, runActionId }) => id === shellId && runActionId)
+  handleShellExited(shellId)
+  // A page that was loaded anew may be starting another one in its place.
+  if (!isAction) void closeShells([shellId])
 }
 
 /** Shows that the panel has followed the user to another folder. */

@@ -65,7 +65,9 @@ function startRun(
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
     onCompleted(exitCode, source) {
-      endRun(tabId)
+      // Its shell ends by itself, and the host keeps the output for whoever loads the page anew.
+      if (source === 'marker' || source === 'exit') useShellTabStore.getState().markShellExited(tabId)
+      else endRun(tabId)
       if (exitCode !== 0 && source !== 'lost')
         tellFailure(subject, t('{name} failed with exit code {exitCode}.', { name: name || id, exitCode }))
     },
