@@ -1,6 +1,5 @@
 import type { ComponentProps } from 'react'
 import { ComputerUseChip, BuiltinToolChip } from '../../composer/attachments/BuiltinToolChip.tsx'
-import { BUILTIN_AGENT_TOOL_TOGGLES } from '../../composer/builtinAgentTools.ts'
 import { isModeToggleControl } from '../../composer/controls/controlFacts.ts'
 import { ComposerAddMenu } from '../../composer/menus/ComposerAddMenu.tsx'
 import type { ComposerControl } from '../../composer/types.ts'
@@ -34,16 +33,14 @@ export function DraftAddMenu({ machineKey, tools, controls, onPickFiles, experim
   )
 }
 
-/** For the attachment bar: the tools that were switched on for this draft. */
-export function draftToolChips({ tools, patch }: DraftSelectionState) {
-  const chips = BUILTIN_AGENT_TOOL_TOGGLES.filter(({ configKey }) => tools[configKey]).map((tool) => (
-    <BuiltinToolChip
-      key={tool.configKey}
-      descriptor={tool}
-      onRemove={() => patch({ [tool.configKey]: false })}
-    />
-  ))
-  if (tools.computerUse)
-    chips.push(<ComputerUseChip key="computerUse" onRemove={() => patch({ computerUse: false })} />)
+/** For the attachment bar: the tools that were switched on for this draft, where its agent can have them. */
+export function draftToolChips({ tools }: DraftSelectionState, { builtIn, computerUse }: DraftTools) {
+  const chips = builtIn
+    .filter(({ descriptor }) => tools[descriptor.configKey])
+    .map(({ descriptor, onToggle }) => (
+      <BuiltinToolChip key={descriptor.configKey} descriptor={descriptor} onRemove={() => onToggle(false)} />
+    ))
+  if (computerUse.visible && computerUse.enabled)
+    chips.push(<ComputerUseChip key="computerUse" onRemove={() => computerUse.onToggle(false)} />)
   return chips.length > 0 ? chips : undefined
 }

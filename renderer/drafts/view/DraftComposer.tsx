@@ -193,7 +193,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         attachmentBar={
           <AttachmentBar
             attachments={attachments.attachments}
-            leading={draftToolChips(choice)}
+            leading={draftToolChips(choice, tools)}
             imageUrlForPath={hostImages.imageUrlForPath}
             remoteImageReadiness={hostImages.readiness}
             onRemove={attachments.removeAttachment}
