@@ -7,6 +7,7 @@ it.each([
   ['docs/index.md', '/src/[id].tsx', 'src/[id].tsx'],
   ['docs/index.md', './100%.md', 'docs/100%.md'],
   ['docs/index.md', '../../secret', undefined],
+  ['/home/me/notes/index.md', '../plans/next.md', '/home/me/plans/next.md'],
   ['docs/index.md', 'https://example.com/a.png', undefined],
   ['docs/index.md', '//example.com/a.png', undefined],
   ['docs/index.md', '#part', undefined],

@@ -5,7 +5,7 @@ import { percentDecoded } from '../media/localMediaUrls.ts'
 /** Where a Markdown file lies, so that it shows the pictures and opens the files that it names. */
 export type DocumentPlace = {
   location: ProjectLocation
-  /** Relative to the location. */
+  /** Relative to the location, unless it lies outside. */
   path: string
   openFile: (path: string, line?: number) => void
 }
@@ -13,7 +13,10 @@ export type DocumentPlace = {
 /** None for texts that came from elsewhere. */
 export const DocumentPlaceContext = createContext<DocumentPlace | undefined>(undefined)
 
-/** The file of the project that a document means. None for web pages, and for what lies outside the project. */
+/**
+ * The file that a document means, named as the document is. None for web pages, and for what would lead out of the document's
+ * project.
+ */
 export function resolveFromDocument(documentPath: string, address: string): string | undefined {
   if (/^[a-z][a-z\d+.-]*:|^\/\//i.test(address)) return undefined
   const written = address.replace(/[?#].*$/s, '')
@@ -27,7 +30,8 @@ export function resolveFromDocument(documentPath: string, address: string): stri
     if (segment === '..') path.pop()
     else if (segment && segment !== '.') path.push(segment)
   }
-  return path.join('/') || undefined
+  if (path.length === 0) return undefined
+  return (documentPath.startsWith('/') ? '/' : '') + path.join('/')
 }
 
 /** As forges write it: `cart.ts#L12`. */
