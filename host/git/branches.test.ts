@@ -813,6 +813,26 @@ describe('worktrees', () => {
     expect(await merge()).toEqual({ merged: true })
   })
 
+  it('merges into a submodule that is a project of its own', async () => {
+    const library = testRepository({ a: '1' })
+    const folder = testRepository({ a: '1' })
+    folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'lib')
+    const lib = testFolder(join(folder.path, 'lib'))
+    const worktree = testFolder()
+    lib.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
+    worktree.write({ b: '1' })
+    worktree.git('add', 'b')
+    worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
+    const merged = await call('gitMergeToSource', {
+      projectLocation: lib.location,
+      worktreeLocation: worktree.location,
+      worktreeBranch: 'feature',
+      sourceBranch: 'main',
+    })
+    expect(merged).toEqual({ merged: true })
+    expect(lib.read('b')).toBe('1')
+  })
+
   it('merges nothing while an agent has uncommitted changes in a worktree of its own inside', async () => {
     const folder = testRepository({ a: '1' })
     const worktree = testFolder()

@@ -12,7 +12,7 @@ import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder, includeFolder } from './excludeFolder.ts'
-import { git, gitSucceeds, LITERAL } from './git.ts'
+import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
@@ -32,14 +32,26 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
   const repository = await requireRepository(folder)
   const found = await readCheckouts(repository)
   if (found) return found
-  const records = (await withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain']))).split('\n\n')
-  return records.flatMap((record, index) => {
-    const listed = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
+  const [list, mainRoot] = await Promise.all([
+    withSecondLook(() => git(folder, ['worktree', 'list', '--porcelain'])),
+    readMainRoot(repository),
+  ])
+  return list.split('\n\n').flatMap((record, index) => {
+    const named = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
+    const listed = named === repository.commonDir ? mainRoot : named
     if (listed === undefined || !existsSync(listed)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
     const commit = /^HEAD (\w+)$/m.exec(record)?.[1] ?? ''
     return [{ ...placesOf(listed, repository), branch, commit, isMain: index === 0 }]
   })
+}
+
+/** Of a submodule git lists the folder of its repository, where nothing can be merged, in place of that of its files. */
+async function readMainRoot({ commonDir, root }: Repository): Promise<string> {
+  const setting = ['config', '--local', '--null', '--get', 'core.worktree']
+  const { output } = await runGit(root, setting)
+  const place = output.toString('utf8').replace(/\0$/, '')
+  return place === '' ? commonDir : resolve(commonDir, place)
 }
 
 function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root' | 'path'> {
