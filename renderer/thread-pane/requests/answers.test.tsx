@@ -97,7 +97,7 @@ it('is out of reach at first: the press may have been meant for the request befo
   expect(hitsButton()).toBe(false)
   arrival!.play()
   await button.click()
-  expect(host.called('resolveThreadServerRequest')).toHaveLength(1)
+  await expect.poll(() => host.called('resolveThreadServerRequest')).toHaveLength(1)
 })
 
 it('sends one answer, however often and wherever it is given, and another once it was refused', async () => {
