@@ -199,14 +199,14 @@ async function readOutline(used: UsedPage, element?: number): Promise<OutlineLin
 function requireScripts({ settings }: AgentBrowser): void {
   if (!settings.allowEval)
     throw new Error(
-      'The user does not let agents run scripts in pages. They can change that in the settings, under Browser.',
+      'The user does not let agents run scripts in pages. They can change that in the settings of a desktop window, under Browser.',
     )
 }
 
 function requireData({ settings }: AgentBrowser): void {
   if (!settings.allowDataAccess)
     throw new Error(
-      'The user does not let agents read the data of pages. They can change that in the settings, under Browser.',
+      'The user does not let agents read the data of pages. They can change that in the settings of a desktop window, under Browser.',
     )
 }
 
