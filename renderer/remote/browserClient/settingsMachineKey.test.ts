@@ -1,0 +1,12 @@
+import { afterEach, expect, it } from 'vitest'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { setRemoteBridgeClient } from './boundHost.ts'
+import { settingsMachineKey } from './settingsMachineKey.ts'
+
+afterEach(() => setRemoteBridgeClient(undefined))
+
+it("takes the host of a browser's page for the local machine, and no other", () => {
+  setRemoteBridgeClient({ client: {} as RemoteHostClient, connectionKey: 'desk' })
+  const keys = ['remote:desk', 'remote:desk/wsl:Debian', 'remote:attic', 'local']
+  expect(keys.map(settingsMachineKey)).toEqual(['local', 'local/wsl:Debian', 'remote:attic', 'local'])
+})
