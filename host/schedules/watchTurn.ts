@@ -57,7 +57,9 @@ function endOf(
   // The question stays open in the thread, where the user can still answer it.
   if (status === 'needs_approval') return { status: 'interrupted', stopReason: 'approval-required' }
   if (status === 'needs_reply') return { status: 'interrupted', stopReason: 'reply-required' }
-  if (status === 'error') return { status: 'failed', error: error ?? 'The agent failed without saying why.' }
+  // After a turn that ended in the ordinary way, the thread tells of a refusal or a limit, and its history of the reason.
+  if (status === 'error' && turnState !== 'completed')
+    return { status: 'failed', error: error ?? 'The agent failed without saying why.' }
   if (isTurnActiveStatus(status)) return undefined
   if (turnState === 'completed') return { status: 'succeeded' }
   return { status: 'interrupted', stopReason: status === 'inactive' ? 'thread-exited' : 'interrupted' }

@@ -23,6 +23,8 @@ export type RuntimeChange = Partial<
   sessionConfigOptions?: Thread['sessionConfigOptions']
   launchConfig?: Thread['config']
   interruptedTurn?: InterruptedTurn | null
+  /** By the user, who needs not be told that it has ended. */
+  isStopped?: boolean | undefined
 }
 
 /**
@@ -112,7 +114,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         return undefined
       return histories.addTurn(threadId, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs)
     })
-    const { interruptedTurn, ...told } = change
+    const { interruptedTurn, isStopped, ...told } = change
     store.afterCommit(() => {
       events.publish({
         type: 'thread-state',
@@ -129,7 +131,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         status: change.status ?? thread.status,
         attention: change.attention ?? thread.attention,
       })
-      announceOutcome(thread, next)
+      if (!isStopped) announceOutcome(thread, next)
       // The row says more than the event: see there.
       if (next.status === 'finished') events.publish({ type: 'remote-threads-changed', rows: [next] })
     })
@@ -220,6 +222,7 @@ function changedThread(
     slashCommands: _live,
     sessionConfigOptions: _too,
     launchConfig: _also,
+    isStopped: _passing,
     ...change
   }: RuntimeChange,
 ): Thread {

@@ -50,7 +50,7 @@ import type { SettingsStore } from '../settings/settingsStore.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
-import type { ThreadFeed } from './threadFeed.ts'
+import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
@@ -511,14 +511,12 @@ export class ThreadSession {
     const ended = { type: 'turn.completed' as const, threadId, state }
     feed.record(threadId, [...ofTurn, ...this.#takeWarningsBack(), ended])
     const isFailed = failure !== undefined && !wasCancelled
+    const errorMessage = stopMessages[reason ?? '']
     if (isFailed) this.#fail(failure)
     else {
-      if (reason && reason in stopMessages) {
-        const message = stopMessages[reason as keyof typeof stopMessages]
-        feed.record(threadId, errorItem(threadId, { message, reason }))
-      }
+      if (errorMessage) feed.record(threadId, errorItem(threadId, { message: errorMessage, reason }))
       // A thread that goes on by itself has not finished, not even for a moment: the user would be told.
-      if (!goesOn) this.#showIdle()
+      if (!goesOn) this.#showIdle({ isStopped: this.#isCancelled, errorMessage })
     }
     this.#options.onTurnEnded()
     void this.#goal?.refresh()
@@ -701,10 +699,13 @@ export class ThreadSession {
     this.#options.showApps(events)
   }
 
-  #showIdle(): void {
+  #showIdle(end: Pick<RuntimeChange, 'isStopped' | 'errorMessage'> = {}): void {
     this.#isAtRest = true
-    const status = this.#isClosed ? 'inactive' : 'idle'
-    this.#options.feed.update(this.#options.threadId, { status, attention: 'none' })
+    const { threadId, feed } = this.#options
+    if (this.#isClosed) feed.update(threadId, { status: 'inactive', attention: 'none' })
+    else if (end.errorMessage && !end.isStopped)
+      feed.update(threadId, { status: 'error', attention: 'error', errorMessage: end.errorMessage })
+    else feed.update(threadId, { status: 'idle', attention: 'none', isStopped: end.isStopped })
   }
 
   #beginOwnWork(): void {
@@ -735,7 +736,7 @@ export class ThreadSession {
     this.#recordSpent(this.#workedMs())
     const ended = { type: 'turn.completed' as const, threadId, state }
     feed.record(threadId, [...this.#mapper.endTurn(state), ...this.#takeWarningsBack(), ended])
-    this.#showIdle()
+    this.#showIdle({ isStopped: state === 'cancelled' })
     onTurnEnded()
     void this.#goal?.refresh()
   }
@@ -860,11 +861,11 @@ export class ThreadSession {
   }
 }
 
-const stopMessages = {
+const stopMessages: Partial<Record<string, string>> = {
   refusal: 'The agent refused to go on.',
   max_tokens: 'The answer reached the length limit of the model.',
   max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
-} as const
+}
 
 const modeOf = ({ choices }: AgentSession) => choices.find(({ role }) => role === 'mode')?.current
 

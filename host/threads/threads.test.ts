@@ -208,7 +208,7 @@ describe('a turn', () => {
       'error',
     ],
     ['dies', { crash: 3 }, 'error: Practice agent ended unexpectedly (exit code 3).', 'error'],
-    ['refuses', { stop: 'refusal' }, 'error: The agent refused to go on.', 'finished'],
+    ['refuses', { stop: 'refusal' }, 'error: The agent refused to go on.', 'error'],
   ])('tells what happened when the agent %s, and goes on afterwards', async (_name, step, line, status) => {
     const thread = await startThread(script({ say: 'Half a' }, step))
     await thread.until(status)
@@ -379,6 +379,21 @@ describe('a turn', () => {
       ['tool_call', 'error'],
     ])
     await expect(thread.answer('allow')).rejects.toThrow()
+  })
+
+  it('is told as failed when the agent refuses, and not at all once the user has stopped it', async () => {
+    const stopped = await startThread(script({ ask: 'May I?' }))
+    await stopped.until('needs_approval')
+    await stopped.post('interrupt')
+    await stopped.until('finished')
+    const refused = await startThread(script({ stop: 'refusal' }))
+    const toldOf = ({ threadId }: typeof stopped) =>
+      socket.frames.flatMap((frame) => {
+        const event = frame.type === 'event' ? (frame.event as Record<string, unknown>) : {}
+        return event.type === 'remote-user-notification' && event.threadId === threadId ? [event.outcome] : []
+      })
+    await expect.poll(() => toldOf(refused)).toEqual(['error'])
+    expect(toldOf(stopped)).not.toContain('finished')
   })
 })
 
