@@ -50,7 +50,10 @@ function setUp(order: Partial<PrWatch> = {}) {
   }
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
-  let [now, hasAgent, isInUse, isSetupFailed, isSettingUp] = [0, true, false, false, false]
+  let [now, hasAgent, isSetupFailed, isSettingUp] = [0, true, false, false]
+  let isInUse: boolean | 'asks' = false
+  let mergeRefusal: Error | undefined
+  const toldMeanwhile: (string | undefined)[] = []
   let refusal: Error | undefined
   let wake: (() => void) | undefined
 
@@ -80,6 +83,10 @@ function setUp(order: Partial<PrWatch> = {}) {
       {
         read,
         async merge(_project, _watch, sha, method) {
+          if (mergeRefusal) {
+            toldMeanwhile.push(watcher.find('p', 7)?.lastError)
+            throw mergeRefusal
+          }
           merged.push(`${method} ${sha}`)
           if (facts.hasQueue) facts.mergeStateStatus = 'QUEUED'
           else facts.state = 'merged'
@@ -117,6 +124,8 @@ function setUp(order: Partial<PrWatch> = {}) {
     facts,
     runs,
     merged,
+    /** While the forge is asked for a merge that it refuses. */
+    toldMeanwhile,
     watch: () => watcher.find('p', 7),
     switchOffAndOn() {
       watcher.remove('p', 7)
@@ -126,7 +135,8 @@ function setUp(order: Partial<PrWatch> = {}) {
     breakSetup: () => (isSetupFailed = true),
     holdSetup: (isHeld: boolean) => (isSettingUp = isHeld),
     refuseCheckout: (error: Error | undefined) => (refusal = error),
-    useCheckout: (isUsed: boolean) => (isInUse = isUsed),
+    refuseMerge: (error: Error | undefined) => (mergeRefusal = error),
+    useCheckout: (isUsed: boolean | 'asks') => (isInUse = isUsed),
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
       for (let poll = 0; poll < polls; poll += 1) {
@@ -476,6 +486,20 @@ it('merges the head that it has seen pass for a while, unless an agent is at wor
   await pass()
   expect(merged).toEqual(['squash b'])
   expect(watch()).toBeUndefined()
+})
+
+it('says all the while why it does not merge: the forge refuses, or another agent waits for its user', async () => {
+  const { merged, toldMeanwhile, watch, pass, refuseMerge, useCheckout } = setUp({ autoMerge: true })
+  refuseMerge(new Error('Sign your commits.'))
+  await pass(5)
+  expect(toldMeanwhile.slice(0, 2)).toEqual([undefined, 'Sign your commits.'])
+  useCheckout('asks')
+  await pass(2)
+  expect(watch()?.lastError).toMatch(/waits for your answer/)
+  refuseMerge(undefined)
+  useCheckout(false)
+  await pass()
+  expect(merged).toEqual(['squash a'])
 })
 
 it('hands a head to the merge queue once, and mends what comes back', async () => {

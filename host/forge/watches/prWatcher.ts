@@ -39,6 +39,7 @@ type Checkout = NonNullable<RunRequest['place']> & {
 const SETUP_FAILED = 'The setup script failed in the new worktree.'
 const STOPPED = 'The agent was stopped before it had finished.'
 const TRIED_AGAIN = 'Another agent is sent later.'
+const ASKS = 'An agent at work on this branch waits for your answer.'
 const GIVEN_UP =
   'Agents have tried again and again to mend the checks. Look at them yourself, or switch the automation off and on to let agents go on.'
 
@@ -54,8 +55,8 @@ type FixEnd = {
 export type WatchWorld = {
   read(project: Project, watch: PrWatch): Promise<SeenPullRequest>
   merge(project: Project, watch: PrWatch, headSha: string, method: PrMergeMethod): Promise<void>
-  /** Whether some other agent is changing the branch's checkout now. */
-  isInUse(project: Project, watch: PrWatch): Promise<boolean>
+  /** Whether some other agent is changing the branch's checkout now, or would, had it an answer. */
+  isInUse(project: Project, watch: PrWatch): Promise<boolean | 'asks'>
   /** Where an agent works on the branch. */
   checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<Checkout>
   work(request: RunRequest): Promise<RunEnd>
@@ -129,7 +130,12 @@ export function createPrWatcher(
     const isInUse = await world.isInUse(project, before.watch)
 
     const { headSha } = seen.pr
-    const isAgentAtWork = isInUse || fixes.has(keyOf(before.watch))
+    const isAgentAtWork = isInUse !== false || fixes.has(keyOf(before.watch))
+    const lastTold = records.find(projectId, prNumber)?.watch.lastError
+    const tell = (trouble: string | undefined) =>
+      change(projectId, prNumber, ({ watch: now }) => ({
+        watch: { ...now, lastError: now.lastError ?? trouble },
+      }))
     const stored = change(projectId, prNumber, ({ watch, head, fixError, ...last }) => {
       const isByAgent = isAgentAtWork || last.wasInUse === true
       const isNewHead = head?.sha !== headSha
@@ -169,23 +175,18 @@ export function createPrWatcher(
     const plan = planWatch(stored, seen, clock.now())
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId) return
-    if (plan.kind === 'wait') {
-      const { trouble } = plan
-      if (trouble)
-        change(projectId, prNumber, ({ watch: now }) => ({
-          watch: { ...now, lastError: now.lastError ?? trouble },
-        }))
-      return
-    }
+    if (plan.kind === 'wait') return void tell(plan.trouble)
     // Whoever opened the pull request is often still at it. Two agents would undo each other's work, and a merge would leave out
     // what is yet to come.
-    if (isInUse) return
+    if (isInUse) return void tell(isInUse === 'asks' ? ASKS : undefined)
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()
       // A longer one was planned by a clock that was ahead.
       const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
       return isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
     }
+    // Why the forge refused it holds until it has been asked again, which takes a while.
+    if (lastTold !== ASKS) tell(lastTold)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod
@@ -194,7 +195,10 @@ export function createPrWatcher(
     tellWindows(watch, after)
     if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
     // The forge's merge queue may send it back with something to mend.
-    change(projectId, prNumber, ({ head }) => ({ head: head && { ...head, wasQueued: true } }))
+    change(projectId, prNumber, ({ head, watch: now }) => ({
+      head: head && { ...head, wasQueued: true },
+      watch: { ...now, lastError: undefined },
+    }))
   }
 
   function startFix(

@@ -95,8 +95,11 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
       if (!checkout) return false
       const isThere = (path: string | undefined) =>
         path === undefined ? checkout.isMain : isSamePath(path, checkout.path)
-      const threads = host.catalog.threadsOf(project.id)
-      return threads.some(({ worktreePath, status }) => isTurnActiveStatus(status) && isThere(worktreePath))
+      const active = host.catalog
+        .threadsOf(project.id)
+        .filter(({ worktreePath, status }) => isTurnActiveStatus(status) && isThere(worktreePath))
+      const isAsking = active.some(({ status }) => status === 'needs_approval' || status === 'needs_reply')
+      return isAsking ? 'asks' : active.length > 0
     },
     async checkout(project, watch, signal) {
       const { remote, fork } = await reach(project, watch)
