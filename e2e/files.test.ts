@@ -65,8 +65,10 @@ journey(
     await expect.poll(() => bakery.read('bake.sh')).toBe('one\r\nspelt\r\n')
     expect(statSync(join(bakery.path, 'bake.sh')).mode & 0o777).toBe(0o755)
 
-    // What somebody else has written can be undone, too.
+    // What somebody else has written can be undone, too. Whoever comes back sees it at once.
+    await page.getByRole('tab', { name: 'bake.sh', exact: true }).waitFor()
     bakery.write({ 'bake.sh': 'one\r\nbarley\r\n' })
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
     await editorText(app).getByText('barley').waitFor()
     await press(editorText(app))
     await page.keyboard.press('ControlOrMeta+z')
