@@ -73,6 +73,15 @@ it('fetches again only when the last fetch is old enough', async () => {
   ])
 })
 
+it('makes up for a fetch that was due before its host had answered', async () => {
+  const late = new WatchedProject(testProject('p2'))
+  late.fetchIfOlderThan(0)
+  expect(await callsWithin(1000)).toContain('gitFetch')
+  expect(await callsWithin(200_000)).not.toContain('gitFetch')
+  late.stop({ isReachable: false })
+  useGitStatusStore.getState().clearStatus('p2')
+})
+
 it.each([
   ['upstream', 'origin', ['origin', 'upstream']],
   ['work', 'work', ['work']],

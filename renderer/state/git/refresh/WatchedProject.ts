@@ -39,6 +39,8 @@ export class WatchedProject {
   #shownBranches: ReadonlyMap<string, string> = new Map()
   #lastFetchAt = -Infinity
   #isFetching = false
+  /** A fetch was due before the host had said whether there is a remote. */
+  #owesFetch = false
 
   constructor(project: Project) {
     this.project = project
@@ -93,7 +95,9 @@ export class WatchedProject {
   fetchIfOlderThan(milliseconds: number): void {
     const { project } = this
     const isDue = Date.now() - this.#lastFetchAt >= milliseconds - FETCH_SLACK_MS
-    if (!isDue || this.#isFetching || !useGitStatusStore.getState().statuses[project.id]?.hasRemote) return
+    const status = useGitStatusStore.getState().statuses[project.id]
+    this.#owesFetch = isDue && !status
+    if (!isDue || this.#isFetching || !status?.hasRemote) return
     this.#isFetching = true
     this.#inTurn('background-fetch', async () => {
       if (this.#isStopped) return
@@ -126,6 +130,7 @@ export class WatchedProject {
     forgetGitPollingState(projectId)
     this.#watchVisibleWorktrees()
     await refreshProjectGitStatus(this.project, 'initial', 'full', { isActive: this.#isActive })
+    if (this.#owesFetch) this.fetchIfOlderThan(0)
   }
 
   #watchVisibleWorktrees(): readonly string[] {
