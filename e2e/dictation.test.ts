@@ -55,6 +55,9 @@ journey(
       await press(page.getByRole('button', { name: 'Start dictation' }))
     }
 
+    /** For a second or more: a busy page may skip the first. */
+    const hasHeard = () => page.getByText(/Recording (?!0:00)\d/).waitFor()
+
     await openDraft('bakery')
     const editor = await enterComposer()
     await page.keyboard.type('I hear:')
@@ -90,14 +93,14 @@ journey(
 
     await page.evaluate(letCallsIn)
     await dictate(440, 600)
-    await page.getByText('Recording 0:01').waitFor()
+    await hasHeard()
     await page.evaluate('silence()')
     await expect.poll(() => editor.innerText()).toMatch(/A high tone A low tone\s*$/)
 
     // Who looks at another thread meanwhile finds it in the one that it was said for. On a phone none is in reach.
     if (setting !== 'phone') {
       await dictate(3000, 600)
-      await page.getByText('Recording 0:01').waitFor()
+      await hasHeard()
       await openThread({ title: 'Explain the cart' })
       await openDraft('bakery')
       await expect
@@ -107,7 +110,7 @@ journey(
 
     // What was still being said when the message went belongs to its thread, not to the project's next one.
     await dictate(440, 600)
-    await page.getByText('Recording 0:01').waitFor()
+    await hasHeard()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await expect.poll(async () => (await enterComposer()).innerText()).toMatch(/^A low tone\s*$/)
     const elsewhere = asked.filter((url) => url.startsWith('https:')).map((url) => new URL(url).host)
@@ -120,7 +123,8 @@ journey(
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())
-    await page.evaluate(installMicrophone, { frequency: 440 })
+    // So long that it still listens when a busy page hears of the tap.
+    await page.evaluate(installMicrophone, { frequency: 440, seconds: 6 })
     async function dictateAndLookAway() {
       await press(page.getByRole('button', { name: 'Start dictation' }))
       await page.getByRole('button', { name: 'Stop dictation' }).waitFor()

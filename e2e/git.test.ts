@@ -127,6 +127,10 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   const line = diffLine(app, 'More to come').filter({ visible: true })
   await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
   await line.getByRole('button').click()
+  await page
+    .getByRole('textbox', { name: /^Comment on line/ })
+    .and(page.locator(':focus'))
+    .waitFor()
   await page.keyboard.type('What?')
   await page.keyboard.press('Control+Enter')
   await page.getByText('Added to the message').waitFor()

@@ -75,7 +75,12 @@ describe.skipIf(!hasGh)('pull requests', () => {
       const { bakery } = forgeOf(world)
       await openPullRequest(app, 'Load one font less')
       await page.getByText('There are no comments yet.').waitFor()
-      await app.settle() // A read that is still on its way would show the user the new commit.
+      // What is read again by itself would show the user the new commit.
+      await page.getByRole('button', { name: 'Merge', exact: true, disabled: false }).waitFor()
+      await page.route('**/api/git/call', (route) =>
+        route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
+      )
+      await app.settle()
       bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
       await press(page.getByRole('button', { name: 'Merge', exact: true }))
       if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))

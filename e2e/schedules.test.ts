@@ -43,7 +43,7 @@ journey(
     await press(button('Open thread'))
     await page.getByRole('tab', { name: /^Results/ }).waitFor({ state: 'detached' })
     await page.getByText('The oven is warm.', { exact: true }).waitFor()
-    expect(await readSchedules(world)).toMatchObject([{ name: 'Oven', lastStatus: 'succeeded' }])
+    await expect.poll(() => readSchedules(world)).toMatchObject([{ name: 'Oven', lastStatus: 'succeeded' }])
   },
 )
 
@@ -73,7 +73,9 @@ journey(
     const row = page.getByRole('listitem', { name: 'Trusted' })
     await press(row.getByRole('button', { name: 'Pause' }))
     await row.getByText('Paused').waitFor()
-    expect(await readSchedules(world)).toMatchObject([{ enabled: false, config }, { name: 'Second name' }])
+    await expect
+      .poll(() => readSchedules(world))
+      .toMatchObject([{ enabled: false, config }, { name: 'Second name' }])
   },
 )
 

@@ -134,6 +134,8 @@ journey(
     await record('Alt+S')
     await press(row.getByRole('button', { name: 'Save shortcut' }))
     await expect.poll(() => readFileSync(shortcutsFile(world), 'utf8')).toMatch(/"mine"[^]*"alt\+s"/)
+    // The mended file had no keys for this row. Its button went, and the focus to the search, which keeps an Escape.
+    await row.getByRole('button', { name: 'Alt+S', exact: true }).focus()
     await page.keyboard.press('Escape')
     await settings.waitFor({ state: 'hidden' })
     await page.keyboard.press('Alt+S')
@@ -162,8 +164,9 @@ journey(
     await changeCrew({ policy: 'crew-first' })
     await press(button('Save'))
     await page.getByText('Night bakers').waitFor()
-    const { settings } = await world.client.get<{ settings: SharedSettings }>('/api/settings')
-    expect(settings.crews).toMatchObject([{ name: 'Night bakers', policy: 'crew-first' }])
+    const crews = async () =>
+      (await world.client.get<{ settings: SharedSettings }>('/api/settings')).settings.crews
+    await expect.poll(crews).toMatchObject([{ name: 'Night bakers', policy: 'crew-first' }])
 
     await openMcpServers(app)
     await addMcpServer(world, { name: 'notes', transport: { type: 'stdio', command: 'notes', args: [] } })

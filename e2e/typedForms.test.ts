@@ -38,6 +38,9 @@ journey(
     await expect.poll(() => field('What to remember').inputValue()).toBe('Never push on Fridays')
     await press(page.getByRole('dialog', { name: 'New memory' }).getByRole('button', { name: 'Add' }))
     await page.getByRole('listitem').filter({ hasText: 'Never push on Fridays' }).waitFor()
+    // The list has it before the dialog of the note has gone.
+    await field('What to remember').waitFor({ state: 'detached' })
+    await page.locator(':is([role=dialog], [role=dialog] *):focus').waitFor()
     await page.keyboard.press('Escape')
 
     await openMcpServers(app)

@@ -56,10 +56,10 @@ export function pressAtRandom(window: AppWindow, seed: number) {
     return `press ${target?.name}`
   }
 
-  /** It may have moved away under the first press. */
+  /** It may have moved away under the first press, or wait for a host that is slow. */
   async function isDead({ name }: Target) {
     const again = (await targetsInReach(page, PRESSABLE)).filter((one) => one.isButton && one.name === name)
-    return again.length === 1 && !(await signs.follow(() => pressAt(again[0]!)))
+    return again.length === 1 && !(await signs.follow(() => pressAt(again[0]!), 20_000))
   }
 
   async function openMenu() {
