@@ -127,6 +127,22 @@ it('leaves a question open until the next run, and then says why it is gone', as
   await expect.poll(() => lastWordIn(threadId)).toMatch(/^error: The schedule ran again/)
 })
 
+it('takes a result for read with its thread, and the thread with its result', async () => {
+  const schedule = await create({})
+  const isUnread = async () => (await schedule.runs())[0]?.result?.unread
+  const { threadId } = await schedule.run()
+  expect(await isUnread()).toBe(true)
+  await host.client.post(`/api/threads/${threadId}/command`, { kind: 'acknowledge' })
+  expect(await isUnread()).toBe(false)
+
+  await schedule.start()
+  await expect.poll(isUnread).toBe(true)
+  const [run] = await schedule.runs()
+  const payload = { id: run!.id, unread: false }
+  await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
+  expect(await statusOf(run!.threadId)).toBe('idle')
+})
+
 it('puts the thread of a run away with its result, and leaves one alone that the user went on with', async () => {
   const schedule = await create({})
   const archive = (id: string, archived: boolean) =>

@@ -14,9 +14,11 @@ import { HostError } from '../http/hostError.ts'
 import { isPlanUsedUp } from '../agents/usage/planLimits.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { get, post, type Route } from '../http/route.ts'
+import { applyThreadCommand } from '../threads/threadCommands.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { judgeCompletion } from './judgeCompletion.ts'
 import { putRunThreadAway } from './putRunThreadAway.ts'
+import { runMessageId } from './runMessage.ts'
 import { createScheduler, systemClock } from './scheduler.ts'
 import { createScheduleStore, type StoredRun } from './scheduleStore.ts'
 import { createThreadWork } from './workInThread.ts'
@@ -34,7 +36,7 @@ const RunCommandSchema = z.discriminatedUnion('kind', [
 
 /** Runs the schedules of a host, and answers what clients ask about them. */
 export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): Promise<void> } {
-  const { host } = parts
+  const { host, histories } = parts
   const records = createScheduleStore(host.store, () => host.events.publish({ type: 'schedules-changed' }))
   const scheduler = createScheduler(
     host,
@@ -60,11 +62,31 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     throw new HostError(404, 'project_not_found', 'The project of this schedule no longer exists.')
   }
 
+  /** Its thread is news for the same reason, unless somebody has gone on there. */
+  function noteThreadSeen({ id, threadId }: StoredRun): void {
+    const thread = threadId === undefined ? undefined : host.catalog.thread(threadId)
+    if (thread?.status !== 'finished') return
+    if (histories.items.latestOf(thread.id, 'user_message')?.item.id !== runMessageId(id)) return
+    applyThreadCommand(host, { kind: 'acknowledge', threadId: thread.id })
+    const rows = [{ ...thread, status: 'idle' as const }]
+    host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed', rows }))
+  }
+
+  const stopReading = host.signals.onThreadSeen((threadId) => {
+    const unread = records.unreadOf(threadId)
+    if (unread.length === 0) return
+    host.store.transaction(() => {
+      for (const run of unread) records.saveRun({ ...run, result: { ...run.result!, unread: false } })
+    })
+  })
+
   function changeState(change: ScheduleRunStateChange): ScheduleRun | null {
     const run = records.run(change.id)
     if (!run?.result) return null
-    if ('unread' in change) run.result.unread = change.unread
-    else {
+    if ('unread' in change) {
+      run.result.unread = change.unread
+      if (!change.unread) noteThreadSeen(run)
+    } else {
       const archivedAt = change.archived ? (run.result.archivedAt ?? new Date().toISOString()) : null
       putRunThreadAway(parts, run, archivedAt)
       run.result.archivedAt = archivedAt
@@ -115,7 +137,13 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
         : { run: host.store.transaction(() => changeState(body.payload)) },
     ),
   ]
-  return { routes, close: () => scheduler.close() }
+  return {
+    routes,
+    close() {
+      stopReading()
+      return scheduler.close()
+    },
+  }
 }
 
 const toldRun = ({ phase: _own, ...run }: StoredRun): ScheduleRun => run
