@@ -120,6 +120,8 @@ export default defineConfig({
           environment: 'node',
           isolate: false,
           globalSetup: ['./e2e/harness/testBuild.ts'],
+          // Each step has a limit of its own. The longest journeys take five minutes where a machine has six times its work.
+          testTimeout: 600_000,
           // As long as a journey waits for an element.
           expect: { poll: { timeout: 60_000 } },
           // Each keeps two cores busy. More at once only take longer.

@@ -174,6 +174,7 @@ journey(
 
     await openAddProfile(app, 'Claude', 'Work')
     await press(button('Create profile'))
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
     await expect.poll(() => name.inputValue()).toBe('Work')
     const renaming = { kind: 'update', instanceId: 'work', displayName: 'Office' }
     await world.client.post('/api/settings/agent-profiles/command', renaming)
