@@ -58,7 +58,8 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
     case 'acknowledge':
-      if (requireThread(host, threadId).status === 'finished') change({ status: 'idle' })
+      // A window also shows the failure of a thread that never got here.
+      if (catalog.thread(threadId)?.status === 'finished') change({ status: 'idle' })
       return host.store.afterCommit(() => host.signals.threadSeen(threadId))
     case 'delete':
       refuseAgentsAtWork(host, command, [threadId])

@@ -106,6 +106,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
           apart(commit)(() => applyThreadCommand(host, command))
       }
       const row = ONE_ROW_COMMANDS.has(command.kind) && host.catalog.thread(command.threadId)
+      if (command.kind === 'acknowledge' && !row) return {}
       events.publish({
         type: 'remote-threads-changed',
         ...(TOLD_COMMANDS.has(command.kind) && { command }),
