@@ -47,6 +47,8 @@ journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page,
     }),
   )
   const answer = page.locator('[data-assistant-message] p')
+  // It takes the place of the text once the host has found the file, and a selection with it.
+  await answer.getByRole('button', { name: 'src/cart.ts · L12' }).waitFor()
   await answer.selectText()
   await answer.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Add to chat' }).click()
