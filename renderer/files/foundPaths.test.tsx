@@ -13,7 +13,9 @@ it('looks again for what is missing where files change, and only now and then', 
   vi.mocked(callHost).mockImplementation((async (_name: string, { paths }: { paths: string[] }) => ({
     found: paths.map((path) => (files.has(path) ? { path, type: 'file' } : null)),
   })) as never)
-  const shop = { kind: 'posix', path: '/shop' } as const
+  vi.mocked(callHost).mockClear()
+  // One that nobody has looked into, at a second try neither.
+  const shop = { kind: 'posix', path: `/${crypto.randomUUID()}` } as const
   const { result, act } = await renderHook(() => useFoundPath(shop, 'kettle.ts'))
   const pass = (ms: number) =>
     act(async () => {

@@ -9,6 +9,7 @@ it('closes the card of a change by Escape, right after the press that opened it'
   const change = { kind: 'fixed', text: 'The terminal keeps its last lines.' } as const
   const release = { version: '0.0.0', date: '2026-01-01', title: 'First', summary: '', changes: [change] }
   useWhatsNewStore.setState({ releases: [release] })
+  useNewsLineStore.setState({ highlightHistory: { shown: {}, retired: [] } })
   await render(<NewsLine />)
   const details = page.getByRole('button', { name: 'Details' })
   const next = page.getByRole('button', { name: 'Next item' })

@@ -94,6 +94,7 @@ it('pastes a screenshot into an editor that takes pictures', async () => {
 })
 
 it('quotes from a conversation into its composer', async () => {
+  useComposerInputInboxStore.getState().drain('t1')
   const conversation = (
     <div data-thread-id="t1">
       <p id="target"> Quote me </p>

@@ -8,6 +8,7 @@ import { registerWebPush, unregisterWebPush } from './webPush.ts'
 vi.mock('./webPush.ts', { spy: true })
 
 it('registers anew only when the registration before has ended', async () => {
+  vi.clearAllMocks()
   let end = () => {}
   vi.mocked(unregisterWebPush).mockReturnValue(new Promise((resolve) => (end = resolve)))
   vi.mocked(registerWebPush).mockResolvedValue(true)

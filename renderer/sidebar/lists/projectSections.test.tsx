@@ -19,6 +19,7 @@ it('says where a folded row hides a thread that waits for the user', async () =>
       testThread('asks too', { ...inWorktree, status: 'needs_approval' }),
     ],
   })
+  useSidebarUiStore.setState({ collapsedProjects: {}, collapsedWorktrees: {} })
   const { setWorktreeCollapsed, setProjectCollapsed } = useSidebarUiStore.getState()
   const { getByRole } = await render(<ProjectSections projects={[project]} />)
   const marks = getByRole('img', { name: 'Waits for you' })

@@ -49,6 +49,8 @@ beforeEach(() => {
     ],
     view: { kind: 'thread', panes: ['a', 'b'] },
     focusedPaneId: 'a',
+    runtimeItemIdsByThread: {},
+    runtimeItemsByIdByThread: {},
   })
 })
 

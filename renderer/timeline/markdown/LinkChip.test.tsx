@@ -6,9 +6,18 @@ import { LinkChip } from './LinkChip.tsx'
 
 vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
 
+/** After one tooltip, the next opens at once for a while. */
+const restAWhile = () => new Promise((done) => setTimeout(done, 900))
+
 it('asks for the title of a page that somebody rests on, and never sends a query', async () => {
-  vi.mocked(callHost).mockResolvedValue({ title: 'Bread', description: 'How to bake it' } as never)
-  const addresses = ['https://a.example/passed', 'https://b.example/?read=secret', 'https://c.example/bread']
+  vi.mocked(callHost)
+    .mockClear()
+    .mockResolvedValue({ title: 'Bread', description: 'How to bake it' } as never)
+  const addresses = [
+    'https://a.example/passed',
+    'https://b.example/?read=secret',
+    `https://c.example/${crypto.randomUUID()}`,
+  ]
   await render(
     <>
       <button>Elsewhere</button>
@@ -21,12 +30,13 @@ it('asks for the title of a page that somebody rests on, and never sends a query
   )
   const link = (index: number) => page.getByRole('link', { name: addresses[index]! })
   await page.getByRole('button', { name: 'Elsewhere' }).hover()
+  await restAWhile()
   // A real pointer would rest there on a busy machine.
   for (const type of ['pointerover', 'pointerout'])
     link(0)
       .element()
       .dispatchEvent(new PointerEvent(type, { bubbles: true, pointerType: 'mouse' }))
-  await new Promise((done) => setTimeout(done, 900))
+  await restAWhile()
   await link(1).hover()
   await expect.element(page.getByRole('tooltip')).toBeVisible()
   await link(2).hover()

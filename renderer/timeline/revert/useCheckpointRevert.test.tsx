@@ -26,6 +26,8 @@ function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
 }
 
 it('asks before it takes the work of other threads, whatever was said about asking', async () => {
+  localStorage.clear()
+  revertCheckpoint.mockClear()
   const checkpoint = { checkpointItemId: 'prompt' } as never
   useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: checkpoint } } })
   const view = await render(<Message sharedThreadCount={0} />)

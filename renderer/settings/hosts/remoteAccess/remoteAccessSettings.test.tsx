@@ -17,6 +17,7 @@ vi.mock('../../../runtime/bridge.ts', async (load) => ({
 }))
 
 it('says what keeps devices out that the user lets in, and can still be switched off', async () => {
+  calls.splice(0)
   await render(<RemoteAccessSettings />)
   const alert = page.getByRole('alert')
   const text = 'Port 4801 is already taken. Free it, then try again.'

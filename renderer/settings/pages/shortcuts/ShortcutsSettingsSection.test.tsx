@@ -9,6 +9,7 @@ it("says why it shows the defaults in place of the user's own shortcuts, until t
   const getKeybindings = vi.fn().mockRejectedValueOnce(new Error('keybindings.json is not valid JSON.'))
   getKeybindings.mockResolvedValue({ path: '/keybindings.json', file: { version: 1, keybindings: [] } })
   vi.stubGlobal('quorvane', { platform: 'linux', getKeybindings })
+  useKeybindingStore.setState(useKeybindingStore.getInitialState(), true)
   await render(<ShortcutsSettingsSection />)
   const alert = page.getByRole('alert')
   await expect.element(alert).toHaveTextContent('keybindings.json is not valid JSON.')

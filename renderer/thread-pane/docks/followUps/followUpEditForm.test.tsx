@@ -30,6 +30,7 @@ function Edit() {
 }
 
 it('asks before Escape drops what was typed', async () => {
+  onCancel.mockClear()
   await render(<Edit />)
   await userEvent.keyboard('{Escape}')
   expect(onCancel).toHaveBeenCalledOnce()

@@ -48,7 +48,7 @@ it('offers what the host allows, and keeps an edit that the host refuses', async
 
 it('offers a goal back that was cleared before it was reached', async () => {
   startFakeHost({ controlThreadGoal: () => undefined })
-  const told = vi.spyOn(toast, 'info')
+  const told = vi.spyOn(toast, 'info').mockClear()
   const state: ThreadGoalSummary = { ...goal, availableActions: ['clear'] }
   await render(<GoalDock threadId="t1" state={state} placement="composer" />)
   await button('Clear the goal').click()
