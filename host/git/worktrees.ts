@@ -38,8 +38,10 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
   ])
   return list.split('\n\n').flatMap((record, index) => {
     const named = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
-    const listed = named === repository.commonDir ? mainRoot : named
-    if (listed === undefined || !existsSync(listed)) return []
+    if (named === undefined) return []
+    // On Windows git writes paths with slashes.
+    const listed = isSamePath(named, repository.commonDir) ? mainRoot : named
+    if (!existsSync(listed)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
     const commit = /^HEAD (\w+)$/m.exec(record)?.[1] ?? ''
     return [{ ...placesOf(listed, repository), branch, commit, isMain: index === 0 }]
