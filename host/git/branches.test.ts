@@ -833,25 +833,29 @@ describe('worktrees', () => {
     expect(lib.read('b')).toBe('1')
   })
 
-  it('merges nothing while an agent has uncommitted changes in a worktree of its own inside', async () => {
+  it('merges no worktree that is to go while an agent has uncommitted changes in its own one inside', async () => {
     const folder = testRepository({ a: '1' })
+    folder.git('config', 'status.showUntrackedFiles', 'no')
     const worktree = testFolder()
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
     worktree.git('worktree', 'add', '--quiet', '-b', 'helper', 'inner')
-    worktree.write({ 'inner/a': '2' })
-    const merge = () =>
+    worktree.write({ 'inner/new': '2' })
+    const merge = (keepsWorktree: boolean) =>
       call('gitMergeToSource', {
+        keepsWorktree,
         projectLocation: folder.location,
         worktreeLocation: worktree.location,
         worktreeBranch: 'feature',
         sourceBranch: 'main',
       })
-    expect(await merge()).toMatchObject({
+    expect(await merge(false)).toMatchObject({
       merged: false,
       error: expect.stringContaining(': inner.') as string,
     })
-    worktree.git('-C', 'inner', ...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
-    expect(await merge()).toEqual({ merged: true })
+    expect(await merge(true)).toEqual({ merged: true })
+    worktree.git('-C', 'inner', 'add', 'new')
+    worktree.git('-C', 'inner', ...IDENTITY, 'commit', '--quiet', '--message=x')
+    expect(await merge(false)).toEqual({ merged: true })
   })
 
   it('merges into the source branch, or changes nothing', async () => {

@@ -15,10 +15,14 @@ export async function isPlainClone(folder: string): Promise<boolean> {
   // Git would look at the repository around it.
   if (!(await findCheckout(folder))) return false
   if ((await git(folder, ['remote'])) === '') return false
-  // The user's settings may hide either.
-  const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']
-  if ((await git(folder, status)) !== '') return false
+  if (await hasChanges(folder)) return false
   return isPushed(folder, '--all')
+}
+
+/** Also new files and what submodules hold, which the user's settings may hide. */
+export async function hasChanges(folder: string): Promise<boolean> {
+  const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']
+  return (await git(folder, status)) !== ''
 }
 
 /** Whether remotes have these commits, and those of all branches. */

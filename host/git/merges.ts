@@ -14,7 +14,7 @@ import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
-import { isPlainClone, isPushed } from './keptElsewhere.ts'
+import { hasChanges, isPlainClone, isPushed } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
@@ -41,12 +41,13 @@ type MergeToSource = {
   worktreeBranch: string
   sourceBranch: string
   expectedWorktreeCommit?: string | undefined
+  keepsWorktree?: boolean | undefined
 }
 
 /** Brings a worktree's branch into the branch it came from. After conflicts everything is as it was. */
 export async function mergeToSource(
   folder: string,
-  { worktreeFolder, worktreeBranch, sourceBranch, expectedWorktreeCommit }: MergeToSource,
+  { worktreeFolder, worktreeBranch, sourceBranch, expectedWorktreeCommit, keepsWorktree }: MergeToSource,
 ): Promise<ProcedureResult<'gitMergeToSource'>> {
   const branch = checkRef(worktreeBranch)
   const commit = (await git(folder, ['rev-parse', '--verify', `refs/heads/${branch}`])).trim()
@@ -76,16 +77,14 @@ export async function mergeToSource(
   }
   const repository = await requireRepository(worktreeFolder)
   const { root } = repository
-  const changed = await listChangedInside(root)
+  const changed = keepsWorktree ? [] : await listChangedInside(root)
   if (changed.length > 0) {
     const error = `Worktrees inside this one have uncommitted changes: ${changed.join(', ')}. Commit them there, or remove those worktrees.`
     return { merged: false, error }
   }
   const ownWorktrees = await hideInnerWorktrees(repository, inner)
-  const ownWork = await listWithOwnWork(
-    root,
-    inner.filter((path) => !ownWorktrees.has(path)),
-  )
+  const others = inner.filter((path) => !ownWorktrees.has(path))
+  const ownWork = keepsWorktree ? [] : await listWithOwnWork(root, others)
   if (ownWork.length > 0) {
     const error = `Repositories inside the worktree hold work that is nowhere else: ${ownWork.join(', ')}. Move them out of the worktree, or delete their .git folders to commit their files.`
     return { merged: false, error }
@@ -126,7 +125,7 @@ async function listChangedInside(root: string): Promise<string[]> {
   const changed: string[] = []
   for (const { root: place } of await listWorktrees(root)) {
     if (place === root || !isInside(root, place)) continue
-    if ((await git(place, ['status', '--porcelain'])) !== '') changed.push(relative(root, place))
+    if (await hasChanges(place)) changed.push(relative(root, place))
   }
   return changed
 }

@@ -75,7 +75,12 @@ it.each([
   ['gitCommit', shipAll, 'Mend it', 1],
   ['gitPush', shipAll, '', 0],
   ['gitSync', () => runSyncAction(review, 'sync'), 'Mend it', 1],
-  ['gitMergeToSource', () => mergeIntoSource(review, 'main', () => expect.unreachable()), 'Mend it', 1],
+  [
+    'gitMergeToSource',
+    () => mergeIntoSource(review, 'main', { onMerged: () => expect.unreachable() }),
+    'Mend it',
+    1,
+  ],
   ['gitPullFromSource', () => pullSourceBranch(review, 'main'), 'Mend it', 1],
   ['gitAbortMerge', () => abortMerge(review), 'Mend it', 1],
 ])(

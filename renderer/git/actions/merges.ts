@@ -18,7 +18,11 @@ export function mergeIntoSource(
   target: ReviewTarget,
   /** Read from the host unless it is known. */
   knownSource?: string,
-  onMerged?: (branches: { worktreeBranch: string; sourceBranch: string }) => void,
+  next: {
+    onMerged?: ((branches: { worktreeBranch: string; sourceBranch: string }) => void) | undefined
+    /** Once it is merged. Work that only the worktree has is then in the way. */
+    removesWorktree?: boolean
+  } = {},
 ): Promise<void> {
   const { project, projectLocation: worktreeLocation, worktreeBranch } = target
   return withActionPhase(target, 'merging', async ({ withFlag }) => {
@@ -28,8 +32,9 @@ export function mergeIntoSource(
         if (!worktreeBranch || !sourceBranch) return
         const branches = { worktreeBranch, sourceBranch }
         const request = { projectLocation: project.location, worktreeLocation, ...branches }
-        const result = await mergeWorktreeToSource(request)
-        if (result.merged) onMerged?.(branches)
+        const keepsWorktree = !next.removesWorktree
+        const result = await mergeWorktreeToSource({ ...request, keepsWorktree })
+        if (result.merged) next.onMerged?.(branches)
         else showMergeFailure(result)
       })
     } catch (error) {

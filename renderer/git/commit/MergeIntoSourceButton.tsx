@@ -13,7 +13,7 @@ export function MergeIntoSourceButton({ review, branch, onMergeAndRemove }: Prop
     id: 'merge-and-remove',
     label: t('Merge, then delete worktree and threads'),
     icon: Trash2,
-    run: () => mergeIntoSource(review, branch, onMergeAndRemove),
+    run: () => mergeIntoSource(review, branch, { onMerged: onMergeAndRemove, removesWorktree: true }),
   }
   return (
     <SplitButton

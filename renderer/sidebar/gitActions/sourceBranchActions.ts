@@ -11,13 +11,13 @@ export async function mergeWorktreeIntoSource(projectId: string, worktreePath: s
   const target = findMergeTarget(projectId, worktreePath)
   const tell = (branches: { worktreeBranch: string; sourceBranch: string }) =>
     toast.success(t('Merged {worktreeBranch} into {sourceBranch}.', branches))
-  if (target) await mergeIntoSource(target, undefined, tell)
+  if (target) await mergeIntoSource(target, undefined, { onMerged: tell })
 }
 
 export async function mergeAndRemoveWorktree(projectId: string, worktreePath: string): Promise<void> {
   const target = findMergeTarget(projectId, worktreePath)
   const remove = () => void deleteWorktreeWithThreads(projectId, worktreePath)
-  if (target) await mergeIntoSource(target, undefined, remove)
+  if (target) await mergeIntoSource(target, undefined, { onMerged: remove, removesWorktree: true })
 }
 
 export async function pullWorktreeFromSource(projectId: string, worktreePath: string): Promise<void> {

@@ -269,6 +269,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         sourceBranch: nonEmpty,
         /** Refused when the worktree has moved on since the user decided. */
         expectedWorktreeCommit: nonEmpty.optional(),
+        /** Refused otherwise when removing the worktree would lose work that no merge takes along. */
+        keepsWorktree: flag.optional(),
       }),
     result: () => z.object({ merged: flag, error: text.optional(), conflictFiles: z.array(text).optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
