@@ -799,6 +799,8 @@ describe('worktrees', () => {
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
     worktree.git(...allowed, 'update', '--init')
     const lib = testFolder(join(worktree.path, 'lib'))
+    // As in a shallow clone: git keeps no note of other branches.
+    lib.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
     const merge = () =>

@@ -193,6 +193,14 @@ describe("a repository's own settings", () => {
         ['alias.remote-x', `!${program}`],
       ],
     ],
+    [
+      'ls-remote',
+      'a program that answers for a remote',
+      (program: string) => [
+        ['remote.origin.url', '.'],
+        ['remote.origin.uploadpack', program],
+      ],
+    ],
     ['merge', 'a program that merges', (program: string) => [['merge.x.driver', program]]],
     [
       'commit',

@@ -94,9 +94,12 @@ export async function runGit(
   return result
 }
 
-/** Commands for which the user asks. All others only look, and must not start what a repository names for fetching. */
+/**
+ * Commands for which the user asks, and those that reach a remote. All others only look, and must not start what a repository
+ * names for fetching.
+ */
 const ACTING = new Set(
-  'add am apply checkout checkout-index cherry-pick clone commit fetch merge pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
+  'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
     ' ',
   ),
 )

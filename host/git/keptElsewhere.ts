@@ -27,11 +27,37 @@ export async function hasChanges(folder: string): Promise<boolean> {
 
 /** Whether remotes have these commits, and those of all branches. */
 export async function isPushed(folder: string, commits: string): Promise<boolean> {
-  const first = ['rev-list', '--max-count=1']
+  if (await isReached(folder, commits)) return true
+  // Git keeps no note of what a clone of a single branch has pushed to another.
+  const input = await listRemoteTips(folder)
+  // Remotes also have what was never fetched.
+  return input !== '' && isReached(folder, commits, ['--ignore-missing', '--stdin'], { input })
+}
+
+async function isReached(
+  folder: string,
+  commits: string,
+  more: readonly string[] = [],
+  options?: { input: string },
+): Promise<boolean> {
+  const first = ['rev-list', '--max-count=1', ...more]
   // Whoever makes a release tags it before it is pushed.
-  if ((await git(folder, [...first, '--branches', '--not', '--remotes'])) !== '') return false
+  if ((await git(folder, [...first, '--branches', '--not', '--remotes'], options)) !== '') return false
   // Of one that was cloned alone there is only the tag.
-  return (await git(folder, [...first, commits, '--not', '--remotes', '--tags'])) === ''
+  return (await git(folder, [...first, commits, '--not', '--remotes', '--tags'], options)) === ''
+}
+
+/** A merge waits for it. */
+const MAX_REMOTE_SILENCE_MS = 15_000
+
+/** Where the branches of all remotes stand that answer, each as a commit to leave out. */
+async function listRemoteTips(folder: string): Promise<string> {
+  const remotes = (await git(folder, ['remote'])).split('\n').filter(Boolean)
+  const options = { maxSilenceMs: MAX_REMOTE_SILENCE_MS }
+  const lists = await Promise.all(
+    remotes.map((remote) => git(folder, ['ls-remote', '--heads', '--', remote], options).catch(() => '')),
+  )
+  return lists.join('').replace(/^(\w+)\t.*$/gm, '^$1')
 }
 
 /** Whether a branch can go without any loss: others have its commits, or a merge has taken over what they change. */

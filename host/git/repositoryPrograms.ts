@@ -21,14 +21,16 @@ export type RepositoryProgram = {
 }
 
 const words = (text: string) => new Set(text.split(' '))
-const REACHING = words('fetch pull push submodule')
+const REACHING = words('fetch ls-remote pull push submodule')
 const MERGING = words('am apply cherry-pick merge pull rebase revert stash submodule')
 const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
 /** Git tidies up after these. */
 const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')
+/** All others may start filters. */
+const TOUCHING_NO_FILES = words('fetch ls-remote push')
 
 export const isStartedBy = ({ startedBy }: RepositoryProgram, command: string) =>
-  startedBy ? startedBy.has(command) : command !== 'fetch' && command !== 'push'
+  startedBy ? startedBy.has(command) : !TOUCHING_NO_FILES.has(command)
 
 type RunGit = (folder: string, args: readonly string[]) => Promise<string>
 
