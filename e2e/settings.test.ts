@@ -172,9 +172,9 @@ journey(
     await addMcpServer(world, { name: 'notes', transport: { type: 'stdio', command: 'notes', args: [] } })
     await mcpServer(app, 'notes').waitFor()
 
-    await openAddProfile(app, 'Claude', 'Work')
+    const dialog = await openAddProfile(app, 'Claude', 'Work')
     await press(button('Create profile'))
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await dialog.waitFor({ state: 'detached' })
     await expect.poll(() => name.inputValue()).toBe('Work')
     const renaming = { kind: 'update', instanceId: 'work', displayName: 'Office' }
     await world.client.post('/api/settings/agent-profiles/command', renaming)
