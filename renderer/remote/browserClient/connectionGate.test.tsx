@@ -29,7 +29,10 @@ function setHosts(hosts: Record<string, { status: RemoteServerStatus; accessToke
 }
 const note = page.getByRole('textbox')
 
-beforeEach(() => setHosts({}))
+beforeEach(() => {
+  remoteServers.setState({ chosenDesktopId: null })
+  setHosts({})
+})
 
 it('asks for a host, and shows its content once there is one', async () => {
   const onPair = vi.fn()

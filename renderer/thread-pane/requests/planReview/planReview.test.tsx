@@ -45,8 +45,9 @@ it('selects the line whose number is pressed, though a comment was open above it
 
 it('keeps a comment that was still being written when the review went away, or Escape was pressed', async () => {
   const plan = 'Step 1\nStep 2'
+  const requestId = crypto.randomUUID()
   function Review() {
-    const { notes, written, overall, ...review } = usePlanReviewNotes('t1', 'r1', plan)
+    const { notes, written, overall, ...review } = usePlanReviewNotes('t1', requestId, plan)
     return (
       <PlanReview
         {...{ plan, notes, written, overall }}
@@ -64,7 +65,7 @@ it('keeps a comment that was still being written when the review went away, or E
   await page.getByText('Step 2').click()
   await field.fill('After lunch')
   await cleanup()
-  expect(readTypedAnswer('t1', 'r1')).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
+  expect(readTypedAnswer('t1', requestId)).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
 
   await render(<Review />)
   await expect.element(field).toHaveValue('After lunch')
@@ -74,7 +75,7 @@ it('keeps a comment that was still being written when the review went away, or E
   await expect.element(field).toHaveValue('After lunch')
   await page.getByRole('button', { name: 'Add comment' }).click()
   await expect.element(page.getByText('1 comment')).toBeVisible()
-  expect(readTypedAnswer('t1', 'r1').match(/After lunch/g)).toHaveLength(1)
+  expect(readTypedAnswer('t1', requestId).match(/After lunch/g)).toHaveLength(1)
 })
 
 it('hands to the composer what turns out never to have reached the host', async () => {
