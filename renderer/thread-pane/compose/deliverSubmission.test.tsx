@@ -37,7 +37,8 @@ it.each([
   async (intent, order) => {
     showChat({ status: 'needs_approval' })
     const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
-    const request = { requestId: intent, threadId: 't1', requestType: 'permission', receivedAt: '' }
+    const requestId = crypto.randomUUID()
+    const request = { requestId, threadId: 't1', requestType: 'permission', receivedAt: '' }
     useAppStore.setState({
       runtimeRequestsByThread: { t1: [{ ...request, payload: { summary: 'Bake?', options } }] },
     })
@@ -59,7 +60,7 @@ it.each([
       order.map((name) => [
         name,
         name === ANSWER
-          ? { threadId: 't1', requestId: intent, method: 'requestPermission', response: { optionId: 'no' } }
+          ? { threadId: 't1', requestId, method: 'requestPermission', response: { optionId: 'no' } }
           : expect.objectContaining({ threadId: 't1', prompt: 'src/[id].tsx', segments, clientContext }),
       ]),
     )

@@ -9,7 +9,7 @@ it('shows the whole form of a comment that stands at the end', async () => {
       <div style={{ height: 600 }} />
       <EditableCommentBody
         body={'One more line\n\n'.repeat(4)}
-        keptAs="comment"
+        keptAs={crypto.randomUUID()}
         disabled={false}
         onSave={async () => true}
       />
