@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { draftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { restoreLaunchChoices } from '../../threads/submissions/giveBackLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
@@ -24,14 +25,22 @@ it('gives a text that comes back its new worktree, though threads are set to hav
   expect(result.current.mode).toBe('none')
 })
 
-it('still takes the changes along after something else was looked at', async () => {
+it('still takes the changes along after something else was looked at, for as long as the text is there', async () => {
   const status = { isRepo: true, branch: 'main', staged: [], unstaged: [{ path: 'a' }] }
   useGitStatusStore.setState({ statuses: { p2: status as never } })
   const project = { id: 'p2', location: { kind: 'posix', path: '/p' } }
+  const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+  useAppStore.setState({ draftContents: { p2: content } })
   const choice = { worktreeMode: 'new', changeWorktreeMode: () => undefined }
   const show = () => renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
   const { result, act, unmount } = await show()
   await act(() => result.current.changeMode('new-with-changes'))
+  setDraftChoices('p2', { tools: { browserMcp: false } })
   await unmount()
-  expect((await show()).result.current.requestFields()).toMatchObject({ worktreeTransferUncommitted: true })
+  const again = await show()
+  expect(again.result.current.requestFields()).toMatchObject({ worktreeTransferUncommitted: true })
+  await again.unmount()
+  useAppStore.getState().clearDraftContent('p2')
+  expect((await show()).result.current.mode).toBe('new')
+  expect(draftChoices('p2')).toEqual({})
 })

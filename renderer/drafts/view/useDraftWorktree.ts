@@ -44,11 +44,13 @@ export function useDraftWorktree(
     const { isOfLaunch } = chosen ?? {}
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
-  // What was chosen belongs to what was written: an empty draft must not land in the last one's worktree.
+  // What was chosen belongs to what was written: an empty draft must neither land in the last one's worktree, nor take the
+  // user's changes there days later, nor lack a tool.
   useLayoutEffect(() => {
     const written = useAppStore.getState().draftContents[projectId] ?? emptyDraft
-    if (isOffered && isEmptyDraft(written)) setDraftChoices(projectId, { worktree: undefined })
-  }, [isOffered, projectId])
+    if (!isolatedDraft && isEmptyDraft(written))
+      setDraftChoices(projectId, { worktree: undefined, movesChanges: undefined, tools: undefined })
+  }, [isolatedDraft, projectId])
   const asked = useAppStore((state) =>
     isOffered ? state.pendingDraftWorktreeSelections[projectId] : undefined,
   )
