@@ -75,6 +75,22 @@ describe('a new thread', () => {
     expect(useAppStore.getState().projects[0]?.lastDraftConfig?.mode).toBe('agent')
   })
 
+  it("leaves what was chosen for chats to the next one, when started in the agent's own interface", async () => {
+    startFakeHost({ startThread: accept })
+    const chosen = { agentKind: 'codex', model: 'm2', approvalPolicy: 'on-request' }
+    const launch = { ...submission, config: { model: 'default' }, presentationMode: 'terminal' as const }
+    for (const [lastDraftConfig, next] of [
+      [chosen, chosen],
+      [
+        { ...chosen, agentKind: 'claude' },
+        { agentKind: 'codex', model: '' },
+      ],
+    ]) {
+      await launchProjectSubmission({ ...project, lastDraftConfig } as typeof project, launch)
+      expect(useAppStore.getState().projects[0]?.lastDraftConfig).toEqual({ ...next, worktreeMode: false })
+    }
+  })
+
   it('is started before its host gets what the user writes on', async () => {
     const host = startFakeHost({ startThread: accept, setPendingSteer: accept })
     const launched = launchProjectSubmission(project, submission)

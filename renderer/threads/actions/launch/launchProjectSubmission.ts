@@ -75,8 +75,12 @@ function refuseWhenOffline(project: Project): void {
 /** The next draft of the project starts with the same choices, on every device. */
 function rememberDraftConfig(
   project: Project,
-  { agentKind, config, worktreeIsNewBranch }: ProjectSubmission,
+  { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,
 ) {
+  const { lastDraftConfig: last } = project
+  // An agent's own interface is set in itself: what was chosen for chats, permissions included, is still for the next one.
+  const chosen = last?.agentKind === agentKind ? last : { model: '' }
+  const config = presentationMode === 'terminal' ? chosen : launched
   const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true
   const draftConfig = launchDraftConfig({ agentKind, config, worktreeMode })
   useAppStore.getState().updateProjectDraftConfig(project.id, draftConfig)
