@@ -117,11 +117,15 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.catalog.saveThread(answered)
   host.events.publish({ ...notice, threadId: answered.id })
   host.catalog.saveThread({ ...answered, status: 'working' })
-  // At the desk, where the answer may take a while.
-  const read = { id: 'read', status: 'needs_reply' } as Thread
-  host.catalog.saveThread(read)
-  host.signals.threadSeen(read.id)
-  host.events.publish({ ...notice, threadId: read.id })
+  // At the desk. Whoever has only read a question may leave it there.
+  const failed = { id: 'failed', status: 'error' } as Thread
+  host.catalog.saveThread(failed)
+  host.signals.threadSeen(failed.id)
+  host.events.publish({ ...notice, threadId: failed.id, outcome: 'error' })
+  const asking = { id: 'asking', status: 'needs_reply' } as Thread
+  host.catalog.saveThread(asking)
+  host.signals.threadSeen(asking.id)
+  await tell({ threadId: asking.id })
 
   // A device says itself which one it is.
   const other = sessions.pair(sessions.issuePairingToken(), ['session:read'], phone)
@@ -147,14 +151,14 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 503
   await tell()
   status = 201
-  await expect.poll(() => received.length).toBe(6)
+  await expect.poll(() => received.length).toBe(7)
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
   // Neither the five before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(received).toHaveLength(7)
+  expect(received).toHaveLength(8)
   store.close()
   rmSync(folder, { recursive: true })
 })

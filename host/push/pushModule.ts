@@ -8,7 +8,6 @@ import {
   WebPushSubscriptionSchema,
   type PushWishes,
 } from '../../renderer/contracts/records/hosts/push.ts'
-import type { ThreadStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -46,8 +45,8 @@ export function createPushModule(
   const closing = new AbortController()
   /** By thread, while there is patience. An agent that was answered may ask again at once. */
   const latest = new Map<string, ThreadNotice>()
-  /** By thread, which of its news somebody has read. A question may stay open, and a failure stand. */
-  const read = new Map<string, ThreadStatus | undefined>()
+  /** Threads whose failure somebody has read. Their status goes on to say it. A question that was read still waits for its answer. */
+  const readFailures = new Set<string>()
 
   /** Made once: every subscription is bound to them. */
   function vapidKeys(): PushKeys {
@@ -90,7 +89,7 @@ export function createPushModule(
     const isNews = () =>
       latest.get(threadId) === notice &&
       settings.read().remotePushEnabled &&
-      read.get(threadId) !== news &&
+      !(news === 'error' && readFailures.has(threadId)) &&
       !(isInRow && catalog.thread(threadId)?.status !== news)
     const vapid = vapidKeys()
     await Promise.all(
@@ -115,10 +114,11 @@ export function createPushModule(
     if (latest.get(threadId) === notice) latest.delete(threadId)
   }
 
-  const stopReading = signals.onThreadSeen((id) => read.set(id, catalog.thread(id)?.status))
+  const stopReading = signals.onThreadSeen((id) => {
+    if (catalog.thread(id)?.status === 'error') readFailures.add(id)
+  })
   const unsubscribe = events.subscribe(({ event }) => {
-    if (event.type === 'thread-state' && event.status !== read.get(event.threadId))
-      read.delete(event.threadId)
+    if (event.type === 'thread-state' && event.status !== 'error') readFailures.delete(event.threadId)
     if (event.type !== 'remote-user-notification' || !settings.read().remotePushEnabled) return
     const { data: notice } = ThreadNoticeSchema.safeParse(event)
     if (notice)

@@ -41,15 +41,17 @@ it('takes no thread for seen that lies under the settings, or is in a window of 
   expect(told).toEqual(['t1'])
 })
 
-it('tells once that somebody has read a question, and not before they show that they are there', () => {
+it('tells once that somebody has read a failure, and not before they show that they are there', () => {
   watch()
   become('needs_reply')
+  act()
+  become('error')
   expect(told).toEqual([])
   act()
   act()
   expect(told).toEqual(['t1'])
   become('working')
-  become('needs_reply')
+  become('error')
   act()
   expect(told).toEqual(['t1', 't1'])
 })

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isTurnActiveStatus, type ThreadStatus } from '../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
@@ -7,12 +7,6 @@ import { markShownThreadsSeen } from '../../state/view/shownThreads.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 
-/** The thread goes on to say so once it was read. */
-const LASTING_NEWS: ReadonlySet<ThreadStatus | undefined> = new Set([
-  'needs_approval',
-  'needs_reply',
-  'error',
-])
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
 
 /**
@@ -22,8 +16,8 @@ const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as cons
  */
 export function acknowledgeSeenThreads(): () => void {
   const unacknowledged = new Set<string>()
-  /** By thread, the question or failure that the host knows to be read. */
-  const read = new Map<string, ThreadStatus>()
+  /** Threads whose failure the host knows to be read. */
+  const readFailures = new Set<string>()
   let isMarking = false
 
   function flush() {
@@ -46,21 +40,25 @@ export function acknowledgeSeenThreads(): () => void {
     flush()
   }
 
-  /** An agent may ask after its user has left the desk with the thread open, and must then reach them elsewhere. */
+  /**
+   * An agent may fail after its user has left the desk with the thread open, and must then reach them elsewhere. A question
+   * must do so until it is answered, whoever has read it.
+   */
   function noteLife() {
     if (!document.hasFocus()) return
     const { view, threads } = useAppStore.getState()
     for (const id of shownPanes(view)) {
-      const status = threadsById(threads).get(id)?.status
-      if (!status || !LASTING_NEWS.has(status) || read.get(id) === status || !isPaneInSight(id)) continue
-      read.set(id, status)
+      if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isPaneInSight(id))
+        continue
+      readFailures.add(id)
       acknowledge(id)
     }
   }
 
   const stop = useAppStore.subscribe(({ view, threads }, before) => {
     if (isMarking || (view === before.view && threads === before.threads)) return
-    for (const [id, status] of read) if (threadsById(threads).get(id)?.status !== status) read.delete(id)
+    for (const id of readFailures)
+      if (threadsById(threads).get(id)?.status !== 'error') readFailures.delete(id)
     for (const threadId of shownPanes(view)) {
       const was = threadsById(before.threads).get(threadId)?.status
       const hasEnded = was !== undefined && (was === 'finished' || isTurnActiveStatus(was))
