@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { createEventHub } from '../../host/events/eventHub.ts'
 import { createHostSignals } from '../../host/hostSignals.ts'
 import type { HostContext } from '../../host/hostContext.ts'
-import type { HostEvent } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import type { HostEvent, ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
 import { notifyWithoutWindow } from './notifyWithoutWindow.ts'
 import { openSessionBus } from './sessionBus.ts'
@@ -41,17 +41,17 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   const host = {
     events,
     signals,
-    catalog: { project: () => ({ name: 'Cakes & co' }), thread: () => ({ status: 'idle' }) },
+    catalog: { project: () => ({ name: 'Cakes & co' }), thread: () => ({ status: 'error' }) },
     settings: { read: () => settings },
   } as unknown as HostContext
   const stop = await notifyWithoutWindow({ host, hasWindow: () => hasWindow, open })
-  const tell = (title: string) =>
+  const tell = (title: string, outcome: ThreadNotice['outcome'] = 'needs_approval') =>
     events.publish({
       type: 'remote-user-notification',
       threadId: 't',
       projectId: 'p',
       title,
-      outcome: 'needs_approval',
+      outcome,
       isTerminal: false,
     })
   tell('In a window')
@@ -71,7 +71,7 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   events.publish({ type: 'thread-state', threadId: 't', status: 'working' } as HostEvent)
   await expect.poll(() => closed.mock.calls).toEqual([[7]])
 
-  tell('Bread')
+  tell('Bread', 'error')
   // Its answer has to be back before it can be withdrawn.
   await expect
     .poll(() => {

@@ -49,10 +49,10 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
     if (threadId) open(threadId)
   })
   bus.addMatch(`type='signal',interface='${SERVICE}',member='ActionInvoked'`, () => undefined)
-  /** Answered from a phone, for instance, or read there. */
+  /** Read or answered on a phone, for instance. A question that was only read stays. */
   function withdraw(threadId: string, status: ThreadStatus | undefined): void {
     const told = shown.get(threadId)
-    if (!told || told.outcome === status) return
+    if (!told || (told.outcome === status && isTurnActiveStatus(status))) return
     shown.delete(threadId)
     ask('CloseNotification', 'u', [told.id])
   }
