@@ -13,7 +13,12 @@ it.skipIf(!hasSshServer)(
   () =>
     withSshMachine(async ({ target, port, identityFile, home }) => {
       let isReached = true
-      const server = createServer((_request, response) => isReached && response.end('{}'))
+      let failures = 0
+      const server = createServer((_request, response) => {
+        if (isReached) return response.end('{}')
+        failures++
+        return response.destroy()
+      })
       await once(server.listen(0, '127.0.0.1'), 'listening')
       const taken = (server.address() as AddressInfo).port
       const free = createServer()
@@ -46,6 +51,7 @@ it.skipIf(!hasSshServer)(
       vi.setSystemTime(Date.now() + 3_600_000)
       vi.advanceTimersByTime(5000)
       await tunnel.ended
+      expect(failures).toBe(2)
       isReached = true
       vi.useRealTimers()
       await expect(fetch(`http://127.0.0.1:${tunnel.localPort}`)).rejects.toThrow()

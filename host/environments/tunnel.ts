@@ -28,6 +28,8 @@ const SOON_MS = 2000
 const LOOK_MS = 5000
 /** More than a busy machine is late. */
 const ASLEEP_MS = 15_000
+/** What Wi-Fi may need after that. */
+const NETWORK_MS = 10_000
 
 /** The same local port again keeps the address that clients know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
@@ -70,7 +72,10 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   }
   void ended.then(
     onWaking(async () => {
-      if (isOpen && !(await answers(localPort))) endGroup(child)
+      if (await answers(localPort)) return
+      setTimeout(async () => {
+        if (isOpen && !(await answers(localPort))) endGroup(child)
+      }, NETWORK_MS).unref()
     }),
   )
   const limit = Date.now() + OPEN_LIMIT_MS
