@@ -1,7 +1,13 @@
-import { Agent, createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import {
+  Agent,
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http'
 import { Agent as SecureAgent, createServer as createSecureServer } from 'node:https'
 import type { AddressInfo, LookupFunction, Socket } from 'node:net'
-import { connect } from 'node:tls'
+import { connect, TLSSocket } from 'node:tls'
 import { createProxyServer } from 'httpxy'
 import type { Certificate } from '../access/certificate.ts'
 import type { Passes } from './forwardPasses.ts'
@@ -49,6 +55,30 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     return passes.admit(request)
   }
 
+  /** Whether nothing is left to say, as the browser asks again where the program is to be asked the other way. */
+  async function isAskedAgain(
+    request: IncomingMessage,
+    response: ServerResponse,
+    taken: typeof plain,
+  ): Promise<boolean> {
+    way = (await speaksTls(targetPort)) ? secure : plain
+    if (way === taken || response.headersSent) return response.headersSent
+    for (const name of response.getHeaderNames()) response.removeHeader(name)
+    // More than one slash would lead it to another machine.
+    response.writeHead(307, { location: request.url?.replace(/^[/\\]+/, '/') }).end()
+    return true
+  }
+
+  // Many programs that take only secure requests answer a plain one with a page that says so.
+  proxy.on('proxyRes', (page, request, response) => {
+    if (page.statusCode !== 400 || request.method !== 'GET' || page.socket instanceof TLSSocket) return
+    const pass = page.pipe.bind(page)
+    page.pipe = (to) => {
+      void isAskedAgain(request, response, plain).then((isDone) => isDone || pass(to))
+      return to
+    }
+  })
+
   const answer: RequestListener = (request, response) => {
     const pass = passes.redeemEntry(request)
     const sessionId = pass === undefined ? admit(request) : undefined
@@ -67,11 +97,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       const taken = way
       proxy.web(request, response, taken).catch(async () => {
         if (response.headersSent) return response.destroy()
-        way = (await speaksTls(targetPort)) ? secure : plain
-        // The browser asks again. More than one slash would lead it to another machine.
-        if (way !== taken)
-          return response.writeHead(307, { location: request.url?.replace(/^[/\\]+/, '/') }).end()
-        return response.writeHead(502, PLAIN_TEXT).end(`Nothing answers at port ${targetPort}.`)
+        if (await isAskedAgain(request, response, taken)) return
+        response.writeHead(502, PLAIN_TEXT).end(`Nothing answers at port ${targetPort}.`)
       })
     }
   }

@@ -32,10 +32,18 @@ const SERVER = `
     const { cookie, origin, host } = request.headers
     if (request.url === '/moved') response.writeHead(302, { location: 'http://' + host + '/new' }).end()
     else if (request.url === '/endless') response.write('first')
+    else if (request.url === '/wrong') response.writeHead(400).end('No such bread')
     else response.end(JSON.stringify({ cookie, origin, host }))
   })
   new (require('ws').WebSocketServer)({ server }).on('connection', (socket) => socket.send('hello'))
-  server.listen(0, '${LOOPBACK}', () => console.log(server.address().port))`
+  // As many do, it answers a plain request to a secure server with a page.
+  const door = require('net').createServer((socket) => socket.once('data', (first) => {
+    if (TLS && first[0] !== 22) return socket.end('HTTP/1.0 400 Bad Request\\r\\n\\r\\nOnly secure requests')
+    socket.pause().unshift(first)
+    server.emit('connection', socket)
+    if (!TLS) socket.resume()
+  }))
+  door.listen(0, '${LOOPBACK}', () => console.log(door.address().port))`
 
 const children: ChildProcess[] = []
 afterAll(() => children.forEach((child) => child.kill()))
@@ -103,6 +111,8 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   })
   const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
   expect(moved.headers.get('location')).toBe(`${page}/new`)
+  const wrong = await fetch(`${page}/wrong`, { headers })
+  expect([wrong.status, await wrong.text()]).toEqual([400, 'No such bread'])
 
   const socket = new WebSocket(page.replace('http', 'ws'), { headers })
   expect(String((await once(socket, 'message'))[0])).toBe('hello')
