@@ -1,4 +1,4 @@
-import { editor, Uri } from 'monaco-editor/editor'
+import { editor, Range, Uri } from 'monaco-editor/editor'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { editorLanguageForPath } from './editorLanguages.ts'
 import { fileUriForLocationPath } from './fileUris.ts'
@@ -57,10 +57,10 @@ export class EditorModels {
   #replaceText(open: OpenModel, text: string): void {
     const { model } = open
     open.text = text
-    if (text.includes('\r\n') !== (model.getEOL() === '\r\n')) return model.setValue(text)
+    if (!model.canUndo() || text.includes('\r\n') !== (model.getEOL() === '\r\n')) return model.setValue(text)
     const selections = open === this.#shown ? this.#editor.getSelections() : null
     model.pushStackElement()
-    model.pushEditOperations(selections, [{ range: model.getFullModelRange(), text }], () => selections)
+    model.pushEditOperations(selections, [changedLines(model, text)], () => selections)
     model.pushStackElement()
   }
 
@@ -74,5 +74,21 @@ export class EditorModels {
     })
     this.#open.set(path, open)
     return open
+  }
+}
+
+/** The history keeps what an edit replaces, which must not be all of a long log each time that it grows. */
+function changedLines(model: editor.ITextModel, text: string): editor.IIdentifiedSingleEditOperation {
+  const before = model.getLinesContent()
+  const after = text.split(/\r\n|\r|\n/)
+  const most = Math.min(before.length, after.length) - 1
+  let above = 0
+  while (above < most && before[above] === after[above]) above++
+  let below = 0
+  while (above + below < most && before.at(-1 - below) === after.at(-1 - below)) below++
+  const last = before.length - below
+  return {
+    range: new Range(above + 1, 1, last, model.getLineMaxColumn(last)),
+    text: after.slice(above, after.length - below).join('\n'),
   }
 }
