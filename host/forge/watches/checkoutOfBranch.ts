@@ -71,21 +71,30 @@ async function requireNoEdits(
   const isThere = ({ worktreePath }: Thread) => worktreePath !== undefined && isSamePath(worktreePath, path)
   const { gitDir } = await requireRepository(root)
   if (!isMain && (existsSync(join(gitDir, MADE_MARK)) || catalog.threadsOf(project.id).some(isThere))) return
-  const changes = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty']
-  if ((await git(root, changes)) === '') return
+  if (!(await hasEdits(root))) return
   const message = `Files on this branch have uncommitted changes in ${root}, and an agent would take them for its own. Commit or stash them first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
 
-/** Before a merge that nobody watches. Whoever merges by hand is asked about such commits. */
+const hasEdits = async (root: string) =>
+  (await git(root, ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty'])) !== ''
+
+/**
+ * Before a merge that nobody watches. Whoever merges by hand is asked about such commits. Edits count as well: an agent that was
+ * asked for one more change often ends without a commit.
+ */
 export async function requireNothingLeftOut(
   project: Project,
   { remote, headBranch }: { remote: string; headBranch: string },
 ): Promise<void> {
   const branch = checkRef(headBranch)
-  const name = (await findCheckout(project, branch))?.branch ?? branch
+  const checkout = await findCheckout(project, branch)
+  const name = checkout?.branch ?? branch
   const folder = locationHostPath(project.location)
   if (await hasBranch(folder, name)) await requireAllPushed(folder, { remote, branch, name }, LEFT_OUT)
+  if (!checkout || !(await hasEdits(checkout.root))) return
+  const message = `Files on this branch have uncommitted changes in ${checkout.root}, and a merge would leave them out. Commit or stash them first.`
+  throw new HostError(409, 'uncommitted_changes', message)
 }
 
 /** The agent pushes the branch, and would publish whatever the user keeps there for later. */
