@@ -261,6 +261,8 @@ journey(
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
+    // The next thread belongs where the main window is by then.
+    await app.openDraft('tides')
     await page.context().route(/huggingface\.co/, (route) => route.abort())
     const microphone = await quick.page.evaluateHandle(() => {
       const { stream } = new AudioContext().createMediaStreamDestination()
@@ -268,6 +270,7 @@ journey(
       return stream.getTracks()[0]!
     })
     await page.keyboard.press('Control+Shift+Space')
+    await quick.page.getByRole('button', { name: 'Switch project' }).getByText('tides').waitFor()
     await quick.page.getByRole('button', { name: 'Start dictation' }).click()
     await quick.page.getByRole('button', { name: 'Stop dictation' }).waitFor()
     await quick.page.keyboard.press('Control+Shift+Space')

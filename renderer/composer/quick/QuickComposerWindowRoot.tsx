@@ -20,6 +20,7 @@ import { readBridge } from '../../runtime/bridge.ts'
 import { useWindowSurfaceTracking } from '../../shell/analytics/useProductViewTracking.ts'
 import { useKeybindingStore } from '../../shell/keys/useKeybindingStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { hasAppStoreHydrated, subscribeAppStoreHydration } from '../../state/hydration/appStoreHydration.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { ImageLightboxHost } from '../../timeline/media/ImageLightboxHost.tsx'
@@ -69,7 +70,7 @@ function QuickComposerPanel() {
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
   const picked = useAppStore((state) => pickQuickComposerProject(state, selectedId, hasHomeScope))
   const project = pending?.project ?? picked
-  useEffect(() => followShell(quick), [quick])
+  useEffect(() => followShell(quick, () => setSelectedId(whereTextWaits)), [quick])
 
   return (
     <main
@@ -104,7 +105,13 @@ function QuickComposerPanel() {
   )
 }
 
-function followShell(quick: QuickComposer): () => void {
+/** What was picked for one thread says nothing about the next, but nobody loses sight of a half-written one. */
+function whereTextWaits(projectId: string | undefined): string | undefined {
+  const draft = useAppStore.getState().draftContents[projectId ?? '']
+  return draft && !isEmptyDraft(draft) ? projectId : undefined
+}
+
+function followShell(quick: QuickComposer, forgetProject: () => void): () => void {
   const bridge = readBridge()
   function appear(): void {
     quick.show()
@@ -121,6 +128,7 @@ function followShell(quick: QuickComposer): () => void {
   const stops = [
     () => window.removeEventListener('keydown', dismissOnEscape),
     bridge?.onQuickComposerShown?.(() => {
+      forgetProject()
       appear()
       ignoreFailure(useRemoteServersStore.getState().verifyConnections())
     }),

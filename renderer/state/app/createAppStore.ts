@@ -7,6 +7,7 @@ import { persisted, type StoreStorage } from '../persistence/persisted.ts'
 import { createProjectsSlice } from '../projects/projectsSlice.ts'
 import { createThreadsSlice } from '../threads/threadsSlice.ts'
 import { createViewSlice } from '../view/viewSlice.ts'
+import { homeView } from '../view/workspaceView.ts'
 import type { AppEnv } from './env.ts'
 import { APP_STORE_NAME, APP_STORE_VERSION } from './appRecord.ts'
 import { createLaunchSlice } from './launchSlice.ts'
@@ -41,7 +42,11 @@ export function createAppStore(env: AppEnv, storage: StoreStorage<PersistedState
           storage,
           partialize: createAppStatePartializer(env.isBrowserHost),
           migrate: migratePersistedAppState,
-          merge: (saved, current) => mergePersistedAppState(saved, current, env.pathCaseOptions()),
+          merge: (saved, current) => {
+            const isFollower = saved && env.followsMainView?.()
+            const mine = isFollower ? { ...current, view: homeView } : current
+            return mergePersistedAppState(saved, mine, env.pathCaseOptions())
+          },
           reportReadFailure: env.reportFailure,
         },
       ),

@@ -25,6 +25,8 @@ export type AppEnv = {
   pathCaseOptions: () => PathCaseOptions
   /** A browser client stores projects and threads itself; everywhere else a host keeps them. */
   isBrowserHost: () => boolean
+  /** The window shows nothing of its own choice: each reading of the record takes the main window's view. */
+  followsMainView?: () => boolean
   reportFailure: (error: unknown) => void
   /** None outside a window. */
   composerDrafts: () => ComposerDrafts | null

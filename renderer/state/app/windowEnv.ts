@@ -1,3 +1,4 @@
+import { readBridge } from '../../runtime/bridge.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { forgetRecentRuntimeWireInterest } from '../../runtime/interests.ts'
 import { forgetClientThreadState } from '../../runtime/history/forgetClientThreadState.ts'
@@ -24,6 +25,7 @@ export const windowEnv: AppEnv = {
   newId: () => crypto.randomUUID(),
   pathCaseOptions: currentPathCaseOptions,
   isBrowserHost,
+  followsMainView: () => readBridge()?.windowKind === 'quickComposer',
   reportFailure: reportPersistenceFailure,
   composerDrafts: getComposerDraftStore,
   setFollowUpQueue: (threadId, queue) => useFollowUpQueueStore.getState().setQueue(threadId, queue),
