@@ -3,11 +3,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { addProject } from '../testing/startConversation.ts'
 import { fetchForPull, pull } from './network.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 import { noteOnBranch } from './worktreeOwner.ts'
 
-const { call } = hostForFolders()
+const { call, host } = hostForFolders()
 
 function commit(folder: TestFolder, files: Record<string, string>) {
   folder.write(files)
@@ -540,6 +542,22 @@ it('leaves no commit behind that is on no branch', async () => {
   await switchTo('kept', true)
   await switchTo('main')
   expect(folder.git('show', 'kept:a')).toBe('2')
+})
+
+it('turns to another branch under no agent, but begins one for its work', async () => {
+  const folder = testRepository({ a: '1' })
+  const switchTo = (branch: string, createNew = false) =>
+    call('gitSwitchBranch', { projectLocation: folder.location, branch, createNew })
+  const { client } = host()
+  const projectId = await addProject(client, folder.path)
+  const thread = await driveThread(client, script({ ask: 'Wait?' }), { projectId })
+  await thread.until('needs_approval')
+  await switchTo('its-own', true)
+  await expect(switchTo('main')).rejects.toMatchObject({ code: 'agent_at_work' })
+  expect(folder.git('branch', '--show-current')).toBe('its-own\n')
+  await thread.post('close')
+  await thread.until('inactive')
+  await switchTo('main')
 })
 
 const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']

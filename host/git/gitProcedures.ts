@@ -20,7 +20,7 @@ import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } 
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
-import { refuseOverAgents } from './refuseOverAgents.ts'
+import { refuseOverAgents, refuseToSwitchUnderAgents } from './refuseOverAgents.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
@@ -146,7 +146,11 @@ export function createGitProcedures(
       }),
     ),
     procedure('gitSwitchBranch', ({ projectLocation, branch, createNew }) =>
-      change(projectLocation, (folder) => switchBranch(folder, { branch, createNew })),
+      change(projectLocation, async (folder) => {
+        // A new branch begins with what is there: often it is made for what the agent does.
+        if (!createNew) await refuseToSwitchUnderAgents(host, folder)
+        return switchBranch(folder, { branch, createNew })
+      }),
     ),
     procedure('gitDeleteBranch', ({ projectLocation, ...options }) =>
       change(projectLocation, (folder) => deleteBranch(folder, options)),

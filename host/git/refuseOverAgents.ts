@@ -1,5 +1,5 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
-import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.ts'
+import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { git } from './git.ts'
@@ -7,24 +7,45 @@ import { findRepository, requireRepository } from './repository.ts'
 
 /** Before all changes leave a checkout for good: those of an agent at work there would vanish under its hands. */
 export async function refuseOverAgents(
-  { catalog }: Pick<HostContext, 'catalog'>,
+  host: Pick<HostContext, 'catalog'>,
   folder: string,
   movingThreadId?: string,
 ): Promise<void> {
+  const thread = await findAgentAtWork(host, folder, movingThreadId)
+  if (!thread || (await git(folder, ['status', '--porcelain'])) === '') return
+  const { title, status } = thread
+  const isWaiting = status === 'needs_approval' || status === 'needs_reply'
+  const message = isWaiting
+    ? `The agent of "${title}" waits for you in this folder, and its changes would be moved as well. Answer or stop it first.`
+    : `The agent of "${title}" is at work in this folder, and its changes would be moved as well. Wait until it has finished.`
+  throw new HostError(409, 'agent_at_work', message)
+}
+
+/** Before a checkout turns to another branch: an agent would notice nothing, and commit there. */
+export async function refuseToSwitchUnderAgents(
+  host: Pick<HostContext, 'catalog'>,
+  folder: string,
+): Promise<void> {
+  const thread = await findAgentAtWork(host, folder)
+  if (!thread) return
+  const message = `The agent of "${thread.title}" has not finished in this folder, and its work would land on the other branch. Wait for it or stop it first.`
+  throw new HostError(409, 'agent_at_work', message)
+}
+
+async function findAgentAtWork(
+  { catalog }: Pick<HostContext, 'catalog'>,
+  folder: string,
+  movingThreadId?: string,
+): Promise<Thread | undefined> {
   const { root } = await requireRepository(folder)
   for (const thread of catalog.threads()) {
-    const { id, title, status, projectId, worktreePath, worktreeBranch } = thread
+    const { id, projectId, worktreePath, worktreeBranch } = thread
     // One that still waits for its worktree is nowhere yet.
     const isPlaced = worktreePath !== undefined || worktreeBranch === undefined
     if (id === movingThreadId || !isPlaced || !isThreadAtWork(thread)) continue
     const project = catalog.project(projectId)
     const place = worktreePath ?? (project && locationHostPath(project.location))
-    if (place === undefined || (await findRepository(place))?.root !== root) continue
-    if ((await git(root, ['status', '--porcelain'])) === '') return
-    const isWaiting = status === 'needs_approval' || status === 'needs_reply'
-    const message = isWaiting
-      ? `The agent of "${title}" waits for you in this folder, and its changes would be moved as well. Answer or stop it first.`
-      : `The agent of "${title}" is at work in this folder, and its changes would be moved as well. Wait until it has finished.`
-    throw new HostError(409, 'agent_at_work', message)
+    if (place !== undefined && (await findRepository(place))?.root === root) return thread
   }
+  return undefined
 }
