@@ -220,12 +220,18 @@ describe('a merged pull request', () => {
     updatedAt: '',
   })
 
-  it('marks the threads of its worktree done, once their agents rest', async () => {
+  it('marks the threads of its worktree done, once their agents and the user rest', async () => {
     const done: string[] = []
     vi.mocked(markThreadDoneCommand).mockImplementation((id) => void done.push(id))
     useAppStore.setState({
-      threads: [testThread('rests', { worktreePath: '/w' }), running('works', { worktreePath: '/w' })],
+      threads: [
+        ...['rests', 'written', 'window'].map((id) => testThread(id, { worktreePath: '/w' })),
+        running('works', { worktreePath: '/w' }),
+      ],
     })
+    useAppStore
+      .getState()
+      .saveThreadDraftContent('written', { segments: [{ kind: 'text', content: 'And' }], attachments: [] })
     const stop = watchMergedPullRequests()
     const { setPrData } = useGitStatusStore.getState()
     setPrData('/w', { ...summary('open'), number: 6 })
@@ -238,6 +244,12 @@ describe('a merged pull request', () => {
     expect(queuePrMergeBaseSync).toHaveBeenCalledExactlyOnceWith('p1', summary('merged'))
     useAppStore.setState(({ threads }) => ({ threads: threads.map((each) => ({ ...each, status: 'idle' })) }))
     expect(done).toContain('works')
+    expect(done).not.toContain('written')
+    expect(done).not.toContain('window')
+    useAppStore.getState().clearThreadDraftContent('written')
+    useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+    useAppStore.setState({ view: { kind: 'schedules' } })
+    expect(done).toEqual(expect.arrayContaining(['written', 'window']))
     stop()
   })
 

@@ -1,10 +1,13 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
-import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
+import { useThreadWindowsStore } from '../app/threadWindows.ts'
+import { isEmptyDraft } from '../drafts/draftContent.ts'
 import { branchPrKey, mainBranchPrKey, worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import { shownPanes } from '../view/viewPanes.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
 import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
@@ -14,12 +17,12 @@ import { markThreadDoneCommand } from '../../threads/actions/catalog/threadComma
  * A host that tells of its git state by itself does both; then nothing is left to do here. The answer stops it.
  */
 export function watchMergedPullRequests(): () => void {
-  /** Threads of merged pull requests whose agents are still at work. */
+  /** Threads of merged pull requests in which an agent or the user is still at work. */
   const waiting = new Set<string>()
 
   const markDone = (threadId: string) => {
     const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-    if (thread && !thread.done && !thread.archived && isTurnActiveStatus(thread.status)) {
+    if (thread && !thread.done && !thread.archived && isInUse(thread)) {
       waiting.add(threadId)
       return
     }
@@ -45,18 +48,34 @@ export function watchMergedPullRequests(): () => void {
       if (isAutoDoneOn()) for (const { id } of ofWorktree) markDone(id)
     }
   })
-  const stopThreads = useAppStore.subscribe(
-    (state) => state.threads,
-    () => {
-      if (!isAutoDoneOn()) waiting.clear()
-      for (const threadId of waiting) markDone(threadId)
-    },
-  )
+  const stopThreads = useAppStore.subscribe(({ threads, view }, before) => {
+    if (threads === before.threads && view === before.view) return
+    if (!isAutoDoneOn()) waiting.clear()
+    for (const threadId of waiting) markDone(threadId)
+  })
   return () => {
     stopGit()
     stopThreads()
     waiting.clear()
   }
+}
+
+/** A thread that is done leaves its pane or window, and its terminals end: never under somebody's hands. */
+function isInUse({ id, status }: Thread): boolean {
+  const { view, threadDraftContents } = useAppStore.getState()
+  const draft = threadDraftContents[id]
+  return (
+    isTurnActiveStatus(status) ||
+    (draft !== undefined && !isEmptyDraft(draft)) ||
+    useThreadWindowsStore.getState().ownWindowThreadIds.has(id) ||
+    (shownPanes(view).includes(id) && isUserWriting())
+  )
+}
+
+/** In a composer, an editor or a terminal. */
+function isUserWriting(): boolean {
+  const page = globalThis.document
+  return page?.hasFocus() && page.activeElement?.matches('textarea, input, [contenteditable]') === true
 }
 
 function isAutoDoneOn(): boolean {
