@@ -12,6 +12,7 @@ import {
   type ScheduleTask,
 } from '../../renderer/contracts/records/automation/schedule.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import type { ProfileCoreStats } from '../../renderer/contracts/records/usage/profile.ts'
 
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { openStore } from '../store/openStore.ts'
@@ -80,6 +81,14 @@ it('runs at its time, and the result lands in the inbox', async () => {
     config: trusted,
     automation: normalizeScheduleAutomation({ misfirePolicy: 'coalesce' }),
   }
+  const prompts = async () =>
+    (
+      await host.client.post<ProfileCoreStats>('/api/profile/core-stats', {
+        utcOffsetMinutes: 0,
+        window: 'all',
+      })
+    ).totals.totalPrompts
+  const promptsBefore = await prompts()
   const createSoon = () =>
     create({ ...fields, recurrence: { kind: 'once', runAt: new Date(Date.now() + 1000).toISOString() } })
   let schedule = await createSoon()
@@ -87,6 +96,8 @@ it('runs at its time, and the result lands in the inbox', async () => {
   while (!schedule.nextRunAt) schedule = await createSoon()
   const run = await schedule.ended()
   expect(run.startedAt >= schedule.nextRunAt).toBe(true)
+  // The user has written nothing.
+  expect(await prompts()).toBe(promptsBefore)
   expect(run).toMatchObject({
     status: 'succeeded',
     result: { unread: true, changedFiles: ['notes.txt'], summary: expect.stringMatching(/^Done/) },

@@ -3,6 +3,7 @@ import type { MessageContentPart } from '../../renderer/contracts/records/thread
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
+import { isRunMessage } from '../schedules/runMessage.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import { toMessageContent, toSegments } from './promptInput.ts'
 import { switchMarkers } from './switchMarkers.ts'
@@ -65,7 +66,9 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       wait()
       const provider = catalog.thread(threadId)?.agentKind ?? ''
       const { segments } = input
-      activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
+      // The user may be on holiday while schedules go on.
+      if (!isRunMessage(itemId))
+        activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
       // Read in the middle of a turn it changes nothing: the agent may have gone on in another mode since it was written.
       if (isHeard) return
       // The next message goes to the same model, from whatever window.
