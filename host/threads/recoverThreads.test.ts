@@ -1,11 +1,13 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createHistories } from '../history/histories.ts'
 import { createCatalog } from '../store/catalog.ts'
+import { writeHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import type { ThreadParts } from './threadParts.ts'
 
+const HOUR_MS = 3_600_000
 const threadId = 't'
 const call = { threadId, itemId: 'agent' }
 
@@ -40,4 +42,20 @@ it.each<[string, RuntimeEvent[]]>([
   recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)
   expect(histories.states.read(threadId)).toEqual({})
   expect(histories.items.unfinished(threadId)).toEqual([])
+})
+
+it('counts no work while the killed host waited for the user', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 9 * HOUR_MS })
+  const store = openStore(':memory:')
+  const catalog = createCatalog(store)
+  const at = (hours: number) => new Date(hours * HOUR_MS).toISOString()
+  const row = { id: threadId, status: 'needs_approval', activeTurnStartedAt: at(0), updatedAt: at(2) }
+  catalog.saveThread({ ...row, turnWaitedMs: HOUR_MS } as never)
+  // It was alive for eight hours.
+  writeHostValue(store, 'aliveAt', 8 * HOUR_MS)
+  const histories = createHistories(store)
+  recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)
+  vi.useRealTimers()
+  const { startedAt, endedAt, waitedMs = 0 } = histories.turns.page(threadId, 1).turns[0]!
+  expect(Date.parse(endedAt) - Date.parse(startedAt) - waitedMs).toBe(HOUR_MS)
 })

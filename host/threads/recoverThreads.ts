@@ -61,10 +61,14 @@ function atRest(thread: Thread, endedAt: string): Thread {
   const rested: Thread = { ...rest, status: 'inactive', attention: 'none' }
   const hadTurn = hasTurn(thread)
   if (!hadTurn || !activeTurnStartedAt) return rested
+  const interruptedTurn = turnCutByHost(thread)
+  // The host counts a wait once it is over. This one had lasted since the row last changed.
+  const waitedMs = interruptedTurn.wasWaiting ? Date.parse(endedAt) - Date.parse(thread.updatedAt) : 0
   return {
     ...rested,
     lastTurnStartedAt: activeTurnStartedAt,
     lastTurnEndedAt: endedAt,
-    interruptedTurn: turnCutByHost(thread),
+    ...(waitedMs > 0 && { turnWaitedMs: (thread.turnWaitedMs ?? 0) + waitedMs }),
+    interruptedTurn,
   }
 }
