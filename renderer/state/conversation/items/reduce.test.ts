@@ -208,6 +208,15 @@ describe('what stands beside the timeline', () => {
     expect(Object.keys(patch).length > 0).toBe(changes)
   })
 
+  it('forgets how full the context of an agent was that has handed over', () => {
+    const full = play(threadState(), [context({ usedTokens: 9 })])
+    const handedOver = play(full, whole('h', 'provider_handoff'))
+    expect(handedOver.runtimeContextByThread).toEqual({})
+    // This window may have shown the line before the host tells of it.
+    const next = play(handedOver, [context({ usedTokens: 2 })], whole('h', 'provider_handoff'))
+    expect(next.runtimeContextByThread.t).toEqual({ usedTokens: 2 })
+  })
+
   it('ends background tasks with their session', () => {
     const state = play(threadState(), [tasks([task])], [{ type: 'session.exited', threadId }])
     expect(state.runtimeBackgroundTasksByThread).toEqual({})

@@ -6,6 +6,7 @@ import type {
   RuntimePayload,
 } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { dropKey } from '../../app/recordKeys.ts'
 import { applyItemEvent, isItemEvent, type ItemEvent, type ThreadDraft } from './applyItemEvent.ts'
 import { reduceBackgroundTasks } from './backgroundTasks.ts'
 import { coalesceContentDeltas } from './coalesceContentDeltas.ts'
@@ -151,10 +152,12 @@ function applyItemEvents(
   const wasAtRest = isAtRest(state, threadId)
   let activity: RuntimePatch | null = null
   let hasChanged = false
+  let isHandedOver = false
   let touched: Touched = new Set()
   for (const event of events) {
     if (!applyItemEvent(draft, event, env.now)) continue
     hasChanged = true
+    if (event.type === 'item.started' && event.itemType === 'provider_handoff') isHandedOver = true
     const item = draft.items[event.itemId]
     // Text that comes after its item has ended can make a row appear.
     const isStructural = event.type !== 'content.delta' || item?.state === 'completed'
@@ -167,6 +170,8 @@ function applyItemEvents(
     ...(draft.ownsIds && {
       runtimeItemIdsByThread: { ...state.runtimeItemIdsByThread, [threadId]: draft.ids },
     }),
+    // How full its own context is, only the next agent can tell.
+    ...(isHandedOver && { runtimeContextByThread: dropKey(state.runtimeContextByThread, threadId) }),
     ...activity,
   }
   return { patch, touched }
