@@ -542,7 +542,7 @@ export class ThreadSession {
 
   async #readLimits({ id }: AgentSession): Promise<void> {
     const { definition, usage } = this.#options
-    const windows = await readCodexLimits(definition, id)
+    const windows = await readCodexLimits(definition, id, this.#turnStartedAt)
     if (windows.length > 0) usage.recordLimits(definition.kind, windows)
   }
 

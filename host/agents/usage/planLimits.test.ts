@@ -35,17 +35,20 @@ it("finds Codex's limits at the end of the session's record, and forgets those t
   const line = (used_percent: number) => {
     const primary = { used_percent, window_minutes: 299, resets_at: 1_900_000_000 }
     const secondary = { used_percent, window_minutes: 43_200 }
-    return `${JSON.stringify({ payload: { rate_limits: { primary, secondary } } })}\n`
+    return `${JSON.stringify({ timestamp: '2026-12-28T04:30:00.000Z', payload: { rate_limits: { primary, secondary } } })}\n`
   }
   writeFileSync(
     join(folder, `rollout-2026-12-28T04-25-04-${id}.jsonl`),
     `${line(10)}${line(42)}{"type":"other"}\n`,
   )
-  const windows = await readCodexLimits({ kind: 'codex', label: 'Codex', command: '', args: [], home }, id)
+  const readSince = (time: string) =>
+    readCodexLimits({ kind: 'codex', label: 'Codex', command: '', args: [], home }, id, Date.parse(time))
+  const windows = await readSince('2026-12-28T04:29:00Z')
   expect(windows).toMatchObject([
     { id: 'session-5h', usedPercent: 42, resetsAt: 1_900_000_000_000 },
     { id: 'monthly', usedPercent: 42 },
   ])
+  expect(await readSince('2026-12-31T09:00:00Z')).toEqual([])
   const store = openStore(':memory:')
   savePlanLimits(store, 'codex', windows)
   expect(readPlanLimits(store, 'codex', 1_800_000_000_000)).toEqual(windows)

@@ -94,19 +94,25 @@ const CodexWindowSchema = z
   .object({ used_percent: z.number(), window_minutes: z.number(), resets_at: z.number().nullish() })
   .nullish()
 const CodexLineSchema = z.object({
+  timestamp: z.string(),
   payload: z.object({
     rate_limits: z.object({ primary: CodexWindowSchema, secondary: CodexWindowSchema }),
   }),
 })
 
-/** Codex keeps the limits to itself, but writes them into the record of each session. */
+/**
+ * Codex keeps the limits to itself, but writes them into the record of each session. What it wrote before `since` may be
+ * days old: a turn that ends before the model answers adds nothing.
+ */
 export async function readCodexLimits(
   definition: AgentDefinition,
   sessionId: string,
+  since: number,
 ): Promise<UsageWindow[]> {
   const lines = await readEndOfCodexRecord(definition, sessionId)
   const line = lines.findLast((text) => text.includes('"rate_limits":{'))
-  const limits = line ? CodexLineSchema.safeParse(JSON.parse(line)).data?.payload.rate_limits : undefined
+  const told = line ? CodexLineSchema.safeParse(JSON.parse(line)).data : undefined
+  const limits = told && Date.parse(told.timestamp) >= since ? told.payload.rate_limits : undefined
   return [limits?.primary, limits?.secondary].flatMap((window): UsageWindow | [] => {
     if (!window) return []
     const { used_percent: usedPercent, window_minutes: minutes, resets_at: resetsAt } = window
