@@ -1,6 +1,7 @@
 import { findUsageProvider } from '../../../renderer/contracts/records/usage/usage.ts'
 import type { UsageSettings } from '../../../renderer/contracts/settings/settingsGroups.ts'
 import type { HostContext } from '../../hostContext.ts'
+import { providersWithReset } from './planLimits.ts'
 import { publishProviderUsage, readProviderUsage } from './providerUsage.ts'
 
 const MINUTE_MS = 60_000
@@ -11,10 +12,14 @@ const MINUTE_MS = 60_000
  */
 export function keepUsageFresh(host: Pick<HostContext, 'store' | 'settings' | 'events'>): () => void {
   const toldAt = new Map<string, number>()
+  let lookedAt = Date.now()
   const timer = setInterval(() => {
+    const now = Date.now()
+    // However seldom the user wants news: a limit that is free again must not go on as used up.
+    for (const provider of providersWithReset(host.store, lookedAt, now)) publishProviderUsage(host, provider)
+    lookedAt = now
     const { usage } = host.settings.read()
     if (!usage.autoRefresh) return
-    const now = Date.now()
     for (const { providerId } of readProviderUsage(host.store)) {
       const before = toldAt.get(providerId)
       if (before !== undefined && now - before < intervalOf(providerId, usage) * MINUTE_MS) continue

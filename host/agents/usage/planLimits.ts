@@ -21,6 +21,12 @@ const readTimes = (store: Store) => readHostValue<Record<string, number>>(store,
 export const readPlanLimits = (store: Store, provider: string, now = Date.now()): UsageWindow[] =>
   (readAll(store)[provider] ?? []).filter(({ resetsAt = now + 1 }) => resetsAt > now)
 
+/** Whose windows have begun anew after `since`. */
+export const providersWithReset = (store: Store, since: number, now: number): string[] =>
+  Object.entries(readAll(store)).flatMap(([provider, windows = []]) =>
+    windows.some(({ resetsAt = 0 }) => resetsAt > since && resetsAt <= now) ? provider : [],
+  )
+
 /** The user goes by these before long work, and may have used the account elsewhere since. */
 export const planLimitsToldAt = (store: Store, provider: string): number | undefined =>
   readTimes(store)[provider]

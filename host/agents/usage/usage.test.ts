@@ -100,7 +100,7 @@ it("sums an agent's last 30 days, and says nothing of what it was never told", (
   vi.useRealTimers()
 })
 
-it('tells the usage of each provider again at its own interval, until it is turned off', () => {
+it('tells the usage of each provider again at its own interval, until it is turned off, and once a limit is free again', () => {
   vi.useFakeTimers({ now: 0 })
   const store = openStore(':memory:')
   const usage = createUsageLog(store)
@@ -130,6 +130,10 @@ it('tells the usage of each provider again at its own interval, until it is turn
   settings.usage.autoRefresh = false
   vi.advanceTimersByTime(60 * 60_000)
   expect(told).toHaveLength(23)
+  const resetsAt = Date.now() + 90_000
+  usage.recordLimits('codex', [{ id: 'session-5h', label: 'Session (5h)', usedPercent: 100, resetsAt }])
+  vi.advanceTimersByTime(60 * 60_000)
+  expect(told.slice(23)).toEqual(['codex'])
   stop()
   vi.useRealTimers()
 })
