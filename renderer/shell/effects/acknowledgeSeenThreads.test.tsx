@@ -17,7 +17,10 @@ vi.mock('../../remote/adapters/hostAdapterFor.ts', async (load) => ({
 }))
 
 let stop = () => {}
-afterEach(() => stop())
+afterEach(() => {
+  stop()
+  vi.unstubAllGlobals()
+})
 
 const become = (status: ThreadStatus) =>
   useAppStore.setState({ threads: [testThread('t1', { status })], view: { kind: 'thread', panes: ['t1'] } })
@@ -38,6 +41,13 @@ it('takes no thread for seen that lies under the settings, or is in a window of 
   await screen.rerender(<OverlaySurface open={false}>Settings</OverlaySurface>)
   expect(told).toEqual([])
   useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+  expect(told).toEqual(['t1'])
+})
+
+it("takes a side chat's answer for seen in its own window", () => {
+  vi.stubGlobal('quorvane', { windowKind: 'sideChat' })
+  watch()
+  become('finished')
   expect(told).toEqual(['t1'])
 })
 

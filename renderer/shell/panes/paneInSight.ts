@@ -6,12 +6,14 @@ import { isWorkspaceCovered, subscribeWorkspaceCovered } from '../overlays/useOv
 
 /**
  * Whether the user can read a thread that has a pane in this window. Settings may lie over it, or the pane only says that the
- * thread has a window of its own. That window knows of no other, and one of a side chat shows no panes at all.
+ * thread has a window of its own. That window, like one of a side chat, shows nothing but its thread.
  */
 export function isPaneInSight(threadId: string): boolean {
+  if (isWorkspaceCovered()) return false
+  // They are as narrow as a phone, but have none of its pages.
+  if (isSideChatOrThreadWindow()) return true
   const isOnPage = isCompactLayout() && usePanelStore.getState().mobileUtilityPage !== null
-  if (isOnPage || isWorkspaceCovered()) return false
-  return useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId) === isSideChatOrThreadWindow()
+  return !isOnPage && !useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 }
 
 export function subscribePanesInSight(listener: () => void): () => void {
