@@ -20,6 +20,7 @@ import { toggleSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
 import { archiveThreadCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { cycleProjectThread, cycleThread } from '../../threads/actions/navigation/cycleThread.ts'
 import {
+  draftProjectBeside,
   openNewThreadDraft,
   openNewThreadDraftSideBySide,
 } from '../../threads/actions/navigation/newThreadDrafts.ts'
@@ -143,7 +144,10 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     group: THREAD,
     title: msg('New thread'),
     inPanes: true,
-    run: () => openNewThreadDraft(resolveCommandTarget().project?.id),
+    run: () => {
+      const { project } = resolveCommandTarget()
+      openNewThreadDraft(project && draftProjectBeside(project)?.id)
+    },
   },
   {
     id: 'thread.new.panel',
@@ -152,7 +156,10 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     subtitle: msg('Start it in a pane of its own'),
     when: 'hasProject',
     inPanes: true,
-    run: withProject(({ id }) => openNewThreadDraftSideBySide(id)),
+    run: withProject((project) => {
+      const beside = draftProjectBeside(project)
+      if (beside) openNewThreadDraftSideBySide(beside.id)
+    }),
   },
   {
     id: 'thread.search.open',

@@ -42,6 +42,12 @@ function placeDraft(projectId: string): void {
   else openDraft(projectId)
 }
 
+/** Where a new thread begins that is wanted while this project is in view. */
+export function draftProjectBeside(project: Project): Project | undefined {
+  const { homeScopeEnabled } = useSharedSettingsStore.getState()
+  return isHomeProject(project) && !homeScopeEnabled ? defaultDraftProject() : project
+}
+
 function defaultDraftProject(): Project | undefined {
   const state = useAppStore.getState()
   const { projects, lastDraftProjectId } = state
