@@ -105,6 +105,7 @@ it.each([
   const { ownerId, content } = sent
   const shown = () => useAppStore.getState().draftContents[ownerId]
   const candidates: [] = []
+  const since = { movesChanges: true, tools: { browserMcp: true } } as const
   useAppStore.getState().saveDraftContent(ownerId, content)
   setDraftChoices(ownerId, { candidates })
 
@@ -114,13 +115,14 @@ it.each([
     taken.leave(submission)
     await vi.waitFor(() => expect(shown()).toBeUndefined())
     if (written) useAppStore.getState().saveDraftContent(ownerId, draftOf(written))
+    setDraftChoices(ownerId, since)
     return outcomeOf(Promise.reject(error))
   })
   expect(await launch).toMatchObject({ error })
   await taken.comeBack(submission)
   await initializeClientDraftRecovery()
   expect(shown()).toEqual(draft && draftOf(draft))
-  expect(draftChoices(ownerId).candidates).toBe(draft === 'Bake' ? candidates : undefined)
+  expect(draftChoices(ownerId)).toEqual(draft === 'Bake' ? { candidates } : since)
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 
