@@ -174,16 +174,17 @@ journey(
     await messageField(app).fill('Take notes')
     await page.keyboard.press('Control+Enter')
     await page.getByText('notes.md: line too long').waitFor()
-    await fileRow(app, 'Staged', 'notes.md').waitFor()
     expect(await messageField(app).inputValue()).toBe('Take notes')
 
     rmSync(hook)
+    tides.write({ 'notes.md': 'Ebb,\nflood\n' })
     await press(button(app, 'Commit and push'))
     await page.getByText('The push was rejected').waitFor()
     await page.getByText('Everything is committed.').waitFor()
     await press(button(app, 'Sync ↓1 ↑1'))
     await button(app, 'Sync').waitFor()
     expect(tides.git('ls-tree', '--name-only', 'origin/main')).toMatch(/harbours.csv\nnotes.md/)
+    expect(tides.git('show', 'origin/main:notes.md')).toBe('Ebb,\nflood\n')
   },
 )
 

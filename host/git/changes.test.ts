@@ -443,6 +443,18 @@ describe('commits', () => {
       message: `The pre-commit hook failed, so nothing was committed.${ERROR_DETAILS_SEPARATOR}line 1: missing semicolon\n${'0'.repeat(1_000_000)}`,
     })
   })
+
+  it('leaves staged what was, and nothing else, when a hook refuses it', async () => {
+    const folder = testRepository()
+    const { location: projectLocation } = folder
+    const hook = join(folder.path, '.git/hooks/pre-commit')
+    writeFileSync(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+    folder.write({ a: '1', b: '1' })
+    folder.git('add', 'b')
+    const refused = call('gitCommit', { projectLocation, message: 'x', addAll: true })
+    await expect(refused).rejects.toThrow('The pre-commit hook failed')
+    expect(folder.git('status', '--porcelain')).toBe('A  b\n?? a\n')
+  })
 })
 
 it('waits for a lock that somebody else holds for a moment', async () => {

@@ -6,7 +6,7 @@ import { hookFailure } from './hookFailure.ts'
 import { HERE } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
-import { goOnWithSequence, settleConflicts, unfinishedCommand } from './unfinished.ts'
+import { goOnWithSequence, rememberConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
 
 type CommitOptions = {
   message: string
@@ -17,16 +17,22 @@ type CommitOptions = {
 
 /** Commits what is staged under the folder, or everything there. */
 export async function commit(folder: string, options: CommitOptions): Promise<void> {
+  const unsettleConflicts = await rememberConflicts(folder)
   const problem = await settleConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
   const isStep = (await unfinishedCommand(folder)) === 'rebase'
   const hasStaged = () => gitSucceeds(folder, ['diff', '--cached', '--quiet']).then((isSame) => !isSame)
   // A rebase that stopped for an edit waits for whatever was changed since.
-  if (options.addAll || (isStep && !(await hasStaged()))) await stageAll(folder, options.shown)
+  const stagesAll = options.addAll || (isStep && !(await hasStaged()))
+  const before = stagesAll ? await listStaged(folder) : []
+  if (stagesAll) await stageAll(folder, options.shown)
   try {
     // A step may have been committed elsewhere, or need nothing any more.
     if (!isStep || (await hasStaged())) await commitStaged(folder, options)
   } catch (error) {
+    // The next try takes only what is staged, and would leave out what was mended for the hook that has refused.
+    if (stagesAll) await unstageAll(folder, before).catch(() => undefined)
+    await unsettleConflicts().catch(() => undefined)
     throw error instanceof GitFailure ? await explain(error, folder) : error
   }
   await goOnWithSequence(folder)
@@ -54,11 +60,14 @@ async function commitStaged(folder: string, { message, shown }: CommitOptions): 
   await unstageAll(folder, later)
 }
 
-/** An agent may have staged more at the very moment. */
-async function stagedBeside(folder: string, shown: ReadonlySet<string>): Promise<string[]> {
+async function listStaged(folder: string): Promise<string[]> {
   const args = ['diff', '--cached', '--name-only', '--no-renames', '--relative', '-z', ...HERE]
-  return (await git(folder, args)).split('\0').filter((path) => path !== '' && !shown.has(path))
+  return (await git(folder, args)).split('\0').filter(Boolean)
 }
+
+/** An agent may have staged more at the very moment. */
+const stagedBeside = async (folder: string, shown: ReadonlySet<string>) =>
+  (await listStaged(folder)).filter((path) => !shown.has(path))
 
 /** All of the repository but this folder: its user sees nothing of that here, and may be at work there. */
 const OUTSIDE = [':/', ':(exclude).']

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { addProject } from '../testing/startConversation.ts'
@@ -252,9 +252,12 @@ describe('an unfinished merge', () => {
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })
     await call('gitStageAll', { projectLocation: folder.location })
     await expect(commit()).rejects.toThrow(/^Some files still have conflicts/)
-    folder.write({ a: 'resolved\n' })
-    await commit()
-    expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
+    folder.write({ a: 'resolved\n', '.git/hooks/pre-commit': '#!/bin/sh\ngrep --quiet well a\n' })
+    chmodSync(join(folder.path, '.git/hooks/pre-commit'), 0o755)
+    await expect(commit()).rejects.toThrow('The pre-commit hook failed')
+    folder.write({ a: 'resolved well\n' })
+    await call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: false })
+    expect(folder.git('show', 'HEAD:a')).toBe('resolved well\n')
   })
 
   it.each(['rebase', 'cherry-pick'])(

@@ -87,6 +87,19 @@ export async function settleConflicts(folder: string): Promise<string | undefine
   return undefined
 }
 
+/** Answers what brings conflicts back that are settled by then, with the files as they are. */
+export async function rememberConflicts(folder: string): Promise<() => Promise<void>> {
+  const marks = await git(folder, ['ls-files', '--unmerged', '--full-name', '-z'])
+  const settled = marks.replace(
+    /(^|\0)\d+ (\w+) \d\t/g,
+    (_mark, start: string, id: string) => `${start}0 ${'0'.repeat(id.length)}\t`,
+  )
+  return async () => {
+    if (marks !== '')
+      await git(folder, ['update-index', '-z', '--index-info'], { input: settled + marks })
+  }
+}
+
 async function readConflicts(folder: string): Promise<{ path: string; isOpen: boolean }[]> {
   // By path the numbers of the versions that there are: 1 is from before, 2 and 3 are the two sides.
   const versions = new Map<string, string>()

@@ -146,6 +146,11 @@ it('shows the changes of a thread with a local model to no company, in the own f
 it.each([
   ['commits only what was there when its message is asked for', '', ['gitStageAll', WRITE, 'gitCommit']],
   ['leaves nothing staged when no message comes', WRITE, ['gitStageAll', WRITE, 'gitUnstageAll']],
+  [
+    'leaves nothing staged when the commit is refused',
+    'gitCommit',
+    ['gitStageAll', WRITE, 'gitCommit', 'gitUnstageAll'],
+  ],
 ])('%s', async (_name, refused, calls) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
@@ -155,7 +160,7 @@ it.each([
   await commit(review, { pushAfter: false })
   expect(changed()).toEqual(calls)
   const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
-  expect(commits.map(([, payload]) => payload)).toMatchObject(refused ? [] : [{ addAll: false }])
+  expect(commits.map(([, payload]) => payload)).toMatchObject(refused === WRITE ? [] : [{ addAll: false }])
 })
 
 it("gives back the user's own message when an agent has written over it", async () => {

@@ -87,7 +87,7 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
       await withFlag('isSyncing', () => push(review))
       await options.afterPush?.(handle)
     }).catch((error: unknown) => showCommitFailure(review, error))
-    // Also after a failure: a hook may have changed files, and everything may be staged by now.
+    // Also after a failure: a hook may have changed files.
     void rereadGitStatus(review)
   })
 }
@@ -165,9 +165,12 @@ async function commitTypedMessage(
     addAll: addAll && !isAllStaged,
     shown,
     ...(stash && { reapplyStashCommit: stash }),
-  }).catch((error: unknown) => {
+  }).catch(async (error: unknown) => {
     // Committed all the same: the message belongs to that step, and the next one brings its own.
     if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
+    // As the host does with what it has staged itself: the next try is to take what is mended until then.
+    else if (isAllStaged && !before?.mergeInProgress)
+      await callHost('gitUnstageAll', { projectLocation: review.projectLocation }).catch(() => undefined)
     throw error
   })
 
