@@ -7,12 +7,13 @@ import { git, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { stagedRenameSource } from './renames.ts'
 import { findInTheWay, refuseOver, removeFiles } from './restoreFiles.ts'
-import { listConflicts, listOpenConflicts } from './unfinished.ts'
+import { listConflicts, listOpenConflicts, refuseMarkers } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
 
 export async function stageFile(folder: string, path: string): Promise<void> {
-  await git(folder, [LITERAL, 'add', '--all', '--', checkPath(folder, path)])
+  await refuseMarkers(folder, checkPath(folder, path))
+  await git(folder, [LITERAL, 'add', '--all', '--', path])
 }
 
 /**

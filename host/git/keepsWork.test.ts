@@ -251,6 +251,8 @@ describe('an unfinished merge', () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })
     await call('gitStageAll', { projectLocation: folder.location })
+    const staged = call('gitStage', { projectLocation: folder.location, filePath: 'a' })
+    await expect(staged).rejects.toThrow(/^Some files still have conflicts/)
     await expect(commit()).rejects.toThrow(/^Some files still have conflicts/)
     folder.write({ a: 'resolved\n', '.git/hooks/pre-commit': '#!/bin/sh\ngrep --quiet well a\n' })
     chmodSync(join(folder.path, '.git/hooks/pre-commit'), 0o755)

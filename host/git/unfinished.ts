@@ -74,6 +74,13 @@ export async function listOpenConflicts(folder: string): Promise<string[]> {
   return (await readConflicts(folder)).flatMap(({ path, isOpen }) => (isOpen ? path : []))
 }
 
+/** Staging a file calls its conflict resolved. What shows no markers can only be resolved so. */
+export async function refuseMarkers(folder: string, path: string): Promise<void> {
+  const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
+  if (unmerged !== '' && readMarkers(join(folder, path)) === 'open')
+    throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
+}
+
 /** A rebase or stashed changes bring conflicts as well as a merge. */
 const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
 
@@ -95,8 +102,7 @@ export async function rememberConflicts(folder: string): Promise<() => Promise<v
     (_mark, start: string, id: string) => `${start}0 ${'0'.repeat(id.length)}\t`,
   )
   return async () => {
-    if (marks !== '')
-      await git(folder, ['update-index', '-z', '--index-info'], { input: settled + marks })
+    if (marks !== '') await git(folder, ['update-index', '-z', '--index-info'], { input: settled + marks })
   }
 }
 
@@ -108,14 +114,15 @@ async function readConflicts(folder: string): Promise<{ path: string; isOpen: bo
     if (path !== undefined) versions.set(path, `${versions.get(path) ?? ''}${version}`)
   }
   return [...versions].map(([path, present]) => {
-    return { path, isOpen: !present.endsWith('23') || !looksResolved(join(folder, path)) }
+    return { path, isOpen: !present.endsWith('23') || readMarkers(join(folder, path)) !== 'gone' }
   })
 }
 
-/** Only texts show it. Git leaves anything else as one side has it, and whoever wants that stages the file. */
-function looksResolved(path: string): boolean {
+/** Only texts have them. Git leaves anything else as one side has it, and whoever wants that stages the file. */
+function readMarkers(path: string): 'open' | 'gone' | 'never there' {
   const found = statSync(path, { throwIfNoEntry: false })
-  if (!found) return true
+  if (!found) return 'gone'
   const text = found.isFile() ? readFileSync(path, 'utf8') : '\0'
-  return !text.includes('\0') && !/^(<{7}|>{7})( |$)/m.test(text)
+  if (text.includes('\0')) return 'never there'
+  return /^(<{7}|>{7})( |$)/m.test(text) ? 'open' : 'gone'
 }
