@@ -89,11 +89,12 @@ describe('with a remote', () => {
     await call('gitPush', { projectLocation: location })
     mine.write({ a: '3' })
     mine.git('commit', '--quiet', '--all', '--amend', '--message=better')
-    for (const name of ['gitSync', 'gitPush'] as const) {
-      await expect(call(name, { projectLocation: location })).rejects.toThrow('git push --force-with-lease')
+    const advised = 'git push --force-with-lease --force-if-includes'
+    for (const name of ['gitSync', 'gitPull', 'gitPullRebase', 'gitPush'] as const) {
+      await expect(call(name, { projectLocation: location, remote: 'origin' })).rejects.toThrow(advised)
     }
     expect(mine.git('log', '--format=%s', '-1')).toBe('better\n')
-    mine.git('push', '--quiet', '--force-with-lease')
+    mine.git(...advised.split(' ').slice(1), '--quiet')
 
     mine.git('config', 'push.default', 'upstream')
     mine.git('switch', '--quiet', '--create', 'side', '--track', 'origin/main')

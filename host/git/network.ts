@@ -83,6 +83,7 @@ type PullOptions = {
 
 export async function pull(folder: string, options: PullOptions): Promise<void> {
   const branch = await requireCurrentBranch(folder)
+  if (await isRewritten(folder, branch)) throw rewritten()
   const stash = options.preserveLocalChanges
     ? await setChangesAside(folder, 'Changes before a pull')
     : undefined
@@ -315,7 +316,7 @@ const rewritten = (printed = '') =>
     409,
     'branch_rewritten',
     withDetails(
-      'This branch was rewritten after it was pushed, and the remote still has the old commits. Run git push --force-with-lease in a terminal to replace them.',
+      'This branch was rewritten after it was pushed, and the remote still has the old commits. Run git push --force-with-lease --force-if-includes in a terminal to replace them.',
       printed,
     ),
   )
@@ -357,9 +358,7 @@ export async function sync(
   folder: string,
   options: Pick<PullOptions, 'rebase' | 'remote' | 'fetchedFor'>,
 ): Promise<{ pushed: Promise<void> }> {
-  const branch = await requireCurrentBranch(folder)
-  if (await isRewritten(folder, branch)) throw rewritten()
-  const { tracking } = await readTracking(folder, branch)
+  const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
   if (tracking !== '') await pull(folder, options)
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])
