@@ -775,8 +775,12 @@ describe('worktrees', () => {
         sourceBranch: 'main',
       })
     worktree.git('tag', 'v1')
+    commit(folder, { b: '1' })
+    commit(worktree, { c: '1' })
     worktree.git('clone', '--quiet', '.', 'lib')
     worktree.git('clone', '--quiet', '--depth=1', '--branch=v1', `file://${folder.path}`, 'release')
+    worktree.git('clone', '--quiet', '--single-branch', '--branch=v1', `file://${folder.path}`, 'tried')
+    worktree.git('-C', 'tried', 'switch', '--quiet', '--create', 'try')
     expect(await merge()).toEqual({ merged: true })
 
     for (const name of ['edited', 'committed', 'stashed', 'tagged'])
@@ -831,6 +835,14 @@ describe('worktrees', () => {
       })
     expect(await merge()).toMatchObject({ merged: false, error: expect.stringContaining(': lib.') as string })
     lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/more')
+    expect(await merge()).toEqual({ merged: true })
+
+    // Fetched alone, it is on no branch that is known here once the library has moved on.
+    commit(library, { a: '2' })
+    lib.git('fetch', '--quiet', '--depth=1', `file://${library.path}`, 'main')
+    lib.git('switch', '--quiet', '--detach', 'FETCH_HEAD')
+    commit(library, { a: '3' })
+    worktree.git(...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
     expect(await merge()).toEqual({ merged: true })
   })
 

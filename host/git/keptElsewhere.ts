@@ -1,6 +1,8 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { git, runGit } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
-import { findCheckout } from './repository.ts'
+import { findCheckout, requireRepository } from './repository.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
 const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags']
@@ -41,21 +43,31 @@ async function isReached(
   options?: { input: string },
 ): Promise<boolean> {
   const first = ['rev-list', '--max-count=1', ...more]
+  const not = ['--not', ...(await listShallow(folder)), '--remotes']
   // Whoever makes a release tags it before it is pushed.
-  if ((await git(folder, [...first, '--branches', '--not', '--remotes'], options)) !== '') return false
+  if ((await git(folder, [...first, '--branches', ...not], options)) !== '') return false
   // Of one that was cloned alone there is only the tag.
-  return (await git(folder, [...first, commits, '--not', '--remotes', '--tags'], options)) === ''
+  return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
+}
+
+/** Where the history ends that a remote has sent. Its branches may have moved on from there. */
+async function listShallow(folder: string): Promise<string[]> {
+  const { commonDir } = await requireRepository(folder)
+  const list = await readFile(join(commonDir, 'shallow'), 'utf8').catch(() => '')
+  return list.split('\n').filter(Boolean)
 }
 
 /** A merge waits for it. */
 const MAX_REMOTE_SILENCE_MS = 15_000
 
-/** Where the branches of all remotes stand that answer, each as a commit to leave out. */
+/** Where the branches and tags of all remotes stand that answer, each as a commit to leave out. */
 async function listRemoteTips(folder: string): Promise<string> {
   const remotes = (await git(folder, ['remote'])).split('\n').filter(Boolean)
   const options = { maxSilenceMs: MAX_REMOTE_SILENCE_MS }
   const lists = await Promise.all(
-    remotes.map((remote) => git(folder, ['ls-remote', '--heads', '--', remote], options).catch(() => '')),
+    remotes.map((remote) =>
+      git(folder, ['ls-remote', '--heads', '--tags', '--', remote], options).catch(() => ''),
+    ),
   )
   return lists.join('').replace(/^(\w+)\t.*$/gm, '^$1')
 }
