@@ -8,9 +8,10 @@ import {
   RefreshCw,
   ShieldOff,
 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { mergeMethodLabel } from '../../forge/pull-requests/actions/mergeMethods.ts'
 import { type PrActions, usePrActions } from '../../forge/pull-requests/actions/usePrActions.ts'
+import { useMergeBypass } from '../../forge/pull-requests/actions/useMergeBypass.ts'
 import { usePrMergeState } from '../../forge/pull-requests/actions/usePrMergeState.ts'
 import { ChangeCounts } from '../../forge/pull-requests/parts/ChangeCounts.tsx'
 import { PrWatchControl } from '../../forge/pull-requests/watch/PrWatchControl.tsx'
@@ -205,7 +206,7 @@ type OpenProps = {
 }
 
 function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {
-  const [bypass, setBypass] = useState(false)
+  const { bypass, asAdmin, setBypass } = useMergeBypass(merge)
   const { isBlocked, isSoftBlock, isPendingChecksBlock, isAwaitingReview, canBypass, blockReason } = merge
   const { capabilities, mergeMethods, preferredMethod } = merge
   const { updateBranch = true, rebaseBranch = true } = capabilities ?? {}
@@ -215,7 +216,7 @@ function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {
     label: mergeMethodLabel(method),
     icon: GitMerge,
     isDisabled: isHeld || !mergeMethods.includes(method),
-    run: () => onMerge(method, bypass),
+    run: () => onMerge(method, asAdmin),
   }))
   const update = (rebase: boolean) => () => actions.handleUpdatePrBranch(rebase)
   return (
@@ -274,7 +275,7 @@ function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {
         main={{
           label: mergeMethodLabel(preferredMethod),
           icon: GitMerge,
-          run: () => onMerge(preferredMethod, bypass),
+          run: () => onMerge(preferredMethod, asAdmin),
         }}
         isMainDisabled={isHeld || mergeMethods.length === 0}
         others={[...mergeChoices, closeChoice(actions)]}

@@ -41,6 +41,8 @@ export type PrMergeStateSummary = {
   /** An administrator may merge all the same; anybody, when only checks failed that the forge doesn't insist on. */
   canBypass: boolean
   bypassLabel: string
+  /** Only then is the forge asked for an administrator's merge, which passes its queue and whatever else begins to block. */
+  needsAdmin: boolean
   isBehind: boolean
 }
 
@@ -95,6 +97,7 @@ export function summarizeMergeState(
       !isQueued &&
       (capabilities?.adminMerge !== false || (effective === 'UNSTABLE' && !isAwaitingReview)),
     bypassLabel: effective === 'UNSTABLE' ? t('Merge anyway') : t("Merge past the branch's rules"),
+    needsAdmin: isBlocked && effective !== 'UNSTABLE',
     isBehind: mergeStateStatus === 'BEHIND',
   }
 }

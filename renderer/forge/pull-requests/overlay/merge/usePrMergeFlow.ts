@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { PrMergeMethod } from '../../../../contracts/records/git/pullRequest.ts'
 import { askToConfirm } from '../../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../../frame/text/t.ts'
+import { useMergeBypass } from '../../actions/useMergeBypass.ts'
 import { usePrMergeState } from '../../actions/usePrMergeState.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 
@@ -12,7 +13,7 @@ export function usePrMergeFlow() {
   const { prKey, cacheKey, projectId, headSha: head, readOnly, actions } = usePrScope()
   const readiness = usePrMergeState(prKey, cacheKey, projectId)
   const [pending, setPending] = useState<{ method: PrMergeMethod; head: string | undefined }>()
-  const [bypass, setBypass] = useState(false)
+  const { bypass, asAdmin, setBypass } = useMergeBypass(readiness)
 
   const method = pending && pending.head === head ? pending.method : undefined
   const selected = method ?? readiness.preferredMethod
@@ -30,7 +31,7 @@ export function usePrMergeFlow() {
         body: t("This branch has commits that weren't pushed. The merge would leave them out."),
         confirmLabel: t('Merge'),
       }))
-    if (isWanted) await actions.handleMergePr(selected, bypass, head)
+    if (isWanted) await actions.handleMergePr(selected, asAdmin, head)
   }
   return {
     readiness,
