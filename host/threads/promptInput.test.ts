@@ -24,19 +24,19 @@ it('gives text to the letter, and links the files that it names', () => {
   ])
 })
 
-it('keeps a command before its attachments, and gives a model only pictures that it can read', () => {
+it('keeps a command before its attachments, and gives a model the pictures that it can read, with their places', () => {
   const cwd = testFolder().path
   const attach = (path: string) => {
     writeFileSync(join(cwd, path), 'x')
     return { kind: 'attachment' as const, path }
   }
   const segments = [attach('a.png'), attach('a.svg'), { ...attach('a.tiff'), mimeType: 'image/tiff' }]
-  const typesOf = (content: string) =>
+  const blocksOf = (content: string) =>
     toPromptBlocks({ prompt: '', config, segments: [...segments, { kind: 'text', content }] }, cwd, {
       image: true,
-    })
-      .map(({ type }) => type)
-      .join(' ')
-  expect(typesOf('/review it')).toBe('text image resource_link resource_link')
-  expect(typesOf('Look')).toBe('image resource_link resource_link text')
+    }).map((block) => (block.type === 'text' ? block.text : block.type))
+  const places = `The user attached these pictures, in this order:\n${join(cwd, 'a.png')}`
+  const attached = ['image', 'resource_link', 'resource_link']
+  expect(blocksOf('/review it')).toEqual(['/review it', ...attached, places])
+  expect(blocksOf('Look')).toEqual([places, ...attached, 'Look'])
 })

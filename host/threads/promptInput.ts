@@ -1,7 +1,7 @@
 import { readFileSync, type Stats, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, extname, isAbsolute, join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk/unstable'
 import type {
   MessageContentPart,
@@ -60,6 +60,9 @@ export function toPromptBlocks(
   cwd: string,
   capabilities: PromptCapabilities = {},
 ): ContentBlock[] {
+  const said = segments.length
+    ? joinTexts(commandFirst(segments).map((segment) => toBlocks(segment, cwd, capabilities)))
+    : [text(prompt)]
   const background = [
     transcript ? `The conversation so far, which you have no memory of:\n\n${transcript}` : '',
     clientContext?.conversationSnapshot
@@ -68,10 +71,8 @@ export function toPromptBlocks(
     ...(readThread ? mentionedThreads(segments, readThread) : []),
     focusText(clientContext),
     appContext ?? '',
+    placesOfPictures(said),
   ]
-  const said = segments.length
-    ? joinTexts(commandFirst(segments).map((segment) => toBlocks(segment, cwd, capabilities)))
-    : [text(prompt)]
   said.push(...typedFileLinks(segments.length ? segments : [{ kind: 'text', content: prompt }], cwd))
   const known = background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } }))
   return isSlashCommand(said) ? [...said, ...known] : [...known, ...said]
@@ -160,7 +161,8 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
         return [fileLink(path)]
       }
       const picture = readPicture(path)
-      return [picture ? { type: 'image', mimeType, data: picture.toString('base64') } : fileLink(path)]
+      if (!picture) return [fileLink(path)]
+      return [{ type: 'image', mimeType, data: picture.toString('base64'), uri: pathToFileURL(path).href }]
     }
     case 'skill':
       // An agent that is asked in words may never have heard of the skill.
@@ -205,6 +207,17 @@ const text = (value: string): ContentBlock => ({ type: 'text', text: value })
 function focusText(context: ClientContext | undefined): string {
   const tab = context?.browserFocus?.activeTab
   return tab?.url ? `The user looks at this page in the browser: ${tab.title ?? ''} ${tab.url}` : ''
+}
+
+/**
+ * Models see a picture without its name, and the user may want the file itself put to use. Some agents would read a link
+ * to it, and send the picture twice.
+ */
+function placesOfPictures(blocks: readonly ContentBlock[]): string {
+  const paths = blocks.flatMap((block) =>
+    block.type === 'image' && block.uri ? fileURLToPath(block.uri) : [],
+  )
+  return paths.length > 0 ? `The user attached these pictures, in this order:\n${paths.join('\n')}` : ''
 }
 
 /** An agent knows nothing of what was said elsewhere. */

@@ -1,5 +1,8 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
+import { testFolder } from '../git/testRepository.ts'
 import { leadBriefing } from '../crossagents/briefings.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import { toPromptBlocks } from './promptInput.ts'
@@ -11,9 +14,14 @@ const clientContext = {
   conversationSnapshot: { text: 'We baked.' },
   browserFocus: { activeTab: { url: 'http://localhost/', title: 'Shop' } },
 }
-const segments = [{ kind: 'thread', threadId: 'a', title: 'Bread' }]
+const picture = join(testFolder().path, 'loaf.png')
+writeFileSync(picture, '')
+const segments = [
+  { kind: 'thread', threadId: 'a', title: 'Bread' },
+  { kind: 'attachment', path: picture },
+]
 const input = { prompt: '', transcript: 'We baked.', clientContext, segments, readThread: () => 'We ate.' }
-const beside = toPromptBlocks(input as never, '/').flatMap((block) =>
+const beside = toPromptBlocks(input as never, '/', { image: true }).flatMap((block) =>
   block.type === 'text' && block._meta ? block.text : [],
 )
 
@@ -31,6 +39,6 @@ it.each([
 })
 
 it('leaves other names alone', () => {
-  expect(beside).toHaveLength(4)
+  expect(beside).toHaveLength(5)
   expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
 })

@@ -5,6 +5,7 @@ import { plainTitle } from '../agents/plainTitle.ts'
 const TOLD_BESIDE = [
   'The user wants you to remember this',
   'The user looks at this page in the browser',
+  'The user attached these pictures',
   'The conversation so far, which you have no memory of',
   'Background from another conversation',
   'What was said in the conversation that the user mentions',
