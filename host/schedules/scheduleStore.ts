@@ -63,8 +63,6 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
     run: (id: string) => read<StoredRun>('schedule_runs WHERE id = ?', id).at(0),
     runsOf: (scheduleId: string, limit = HISTORY_LENGTH) =>
       read<StoredRun>(`schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST}`, scheduleId, limit),
-    unreadOf: (threadId: string) =>
-      read<StoredRun>("schedule_runs WHERE is_unread AND record ->> 'threadId' = ?", threadId),
     /** At most one for each schedule. */
     openRuns: () => read<StoredRun>('schedule_runs WHERE phase IS NOT NULL'),
     saveRun(run: StoredRun): void {

@@ -152,6 +152,14 @@ it('takes a result for read with its thread, and the thread with its result', as
   const payload = { id: run!.id, unread: false }
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
+
+  // The thread of a heartbeat holds many results.
+  const beat = await create({ automation: heartbeat(threadId!) })
+  await beat.run()
+  await expect.poll(() => statusOf(threadId)).toBe('finished')
+  await beat.run()
+  await host.client.post(`/api/threads/${threadId}/command`, { kind: 'acknowledge' })
+  expect((await beat.runs()).map(({ result }) => result?.unread)).toEqual([true, true])
 })
 
 it('puts the thread of a run away with its result, and leaves one alone that the user went on with', async () => {

@@ -18,7 +18,7 @@ import { applyThreadCommand } from '../threads/threadCommands.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { judgeCompletion } from './judgeCompletion.ts'
 import { putRunThreadAway } from './putRunThreadAway.ts'
-import { runMessageId } from './runMessage.ts'
+import { runIdOf, runMessageId } from './runMessage.ts'
 import { createScheduler, systemClock } from './scheduler.ts'
 import { createScheduleStore, type StoredRun } from './scheduleStore.ts'
 import { createThreadWork } from './workInThread.ts'
@@ -72,12 +72,12 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed', rows }))
   }
 
+  /** Only where the thread was made for the run: that of a heartbeat holds many, of which the user sees the end. */
   const stopReading = host.signals.onThreadSeen((threadId) => {
-    const unread = records.unreadOf(threadId)
-    if (unread.length === 0) return
-    host.store.transaction(() => {
-      for (const run of unread) records.saveRun({ ...run, result: { ...run.result!, unread: false } })
-    })
+    const first = histories.items.firstRequest(threadId)
+    const run = records.run((first && runIdOf(first.id)) ?? '')
+    if (run?.threadId !== threadId || !run.result?.unread) return
+    records.saveRun({ ...run, result: { ...run.result, unread: false } })
   })
 
   function changeState(change: ScheduleRunStateChange): ScheduleRun | null {
