@@ -12,7 +12,7 @@ import type { WindowMembers } from '../preload/createHostObject.ts'
 import type { HostValues } from '../preload/preloadValues.ts'
 import type { Shell } from '../shell.ts'
 import type { Caller } from '../windows/openWindows.ts'
-import type { Area } from '../windows/shellWindow.ts'
+import type { Area } from '../windows/boundsWithinReach.ts'
 import { invokeProcedure } from './invokeProcedure.ts'
 import { pageFunctions } from './pageFunctions.ts'
 
@@ -101,7 +101,7 @@ const preloadFunctions = {
   pathOfHeldFile: (number: number, { window }: Call) => window.pathOfHeldFile(number),
   captureArea: (area: Area, { window }: Call) => window.capture(area),
   saveBounds: async (_: unknown, { shell, window }: Call) =>
-    shell.bounds.save(window.kind, await window.bounds()),
+    shell.bounds.save(window.kind, await window.boundsToKeep()),
   toggleQuickComposer: (_: unknown, { shell, window }: Call) => shell.quickComposer.toggle(window),
   async openNotification(threadId: string | undefined, { shell }: Call) {
     if (threadId && (await shell.threadWindows.focus(threadId))) return

@@ -5,9 +5,10 @@ import { launchEngine, type Engine, type EngineOptions } from '../../host/chromi
 import { TAKES_EXTENSIONS } from '../../host/chromium/loadExtension.ts'
 import type { LinkServer } from '../link/listenForLinks.ts'
 import { serveLink, type Link } from '../link/serveLink.ts'
+import { boundsWithinReach } from './boundsWithinReach.ts'
 import { createGlobalShortcut, type GlobalShortcut } from './globalShortcut.ts'
 import { guardWindow, type Target } from './guardWindow.ts'
-import type { SavedBounds } from './savedBounds.ts'
+import type { Bounds, SavedBounds } from './savedBounds.ts'
 import { ShellWindow } from './shellWindow.ts'
 import { newBlankAddress, watchTargets } from './watchTargets.ts'
 
@@ -50,6 +51,8 @@ export type BrowserPage = { closed: Promise<void>; close(): void }
 
 const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'localFonts']
 const LAST_WORDS_MS = 2000
+/** Shows the title of the window behind. */
+const STEP = 32
 const BROWSER_PAGE_SIZE = { width: 1100, height: 760 }
 
 /** Starts the browser. The main window follows; `main.opened()` tells when. */
@@ -60,6 +63,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const engine = await launchEngine({ ...options.engine, extraFlags, address: firstAddress })
   const targets = watchTargets(engine, options.onForeign)
   const windows = new Map<ShellWindow, Promise<void>>()
+  let placed: Promise<void> = Promise.resolve()
   let closing: Promise<void> | undefined
 
   function adopt(kind: WindowKind, key: string, found: Promise<string>): ShellWindow {
@@ -85,8 +89,9 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
         ),
       ),
     )
-    // A place that the screen no longer has is no reason to go without the window.
-    ignoreFailure(placeFor(kind).then((place) => window.place(place)))
+    // One after the other, since each makes way for those before it. What fails is no reason to go without the window.
+    const others = all(kind)
+    placed = placed.then(() => putInPlace(window, others)).catch(() => undefined)
     const gone = Promise.race([target.then(({ id }) => targets.closed(id)), engine.ended])
       .catch(() => ignoreFailure(found.then((targetId) => engine.send('Target.closeTarget', { targetId }))))
       .then(() => {
@@ -99,15 +104,33 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     return window
   }
 
-  /** Where the last of its kind was, else in the middle of the main window; never exactly over another. */
-  async function placeFor(kind: WindowKind) {
+  /** Where the last of its kind was, but never exactly over another. */
+  async function putInPlace(window: ShellWindow, others: ShellWindow[]) {
+    const place = await usualPlace(window.kind)
+    const taken = (await Promise.allSettled(others.map((other) => other.bounds()))).flatMap((outcome) =>
+      outcome.status === 'fulfilled' ? outcome.value : [],
+    )
+    const isTaken = (aside: number) =>
+      taken.some(
+        ({ left, top }) =>
+          Math.abs(left - (place.left ?? 0) - aside) < STEP &&
+          Math.abs(top - (place.top ?? 0) - aside) < STEP,
+      )
+    let aside = 0
+    while (isTaken(aside)) aside += STEP
+    await window.place(place, aside)
+  }
+
+  /** The first time in the middle of the main window. The screen that the last one was on may be gone. */
+  async function usualPlace(kind: WindowKind): Promise<Bounds> {
     const saved = bounds.of(kind)
-    if (kind === 'main') return saved
-    const shift = all(kind).length * 32
+    if (kind === 'main' && saved.left === undefined) return saved
     const around = await main.bounds()
     const left = saved.left ?? around.left + Math.round((around.width - saved.width) / 2)
     const top = saved.top ?? around.top + Math.max(0, Math.round((around.height - saved.height) / 2))
-    return { ...saved, left: left + shift, top: top + shift }
+    const place = { ...saved, left, top }
+    const screen = await main.onlyScreen().catch(() => undefined)
+    return { ...place, ...(screen && boundsWithinReach(place, screen)) }
   }
 
   async function show(kind: WindowKind, key = '') {

@@ -31,9 +31,13 @@ export function openSavedBounds(file: string) {
     of: (kind: WindowKind): Bounds => saved[kind],
     save(kind: WindowKind, { windowState, left, top, width, height }: LiveBounds): void {
       if (windowState !== 'normal' && windowState !== 'maximized') return
-      // A maximised window keeps the size it returns to.
+      // A maximised window keeps the size it returns to, and the place if that is on the same screen.
+      const { left: x = NaN, top: y = NaN } = saved[kind]
+      const isThere = x >= left && x < left + width && y >= top && y < top + height
       const next =
-        windowState === 'normal' ? { left, top, width, height } : { ...saved[kind], isMaximized: true }
+        windowState === 'normal'
+          ? { left, top, width, height }
+          : { ...saved[kind], ...(!isThere && { left, top }), isMaximized: true }
       if (JSON.stringify(next) === JSON.stringify(saved[kind])) return
       saved[kind] = next
       writeFileSync(file, JSON.stringify(saved))

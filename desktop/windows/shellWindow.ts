@@ -1,10 +1,9 @@
 import type { WindowKind } from '../../renderer/contracts/shell/windows.ts'
 import type { Link } from '../link/serveLink.ts'
 import { HELD_FILES } from '../preload/preloadValues.ts'
+import type { Area } from './boundsWithinReach.ts'
 import type { Target } from './guardWindow.ts'
 import type { Bounds, LiveBounds } from './savedBounds.ts'
-
-export type Area = { x: number; y: number; width: number; height: number }
 
 /** One window. It is known from the moment it is asked for; what needs the real one waits for that. */
 export class ShellWindow {
@@ -14,6 +13,7 @@ export class ShellWindow {
   readonly #target: Promise<Target>
   #link: Link | undefined
   #placing: Promise<void> | undefined
+  #put = { left: 0, top: 0, aside: 0 }
   #held: { name: string; value: unknown }[] = []
 
   constructor(kind: WindowKind, key: string, target: Promise<Target>) {
@@ -70,15 +70,42 @@ export class ShellWindow {
     return (await this.#frame()).bounds
   }
 
-  place(bounds: Bounds): Promise<void> {
-    return (this.#placing = this.#place(bounds))
+  /** Where the next of its kind belongs: not aside, unless the user has moved this one. */
+  async boundsToKeep(): Promise<LiveBounds> {
+    const bounds = await this.bounds()
+    const { left, top, aside } = this.#put
+    return bounds.left === left && bounds.top === top
+      ? { ...bounds, left: left - aside, top: top - aside }
+      : bounds
   }
 
-  async #place({ isMaximized, ...bounds }: Bounds): Promise<void> {
+  /** Aside, to the right and down, where another window has the place. */
+  place(bounds: Bounds, aside = 0): Promise<void> {
+    return (this.#placing = this.#place(bounds, aside))
+  }
+
+  async #place({ isMaximized, left, top, ...size }: Bounds, aside: number): Promise<void> {
     // The browser restores a state of its own, and takes a size only in the normal one.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
-    await this.#setBounds(bounds)
+    await this.#setBounds({
+      ...size,
+      ...(left !== undefined && { left: left + aside }),
+      ...(top !== undefined && { top: top + aside }),
+    })
+    const { left: x, top: y } = await this.bounds()
+    this.#put = { left: x, top: y, aside }
     if (isMaximized) await this.#setBounds({ windowState: 'maximized' })
+  }
+
+  /** None where there are several: a page knows only the one that it is on. */
+  async onlyScreen(): Promise<Area | undefined> {
+    const { result } = await this.#send<{ result: { value?: Area } }>('Runtime.evaluate', {
+      expression: `screen.isExtended === false
+        ? { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight }
+        : undefined`,
+      returnByValue: true,
+    })
+    return result.value
   }
 
   async reload(): Promise<void> {

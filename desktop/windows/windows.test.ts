@@ -50,6 +50,36 @@ it('opens several windows at once', async () => {
   await expect.poll(() => test.context.pages().length).toBe(4)
 })
 
+it('puts a window beside the one before it, within the screen, and the next one back in the first place', async () => {
+  const placeOf = async (page: Page) => {
+    const { left, top } = (await frameOf(page)).bounds
+    return { left: left!, top: top! }
+  }
+  const open = (threadId: string) => nextWindow(test.context, () => openThread(threadId))
+  const first = await open('a')
+  await setBounds(first, { left: 5000, top: 60, width: 700 })
+  await expect.poll(savedPlace).toMatchObject({ left: 5000 })
+  await untilClosed(first, () => first.evaluate(() => close()))
+
+  const again = await open('b')
+  await expect.poll(() => placeOf(again)).toMatchObject({ top: 60 })
+  const place = await placeOf(again)
+  expect(place.left).toBeLessThan(await again.evaluate(() => screen.availWidth))
+  const beside = await open('c')
+  await expect.poll(() => placeOf(beside)).toEqual({ left: place.left + 32, top: place.top + 32 })
+  await setBounds(beside, { width: 640 })
+  await expect.poll(savedPlace).toMatchObject({ ...place, width: 640 })
+
+  async function setBounds(page: Page, bounds: object) {
+    const { session, windowId } = await frameOf(page)
+    await session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+  async function savedPlace() {
+    return JSON.parse(await readFile(join(test.dataDir, 'window-bounds.json'), 'utf8').catch(() => '{}'))
+      .thread
+  }
+})
+
 it('lets a window that objects to closing decide for itself', async () => {
   const window = await nextWindow(test.context, () => openThread('a'))
   await window.click('body')
