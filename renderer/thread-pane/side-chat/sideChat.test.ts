@@ -6,6 +6,7 @@ import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { listDraftAssetPaths } from '../../state/drafts/draftContent.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
 import { endSideChat } from './endSideChat.ts'
 import { keepSideChatFiles } from './keepSideChatFiles.ts'
@@ -59,6 +60,21 @@ it('keeps what is being written when the shell tells of it again', () => {
   updateSideChatPanelEntry('one', 'Half a thought')
   setSideChatPanelEntries({ ...entry }, [{ ...entry }])
   expect(useSideChatPanelStore.getState().entries).toMatchObject({ a: { prompt: 'Half a thought' } })
+})
+
+it('stays hidden over a reload, and comes back from a window of its own', () => {
+  const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
+  const isOpen = () => usePanelStore.getState().sideChatPanelOpen
+  setSideChatPanelEntries(null, [])
+  setSideChatPanelEntries(entry, [entry])
+  expect(isOpen()).toBe(true)
+  usePanelStore.setState({ sideChatPanelOpen: false })
+  useSideChatPanelStore.setState({ entry: null, entries: {} }) // As on a new page.
+  setSideChatPanelEntries(entry, [entry])
+  expect(isOpen()).toBe(false)
+  setSideChatPanelEntries(null, [entry], ['one'])
+  setSideChatPanelEntries(entry, [entry])
+  expect(isOpen()).toBe(true)
 })
 
 it('keeps the files of an unsent question until its side chat ends', () => {

@@ -1,7 +1,9 @@
+import * as z from 'zod'
 import { create } from 'zustand'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { SideChatEntry, SideChatSelection } from '../../contracts/shell/sideChat.ts'
 import { retainSideChatThread } from '../../state/app/sideChats.ts'
+import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
 type SideChats = {
@@ -11,6 +13,8 @@ type SideChats = {
   entries: Readonly<Record<string, SideChatEntry>>
   /** Those in windows of their own. */
   detachedIds: ReadonlySet<string>
+  /** The one whose panel the user has closed, and which stays there for later. */
+  hiddenId: string | null
 }
 
 /** This window's copy of what the desktop shell knows of side chats. */
@@ -18,7 +22,15 @@ export const useSideChatPanelStore = create<SideChats>()(() => ({
   entry: null,
   entries: {},
   detachedIds: new Set(),
+  hiddenId: null,
 }))
+
+// The shell tells a new page of the side chat in its panel as if it had just been opened.
+keepTyped(useSideChatPanelStore, 'quorvane-hidden-side-chat', z.object({ hiddenId: z.string().nullable() }))
+usePanelStore.subscribe(({ sideChatPanelOpen: isOpen }, before) => {
+  if (isOpen === before.sideChatPanelOpen) return
+  useSideChatPanelStore.setState(({ entry }) => ({ hiddenId: isOpen ? null : (entry?.id ?? null) }))
+})
 
 /** Without a list, `entry` joins those that are known; none then means that there are none. */
 export function setSideChatPanelEntries(
@@ -35,8 +47,10 @@ export function setSideChatPanelEntries(
   const listed = list?.map(latest) ?? (entry ? [...Object.values(before.entries), entry] : [])
   const entries = Object.fromEntries(listed.map((each) => [each.source.id, each]))
   holdThreadsOf(entries)
-  useSideChatPanelStore.setState({ entry, entries, detachedIds: new Set(detachedIds) })
+  const hiddenId = entry && before.hiddenId
+  useSideChatPanelStore.setState({ entry, entries, detachedIds: new Set(detachedIds), hiddenId })
   if (entry?.id === before.entry?.id && !entry === !before.entry) return
+  if (entry?.id && entry.id === before.hiddenId) return
   usePanelStore.setState({ sideChatPanelOpen: entry !== null, ...(entry && { rightPanelTab: 'sideChat' }) })
 }
 
