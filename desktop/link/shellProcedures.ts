@@ -7,6 +7,7 @@ import type {
   ProcedureResult,
 } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { StoredKeybindings } from '../../renderer/contracts/procedures/groups/desktop.ts'
+import type { BrowserTab } from '../../renderer/contracts/records/hosts/browser.ts'
 import { keepPdf } from '../../host/browser/keepPdf.ts'
 import { probeCertificate } from '../httpBridge/pinnedAgent.ts'
 import type { Shell } from '../shell.ts'
@@ -54,6 +55,12 @@ export const shellProcedures: Rows = {
     windows().main.deliver('withdrawNotification', threadId)
   },
 
+  async browserCreateTab(request, { host, windows }) {
+    const tab = await host.procedures.call('browserCreateTab', request)
+    // In a window of its own it may lie behind the others.
+    if (request.reveal) await windows().find('browser')?.focus()
+    return tab as BrowserTab
+  },
   async browserExtractToWindow(_, { host, windows }) {
     await windows().show('browser')
     host.context.browser.setExtracted(true)

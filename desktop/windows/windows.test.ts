@@ -80,6 +80,19 @@ it('puts a window beside the one before it, within the screen, and the next one 
   }
 })
 
+it('shows the window of the browser when somebody asks to see a new tab', async () => {
+  const call = (name: 'browserExtractToWindow' | 'browserCreateTab', payload: object[]) =>
+    test.page.evaluate((each) => shell.invokeProcedure(each), procedureInvocation(name, payload as never))
+  const browser = await nextWindow(test.context, () => call('browserExtractToWindow', []))
+  const { session, windowId } = await frameOf(browser)
+  const state = async () => (await frameOf(browser)).bounds.windowState
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+  await call('browserCreateTab', [{ activate: false }])
+  expect(await state()).toBe('minimized')
+  await call('browserCreateTab', [{ reveal: true }])
+  expect(await state()).toBe('normal')
+})
+
 it('lets a window that objects to closing decide for itself', async () => {
   const window = await nextWindow(test.context, () => openThread('a'))
   await window.click('body')
