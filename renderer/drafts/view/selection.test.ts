@@ -165,10 +165,21 @@ it("keeps what was chosen for a chat while its agent's own interface is looked a
   expect(changeDraftPresentationMode(looking, given, 'gui')).toEqual(chosen)
 })
 
-it('plans first with whatever agent is picked', () => {
+it('plans first with whatever agent is picked, in a chat or in its own interface', () => {
   const planning = { ...inChat, config: { ...inChat.config, mode: 'plan' as const } }
-  expect(pickDraftModel(planning, context(), { agentKind: 'both', model: 'small' })).toMatchObject({
+  const pick = { agentKind: 'both', model: 'small' }
+  expect(pickDraftModel(planning, context(), pick)).toMatchObject({
     config: { model: 'small', mode: 'plan' },
+  })
+  const both = agent('both', ['gui', 'terminal'])
+  const terminal = { models: options('default'), efforts: [], modes: ['agent'], approvalPolicies: [] }
+  const capabilities = { ...both.capabilities, presentationCapabilities: { terminal } }
+  const own = AgentStatusSchema.parse({ ...both, capabilities })
+  const given = context({}, { agents: [agent('chat', ['gui']), own] })
+  const inOwn = pickDraftModel(planning, given, { ...pick, presentationMode: 'terminal' }) as Selection
+  expect(changeDraftPresentationMode(inOwn, given, 'gui')).toMatchObject({
+    agentKind: 'both',
+    config: { mode: 'plan' },
   })
 })
 

@@ -256,8 +256,7 @@ function pickOtherAgent(
       )
     : recall(kind, model, context)
   if (!picks) return 'refused'
-  // Whoever wants a plan first wants it of any agent.
-  const mode = previous.config.mode === 'plan' ? 'plan' : start.mode
+  const mode = wantsPlan(previous) ? 'plan' : start.mode
   const config = { ...normalizeThreadConfig(agent, { ...start, mode, model, ...picks }), ...overrides }
   return rebind(previous, { ...target, config }, retargetEdit(isFamily ? agent : undefined, config))
 }
@@ -290,19 +289,23 @@ export function changeDraftPresentationMode(
   )
 }
 
-function startInMode(
-  { agentKind, presentationMode }: Selection,
-  { agents, defaults }: SelectionContext,
-): Selection | undefined {
+/** `target` still has the configuration of the agent before. */
+function startInMode(target: Selection, { agents, defaults }: SelectionContext): Selection | undefined {
+  const { agentKind, presentationMode } = target
   const lastPresentationModeByAgent = { [agentKind]: presentationMode }
-  return startSelection(
+  const start = startSelection(
     {
       agents: agents.filter(({ kind }) => kind === agentKind),
       defaults: { ...defaults, lastPresentationModeByAgent },
     },
     undefined,
   )
+  const canPlan = start && configuredAgent(agents, start)?.capabilities.modes.includes('plan')
+  return canPlan && wantsPlan(target) ? { ...start, config: { ...start.config, mode: 'plan' } } : start
 }
+
+/** Whoever wants a plan first wants it of any agent. */
+const wantsPlan = ({ config }: Selection): boolean => config.mode === 'plan'
 
 /** None when the model belongs to no family. */
 function carryFamily(previous: Selection, target: Selection, { agents }: SelectionContext): SelectionStep {

@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
+import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../contracts/settings/sharedSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
@@ -34,4 +35,30 @@ it('keeps the tools that were switched on while something else is looked at', as
   })
   await unmount()
   expect((await show()).result.current.launchConfig).toMatchObject({ browserMcp: true, computerUse: true })
+})
+
+it("goes back to the chat's agent after a look at the CLI, which it lacks", async () => {
+  const withModes = (...presentationModes: PresentationMode[]) => ({
+    ...testCapabilities(['oak']),
+    presentationModes,
+  })
+  const agentStatuses = [
+    testAgent('codex', withModes('gui')),
+    testAgent('gemini', withModes('gui', 'terminal')),
+  ]
+  const show = () => renderHook(() => useDraftSelection({ project: testProject('kiln'), agentStatuses }))
+  const first = await show()
+  await first.act(() => first.result.current.changePresentationMode('terminal'))
+  expect(first.result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'terminal' })
+  await first.unmount()
+
+  const { result, act } = await show()
+  expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'terminal' })
+  await act(() => result.current.changePresentationMode('gui'))
+  expect(result.current.selection).toMatchObject({ agentKind: 'codex', presentationMode: 'gui' })
+
+  await act(() => result.current.changePresentationMode('terminal'))
+  await act(() => void result.current.pickModel({ agentKind: 'gemini', model: 'oak' }))
+  await act(() => result.current.changePresentationMode('gui'))
+  expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'gui' })
 })

@@ -17,6 +17,7 @@ import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import {
+  type DraftChoices,
   draftChoices,
   setDraftChoices,
   type ToolFlags,
@@ -66,7 +67,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
       : getComposerDraftStore()?.selection('project', project.id),
   )
   const last = own ?? props.lastDraftConfig
-  const [picked, setPicked] = useState<Selection>()
+  const [standIn, setStandIn] = useState(() =>
+    draftSelection ? undefined : draftChoices(project.id).standIn,
+  )
+  const [picked, setPicked] = useState(standIn?.shown)
   const [isContextTouched, setContextTouched] = useState(false)
   const [ownTools, setOwnTools] = useState<ToolFlags>({})
   const { tools: projectTools = {} } = useDraftChoices(draftSelection ? undefined : project.id)
@@ -108,11 +112,17 @@ export function useDraftSelection(props: AgentChoiceProps) {
     setProjectDraftConfigOnHost(project.id, record)
   }
 
+  function show(next: Selection, nextStandIn?: DraftChoices['standIn']): void {
+    setPicked(next)
+    setStandIn(nextStandIn)
+    if (!draftSelection) setDraftChoices(project.id, { standIn: nextStandIn })
+  }
+
   function commit(step: SelectionStep, { suppressFailureToast = false } = {}): boolean {
     if (step === 'refused' && !suppressFailureToast) toast.danger(t("This combination isn't available."))
     if (!chosen || !step || step === 'refused') return false
-    setPicked(step)
-    if (!draftSelection) rememberForAgents(chosen, step)
+    show(step)
+    if (!draftSelection) rememberForAgents(standIn?.own ?? chosen, step)
     persist(step)
     return true
   }
@@ -150,14 +160,23 @@ export function useDraftSelection(props: AgentChoiceProps) {
       return commit(chosen && pickDraftModel(chosen, context, pick, options), options)
     },
     changePresentationMode(mode: PresentationMode): void {
-      const isChanged = commit(chosen && changeDraftPresentationMode(chosen, context, mode))
+      if (!chosen) return
+      const own = standIn?.own.presentationMode === mode ? standIn.own : undefined
+      const isBack = own && agentInMode(agents, own)
+      const next = isBack ? own : changeDraftPresentationMode(chosen, context, mode)
+      if (next && next !== 'refused' && next.agentKind !== chosen.agentKind) {
+        // Nobody has picked that agent: neither the project's next thread nor the way back may get it.
+        show(next, isBack ? undefined : { own: chosen, shown: next })
+        if (draftSelection) persist(next)
+        return
+      }
       // Kept at once: the draft's record has no place for it, and another thread is only a press away.
-      if (isChanged && chosen && !draftSelection)
+      if (commit(next) && !draftSelection)
         useSharedSettingsStore.getState().setLastPresentationMode(chosen.agentKind, mode)
     },
     changeWorktreeMode(mode: WorktreeMode): void {
       setWorktreeMode(mode)
-      if (chosen) persist(chosen, mode)
+      if (chosen) persist(standIn?.own ?? chosen, mode)
     },
     /** What the launch sends. */
     launchConfig: selection && {

@@ -5,6 +5,7 @@ import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/reco
 import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
+import type { Selection } from '../../drafts/view/selection.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
 /** The tools that are switched on or off for one thread, which gets them when it starts. */
@@ -28,6 +29,8 @@ export type DraftChoices = {
   /** A new worktree gets the uncommitted changes. */
   movesChanges?: true | undefined
   tools?: ToolFlags | undefined
+  /** Shown in place of the draft's own agent, which lacks the mode that is looked at, until the user goes back or picks. */
+  standIn?: { own: Selection; shown: Selection } | undefined
 }
 
 const KeptSchema = lazy(() =>
