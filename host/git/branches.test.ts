@@ -397,11 +397,12 @@ describe('with a remote', () => {
     await expect(call('gitPull', { projectLocation, preserveLocalChanges: true })).rejects.toMatchObject({
       message: expect.stringContaining('conflict') as string,
     })
-    expect(await call('gitAbortMerge', { worktreeLocation: projectLocation })).toEqual({
-      stashPreserved: true,
-    })
+    const { keptStash } = await call('gitAbortMerge', { worktreeLocation: projectLocation })
     expect(mine.git('status', '--porcelain')).toBe('')
-    expect(() => mine.git('stash', 'pop')).toThrow()
+    // By an agent in another worktree, which has the same list.
+    mine.write({ a: "an agent's\n" })
+    mine.git('stash', 'push', '--quiet')
+    expect(() => mine.git('stash', 'apply', keptStash!)).toThrow()
     expect(mine.git('status', '--porcelain')).toBe('M  a\nAA new\nA  other\n')
   })
 

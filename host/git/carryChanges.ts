@@ -2,7 +2,7 @@ import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
-import { putChangesBack, setChangesAside, STASH_PRESERVED } from './stash.ts'
+import { leftInStashSentence, putChangesBack, setChangesAside, stillInStash } from './stash.ts'
 
 /**
  * Brings the uncommitted changes of one checkout into another. Says whether they arrived; when they don't fit
@@ -39,11 +39,12 @@ async function moveChanges(from: string, to: string): Promise<boolean> {
   if (stash === undefined) return true
   if (stash === 'refused') return false
   if ((await putChangesBack(to, stash)).stashReapplied) return true
-  const { stashReapplied } = await putChangesBack(from, stash)
+  const { stashReapplied, leftInStash } = await putChangesBack(from, stash)
   await clear(to)
   if (stashReapplied) return false
   // Somebody has gone on there meanwhile.
-  throw new HostError(409, 'stash_preserved', STASH_PRESERVED)
+  const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
+  throw new HostError(409, 'stash_preserved', sentence)
 }
 
 /** Only for a checkout that was made a moment ago and holds nothing of the user yet. */

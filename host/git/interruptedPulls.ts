@@ -5,12 +5,12 @@ import type { Store } from '../store/openStore.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git } from './git.ts'
 import { currentBranch } from './readHead.ts'
-import { findNewStash, listStashes, putChangesBack } from './stash.ts'
+import { findNewStash, keptIn, listStashes, putChangesBack } from './stash.ts'
 
 /* A pull keeps the user's changes in the stash for a while. When the host dies then, its next run fetches them out. */
 
 /** Why changes are still in the stash. */
-type Kept = Pick<HostEventOf<'stash-kept'>, 'reapplyConflicting' | 'leftInStash'>
+type Kept = Pick<HostEventOf<'stash-kept'>, 'reapplyConflicting' | 'keptStash' | 'leftInStash'>
 type Note = {
   branch: string
   stashesBefore?: string[]
@@ -68,10 +68,9 @@ async function bringChangesBack(folder: string, note: Note): Promise<Kept | unde
   // The user may have gone on there meanwhile.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
-  if (!isUntouched) return {}
-  const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
-  if (stashReapplied) return undefined
-  return { ...(reapplyConflicting && { reapplyConflicting }), ...(leftInStash && { leftInStash }) }
+  const outcome = isUntouched ? await putChangesBack(folder, stash) : keptIn(stash)
+  const { stashReapplied, stashPreserved: _preserved, ...rest } = outcome
+  return stashReapplied ? undefined : rest
 }
 
 const readNotes = (store: Store) => readHostValue<Record<string, Note>>(store, NAME) ?? {}

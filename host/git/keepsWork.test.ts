@@ -98,7 +98,7 @@ it.each([
   folder.write({ a: 'mine' })
   const dataDir = testFolder().path
   const store = openStore(join(dataDir, 'quorvane.sqlite'))
-  await new Promise((died) => {
+  const stash = await new Promise<string | undefined>((died) => {
     void withPullNoted(store, folder.path, { preserveLocalChanges: true }, async () => {
       died(await setChangesAside(folder.path, 'Changes before a pull'))
       await new Promise(() => undefined)
@@ -114,7 +114,7 @@ it.each([
   // Nobody has looked by then.
   await next.restart()
   const socket = await next.client.connect()
-  const told = { type: 'stash-kept', folder: folder.path }
+  const told = { type: 'stash-kept', folder: folder.path, keptStash: stash?.slice(0, 12) }
   const news = () => socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.event] : []))
   if (log.length > 0) await expect.poll(news).toContainEqual(told)
   await next.restart()
@@ -149,7 +149,7 @@ describe('an unfinished merge', () => {
     folder.git('switch', '--quiet', '--create', 'mine', 'main')
     folder.write({ a: 'mine\n' })
     folder.git('commit', '--quiet', '--all', '--message=mine')
-    expect(() => folder.git(command, 'feature')).toThrow()
+    expect(() => folder.git(...command.split(' '), 'feature')).toThrow()
     return folder
   }
 
@@ -312,18 +312,21 @@ describe('an unfinished merge', () => {
     expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
   })
 
-  it.each(['merge', 'rebase', 'cherry-pick'])('is given up as a whole when it is a %s', async (command) => {
-    const folder = conflicting(command)
-    const abort = () => call('gitAbortMerge', { worktreeLocation: folder.location })
-    expect(await abort()).toEqual({})
-    expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
-    expect(folder.git('log', '-1', '--format=%s')).toBe('mine\n')
-    // A window that has not heard of it may ask again, when there is new work already.
-    folder.write({ b: 'later\n' })
-    folder.git('add', 'b')
-    expect(await abort()).toEqual({})
-    expect(folder.read('b')).toBe('later\n')
-  })
+  it.each(['merge', 'merge --squash', 'rebase', 'cherry-pick'])(
+    'is given up as a whole when it is a %s',
+    async (command) => {
+      const folder = conflicting(command)
+      const abort = () => call('gitAbortMerge', { worktreeLocation: folder.location })
+      expect(await abort()).toEqual({})
+      expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
+      expect(folder.git('log', '-1', '--format=%s')).toBe('mine\n')
+      // A window that has not heard of it may ask again, when there is new work already.
+      folder.write({ b: 'later\n' })
+      folder.git('add', 'b')
+      expect(await abort()).toEqual({})
+      expect(folder.read('b')).toBe('later\n')
+    },
+  )
 })
 
 it('keeps branches that were never pushed when it fetches into a mirror', async () => {

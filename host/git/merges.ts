@@ -19,11 +19,13 @@ import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
   BEFORE_MERGE,
+  findConflictingStash,
+  keptIn,
   leftInStashSentence,
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
-  STASH_PRESERVED,
+  stillInStash,
   type StashOutcome,
 } from './stash.ts'
 import { takeBranch } from './takeBranch.ts'
@@ -250,24 +252,27 @@ export async function pullFromSource(
       conflicting: true,
       error: STASH_CONFLICTS,
       conflictFiles: files,
-      stashPreserved: true,
+      ...preserved(outcome),
     }
   }
   return { merged: true, ...preserved(outcome) }
 }
 
-const preserved = ({ stashPreserved, leftInStash }: StashOutcome = {}) =>
-  stashPreserved ? { stashPreserved, ...(leftInStash && { leftInStash }) } : {}
+const preserved = ({ stashPreserved, keptStash, leftInStash }: StashOutcome = {}) =>
+  stashPreserved
+    ? { stashPreserved, ...(keptStash && { keptStash }), ...(leftInStash && { leftInStash }) }
+    : {}
 
 export async function abortMerge(folder: string, stash: string | undefined): Promise<StashOutcome> {
   const command = await unfinishedCommand(folder)
-  // Without a command the conflicts come from changes that were put back; those are still in the stash.
+  // Without a command the conflicts mostly come from changes that were put back; those are still in the stash.
   const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
+  const origin = isPutBack ? await findConflictingStash(folder) : undefined
   if (command) await git(folder, [command, '--abort'])
   // Not when somebody else has given the merge up: this would throw away what was staged since.
   else if (isPutBack) await git(folder, ['reset', '--merge'])
   if (stash !== undefined) return putChangesBack(folder, stash)
-  return isPutBack ? { stashPreserved: true } : {}
+  return origin === undefined ? {} : keptIn(origin)
 }
 
 export async function finishMerge(
@@ -280,8 +285,8 @@ export async function finishMerge(
   if (result.exitCode !== 0) return { success: false, error: new GitFailure(['commit'], result).sentence }
   const outcome = stash === undefined ? {} : await putChangesBack(folder, stash)
   if (outcome.reapplyConflicting) return { success: false, error: STASH_CONFLICTS }
-  if (!outcome.stashPreserved) return { success: true }
-  const error = outcome.leftInStash ? leftInStashSentence(outcome.leftInStash) : STASH_PRESERVED
+  if (stash === undefined || !outcome.stashPreserved) return { success: true }
+  const error = outcome.leftInStash ? leftInStashSentence(outcome.leftInStash) : stillInStash(stash)
   return { success: false, error }
 }
 

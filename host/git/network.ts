@@ -14,7 +14,7 @@ import {
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
-  STASH_PRESERVED,
+  stillInStash,
 } from './stash.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
@@ -102,7 +102,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
   if (stashReapplied) return
-  const sentence = leftInStash ? leftInStashSentence(leftInStash) : STASH_PRESERVED
+  const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : sentence)
 }
 

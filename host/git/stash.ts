@@ -14,13 +14,19 @@ import { listConflicts, unfinishedCommand } from './unfinished.ts'
 /* Clients know these sentences and translate them. */
 export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
-export const STASH_PRESERVED =
-  'Your local changes are still in the stash. Run git stash pop in a terminal to get them back.'
+/** By its commit: worktrees share one list of stashes, and the newest may be another agent's. */
+export function stillInStash(stash: string): string {
+  const command = `git stash apply ${shortId(stash)}`
+  return `Your local changes are still in the stash. Run ${command} in a terminal to get them back.`
+}
+const shortId = (commit: string) => commit.slice(0, 12)
 
 export type StashOutcome = {
   stashReapplied?: boolean
   reapplyConflicting?: boolean
   stashPreserved?: boolean
+  /** The commit of the stash that still has them. */
+  keptStash?: string
   /** Somebody else has written to these meanwhile. Only their changes are still in the stash; the others are back. */
   leftInStash?: string[]
 }
@@ -58,7 +64,7 @@ export async function setChangesAside(folder: string, message: string): Promise<
   if (stash !== undefined) {
     // Git stopped while it cleared the folder, mostly at a file that it may not delete. The stash has everything.
     if (!(await gitSucceeds(folder, ['reset', '--hard', '--quiet'])))
-      throw new HostError(409, 'stash_preserved', STASH_PRESERVED)
+      throw new HostError(409, 'stash_preserved', stillInStash(stash))
     await putChangesBack(folder, stash)
   }
   throw new HostError(422, 'stash_failed', `Your changes could not be set aside. ${errors.trim()}`)
@@ -89,10 +95,12 @@ async function mixInNewFiles(folder: string, stash: string): Promise<string> {
 export function putChangesBack(folder: string, stash: string): Promise<StashOutcome> {
   return applyAndDrop(folder, stash).catch((error: unknown) => {
     // What a pull has brought names a program. Once that is allowed the pull is repeated, and would know of no stash.
-    if (error instanceof HostError && error.code === PROGRAMS_HELD) return { stashPreserved: true }
+    if (error instanceof HostError && error.code === PROGRAMS_HELD) return keptIn(stash)
     throw error
   })
 }
+
+export const keptIn = (stash: string): StashOutcome => ({ stashPreserved: true, keptStash: shortId(stash) })
 
 async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome> {
   const index = (await runGit(folder, ['write-tree'])).output.toString().trim()
@@ -111,10 +119,10 @@ async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome
     await dropStash(folder, stash)
     return { stashReapplied: true }
   }
-  if (await hasConflicts(folder)) return { reapplyConflicting: true, stashPreserved: true }
+  if (await hasConflicts(folder)) return { reapplyConflicting: true, ...keptIn(stash) }
   const leftInStash = await putOthersBack(folder, stash)
   if (leftInStash) await unstageNewFiles()
-  return { stashPreserved: true, ...(leftInStash && { leftInStash }) }
+  return leftInStash ? { stashPreserved: true, leftInStash } : keptIn(stash)
 }
 
 /** Git refuses all of a stash for one file that stands in its way. Answers those files once the others are back. */
@@ -190,6 +198,23 @@ export async function findNewStash(
     const [stash, subject] = [line.slice(0, at), line.slice(at + 1)]
     const start = starts.find((candidate) => subject.startsWith(candidate))
     if (start && !before.includes(stash) && message.test(subject.slice(start.length))) return stash
+  }
+  return undefined
+}
+
+/** The one that brought the conflicts here when it was put back. A squashed merge leaves the same, and no stash. */
+export async function findConflictingStash(folder: string): Promise<string | undefined> {
+  const versions = new Map<string, Record<string, string>>()
+  const entries = (await git(folder, ['ls-files', '--unmerged', '-z'])).split('\0').filter(Boolean)
+  for (const entry of entries) {
+    const [, id = '', side = '', path = ''] = /^\d+ (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
+    versions.set(path, { ...versions.get(path), [side]: id })
+  }
+  const changes = [...versions.values()].map(({ 1: from = '0+', 3: to = '0+' }) => `${from} ${to}`)
+  const pattern = new RegExp(` (${changes.join('|')}) `)
+  for (const stash of await listStashes(folder)) {
+    const args = ['diff-tree', '-r', '-z', '--no-renames', '--no-abbrev', `${stash}^1`, stash]
+    if (pattern.test(await git(folder, args))) return stash
   }
   return undefined
 }

@@ -35,6 +35,11 @@ it('tells which changes of before a merge did not fit any more when that was end
   })
   waiting.add(folder.location, stash!)
   await vi.waitFor(() => expect(publish).toHaveBeenCalled())
-  const told = { type: 'stash-kept', folder: folder.path, reapplyConflicting: true }
+  const told = {
+    type: 'stash-kept',
+    folder: folder.path,
+    reapplyConflicting: true,
+    keptStash: stash?.slice(0, 12),
+  }
   expect(publish.mock.calls).toEqual([[told]])
 })

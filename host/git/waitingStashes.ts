@@ -49,13 +49,17 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
       if (!isWaiting()) return
       write(folder, undefined)
       if (!(await isStashed(folder, stash))) return
-      const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
+      const { stashReapplied, reapplyConflicting, keptStash, leftInStash } = await putChangesBack(
+        folder,
+        stash,
+      )
       if (stashReapplied) return
       log('git', stillThere(folder))
       events.publish({
         type: 'stash-kept',
         folder,
         ...(reapplyConflicting && { reapplyConflicting }),
+        ...(keptStash && { keptStash }),
         ...(leftInStash && { leftInStash }),
       })
     })

@@ -11,8 +11,12 @@ export function tellOfStash(outcome: StashOutcome, folder?: string): void {
   if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
   else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'), place)
   else if (outcome.leftInStash) warnOfLeftFiles(outcome.leftInStash, folder)
-  else if (outcome.stashPreserved) toast.warning(t('git.pull.stashPreserved'), place)
+  else if (outcome.stashPreserved) toast.warning(stillInStash(outcome), place)
 }
+
+/** Hosts of earlier versions don't name the stash. */
+export const stillInStash = ({ keptStash }: { keptStash?: string | undefined }): string =>
+  t('git.pull.stashPreserved', { command: keptStash ? `git stash apply ${keptStash}` : 'git stash pop' })
 
 function warnOfLeftFiles(files: readonly string[], folder?: string): void {
   toast.warning(t('Some files have changed meanwhile, so your changes to them are still in the stash.'), {

@@ -5,7 +5,7 @@ import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { showConflicts } from '../../git/actions/merges.ts'
 import { patchPanel, withActionPhase } from '../../git/actions/runPanelAction.ts'
-import { tellOfStash } from '../../git/actions/stashNotices.ts'
+import { stillInStash, tellOfStash } from '../../git/actions/stashNotices.ts'
 import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
@@ -78,7 +78,7 @@ function showOutcome(result: ProcedureResult<'gitPullFromSource'>): void {
     (conflicting ? t('git.merge.conflicts') : t('git.pull.failed', { detail: t('git.merge.failed') }))
   const lines = [
     conflictFiles.length > 0 && t('Conflicts:\n{files}', { files: conflictFiles.join('\n') }),
-    stashCommit ? t('git.pull.reapplyAfterMerge') : stashPreserved && t('git.pull.stashPreserved'),
+    stashCommit ? t('git.pull.reapplyAfterMerge') : stashPreserved && stillInStash(result),
   ]
   tellMergeFailure(title, lines.filter(Boolean).join('\n'))
 }

@@ -44,6 +44,8 @@ const stashOutcome = () =>
     stashReapplied: flag.optional(),
     reapplyConflicting: flag.optional(),
     stashPreserved: flag.optional(),
+    /** The commit of the stash that still has them all. */
+    keptStash: text.optional(),
     /** Only these changes are still in the stash. */
     leftInStash: z.array(text).optional(),
   })
@@ -287,6 +289,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         conflictFiles: z.array(text).optional(),
         stashCommit: text.optional(),
         stashPreserved: flag.optional(),
+        keptStash: text.optional(),
         leftInStash: z.array(text).optional(),
       }),
     remote: operates('worktreeLocation', { timeout: 'long' }),

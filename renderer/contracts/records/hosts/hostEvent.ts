@@ -91,6 +91,7 @@ export const hostEventSchema = lazy(() =>
       type: z.literal('stash-kept'),
       folder: text,
       reapplyConflicting: flag.optional(),
+      keptStash: text.optional(),
       leftInStash: z.array(text).optional(),
     }),
     /** What agents say can't be stored, so it isn't shown either. Null once it can. */
