@@ -112,7 +112,8 @@ journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }
   await app.settle()
   await page.keyboard.press('Control+Enter')
 
-  await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('discounts.ts').waitFor()
+  const message = page.getByRole('textbox', { name: 'Message', exact: true })
+  await message.locator('[data-diff-comment-line-text*="3000"]').getByText('discounts.ts').waitFor()
   await diffLine(app, 'More to come').waitFor()
 
   await page.locator('.quorvane-git-review-panel .diff-table-scroll-container').focus()

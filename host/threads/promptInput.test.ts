@@ -24,6 +24,14 @@ it('gives text to the letter, and links the files that it names', () => {
   ])
 })
 
+it('quotes the line that a comment is about, which may have moved since', () => {
+  const place = { path: 'a.ts', lineNumber: 3, side: 'new', staged: false } as const
+  const comment = { kind: 'diff_comment', ...place, lineText: 'const most = 3000', body: 'Why?' } as const
+  expect(toPromptBlocks({ prompt: '', config, segments: [comment] }, '/')).toEqual([
+    { type: 'text', text: 'Review comment on a.ts:+3 (unstaged):\n> const most = 3000\n\nWhy?' },
+  ])
+})
+
 it('keeps a command before its attachments, and gives a model the pictures that it can read, with their places', () => {
   const cwd = testFolder().path
   const attach = (path: string) => {

@@ -177,11 +177,8 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
       return [text(`@${segment.title || segment.threadId}`)]
     case 'diff_comment': {
       const place = `${segment.path}:${segment.side === 'old' ? '-' : '+'}${segment.lineNumber}`
-      return [
-        text(
-          `Review comment on ${place} (${segment.staged ? 'staged' : 'unstaged'}):\n${segment.body.trim()}`,
-        ),
-      ]
+      const said = `${segment.lineText ? `> ${segment.lineText}\n\n` : ''}${segment.body.trim()}`
+      return [text(`Review comment on ${place} (${segment.staged ? 'staged' : 'unstaged'}):\n${said}`)]
     }
     default:
       return segment satisfies never

@@ -54,6 +54,7 @@ export function createDiffCommentChip(comment: DiffCommentSegment): HTMLElement 
     diffCommentLineNumber: String(comment.lineNumber),
     diffCommentSide: comment.side,
     diffCommentStaged: String(comment.staged),
+    ...(comment.lineText && { diffCommentLineText: comment.lineText }),
     diffCommentBody: comment.body,
   }
   const children = [

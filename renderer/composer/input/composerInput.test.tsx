@@ -247,7 +247,15 @@ it('keeps every kind of chip through a restore and an undo', async () => {
     skill,
     { kind: 'mcp', id: 'm', name: 'github' },
     { kind: 'thread', threadId: 't', title: '' },
-    { kind: 'diff_comment', path: 'docs/a.md', lineNumber: 3, side: 'old', staged: false, body: 'fix "it"' },
+    {
+      kind: 'diff_comment',
+      path: 'docs/a.md',
+      lineNumber: 3,
+      side: 'old',
+      staged: false,
+      lineText: '<b>',
+      body: 'fix "it"',
+    },
     file('a.ts'),
   ]
   editor.restoreFromSegments(all)

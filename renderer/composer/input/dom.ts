@@ -75,11 +75,13 @@ function diffCommentSegment(path: string, data: DOMStringMap): PromptSegment | u
     diffCommentLineNumber: line,
     diffCommentSide: side,
     diffCommentStaged: staged,
+    diffCommentLineText: lineText,
     diffCommentBody: body,
   } = data
   if (!line || !body || (side !== 'old' && side !== 'new') || (staged !== 'true' && staged !== 'false'))
     return undefined
-  return { kind: 'diff_comment', path, lineNumber: Number(line), side, staged: staged === 'true', body }
+  const place = { path, lineNumber: Number(line), side, staged: staged === 'true' }
+  return { kind: 'diff_comment', ...place, ...(lineText && { lineText }), body }
 }
 
 function segmentMarkup(segment: PromptSegment): Node | string {

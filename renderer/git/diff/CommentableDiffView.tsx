@@ -3,7 +3,12 @@ import { useCallback, useMemo, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import { DiffCommentBox } from './DiffCommentBox.tsx'
-import { DiffLinesView, type DiffLinesViewProps, type NewCommentPlace } from './DiffLinesView.tsx'
+import {
+  DiffLinesView,
+  type DiffLinesViewProps,
+  type NewCommentPlace,
+  readLineText,
+} from './DiffLinesView.tsx'
 import { listTypedComments, type TypedComment } from './useTypedCommentStore.ts'
 
 export type CommentableDiffViewProps = Pick<
@@ -24,7 +29,12 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { path, staged } = file
   const { project, storeKey, worktreePath } = target
   // Read once: what is typed from now on stands in boxes that are there.
-  const [found, setFound] = useState(() => listTypedComments(storeKey, file))
+  const [found, setFound] = useState(() =>
+    listTypedComments(storeKey, file).map((comment) => ({
+      ...comment,
+      lineText: readLineText(view.diffFile, comment),
+    })),
+  )
   const { placed, unplaced } = useMemo(() => placeComments(found, view.diffFile), [found, view.diffFile])
 
   const renderFound = useCallback(
@@ -48,10 +58,10 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
     [storeKey, project.id, worktreePath],
   )
   const renderNewComment = useCallback(
-    ({ lineNumber, side, ...box }: NewCommentPlace) => (
+    ({ lineNumber, side, lineText, ...box }: NewCommentPlace) => (
       <DiffCommentBox
         {...box}
-        line={{ path, staged, lineNumber, side }}
+        line={{ path, staged, lineNumber, side, lineText }}
         storeKey={storeKey}
         projectId={project.id}
         worktreePath={worktreePath}

@@ -21,6 +21,7 @@ export type DiffLayout = 'split' | 'unified'
 export type NewCommentPlace = {
   lineNumber: number
   side: 'old' | 'new'
+  lineText: string | undefined
   onClose: () => void
   onEditingChange: (isEditing: boolean) => void
 }
@@ -35,6 +36,17 @@ export type DiffLinesViewProps<Comments = never> = {
   /** What stands under which lines. */
   comments?: DiffViewProps<Comments>['extendData']
   renderComments?: (comments: Comments, onEditingChange: (isEditing: boolean) => void) => ReactNode
+}
+
+/** Enough to find the line by. Those of built files may be endless. */
+const MAX_LINE_TEXT = 300
+
+export function readLineText(
+  diffFile: DiffFile,
+  { lineNumber, side }: Pick<NewCommentPlace, 'lineNumber' | 'side'>,
+): string | undefined {
+  const line = side === 'old' ? diffFile.getOldPlainLine(lineNumber) : diffFile.getNewPlainLine(lineNumber)
+  return (line as typeof line | undefined)?.value.trim().slice(0, MAX_LINE_TEXT) || undefined
 }
 
 /** The lines of one file's diff, which may take comments and show them. */
@@ -63,14 +75,16 @@ export function DiffLinesView<Comments>({
     return () => onEditingChange?.(false)
   }, [isEditing, onEditingChange])
   const renderWidgetLine = useCallback(
-    ({ lineNumber, side, onClose }: { lineNumber: number; side: SplitSide; onClose: () => void }) =>
-      renderNewComment?.({
-        lineNumber,
-        side: side === SplitSide.old ? 'old' : 'new',
+    ({ lineNumber, side, onClose }: { lineNumber: number; side: SplitSide; onClose: () => void }) => {
+      const line = { lineNumber, side: side === SplitSide.old ? 'old' : 'new' } as const
+      return renderNewComment?.({
+        ...line,
+        lineText: readLineText(shown, line),
         onClose,
         onEditingChange: handleEditingChange,
-      }),
-    [renderNewComment, handleEditingChange],
+      })
+    },
+    [renderNewComment, shown, handleEditingChange],
   )
   const renderExtendLine = useCallback(
     ({ data }: { data: Comments }) => renderComments?.(data, handleEditingChange),

@@ -8,6 +8,8 @@ export const DiffCommentSegmentSchema = lazy(() =>
     lineNumber: z.number(),
     side: z.enum(['old', 'new']),
     staged: flag,
+    /** The line as the user saw it: by the time the agent reads of it, another one may have its number. */
+    lineText: text.optional(),
     body: text,
   }),
 )
