@@ -6,10 +6,27 @@ export function textMatchOffsets(text: string, query: string, caseSensitive: boo
   return Array.from(text.matchAll(new RegExp(pattern, caseSensitive ? 'g' : 'gi')), ({ index }) => index)
 }
 
-/** Near enough to what markdown shows: the words of links, and no marks of emphasis and code. */
+/** Near enough to what markdown shows: the words of links, no marks of emphasis, and blocks of code as they are. */
 export function withoutMarkup(markdown: string): string {
+  let shown = ''
+  let end = 0
+  for (const block of markdown.matchAll(CODE_BLOCK)) {
+    const [written, before = '', , code = ''] = block
+    shown += proseWithoutMarkup(markdown.slice(end, block.index))
+    // A list's code is shown without the indentation of its item.
+    shown += code.replace(new RegExp(`\\n[ \\t>]{0,${before.length}}`, 'g'), '\n')
+    end = block.index + written.length
+  }
+  return shown + proseWithoutMarkup(markdown.slice(end))
+}
+
+/** What stands before the fence, the fence, and the lines up to the next one like it or the end. */
+const CODE_BLOCK =
+  /^([ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*)(`{3,}|~{3,})[^`\n]*$([\s\S]*?)(?:\n[ \t>]*\2[`~]*[ \t]*$|(?![\s\S]))/gm
+
+function proseWithoutMarkup(markdown: string): string {
   return markdown
-    .replace(/^```.*$|`|^#+ /gm, '')
+    .replace(/`|^#+ /gm, '')
     .replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1')
     .replace(/\n[ \t]+/g, '\n')
     .replace(EMPHASIS, '$2')

@@ -3,7 +3,7 @@ import type { HostRuntimeItem } from '../../../contracts/records/threads/runtime
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Modal } from '../../../frame/controls/Modal.tsx'
 import { msg, t } from '../../../frame/text/t.ts'
-import { textMatchOffsets, withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
+import { textMatchOffsets } from '../../../contracts/helpers/textMatches.ts'
 import { itemPlainText } from '../../../timeline/rows/itemPlainText.ts'
 import { matchedText } from './matchedText.ts'
 
@@ -21,7 +21,7 @@ export function SearchMatchFocusDialog({ itemId, items, query = '', onReturn }: 
     .map((item) => ({
       id: item.id,
       role: ROLES[item.type],
-      text: withoutMarkup(itemPlainText(item)).trim(),
+      text: itemPlainText(item).trim(),
       isHit: item.id === itemId,
     }))
     .filter(({ isHit, role, text }) => isHit || (role && text))
