@@ -7,9 +7,9 @@ import { messageText } from './messageText.ts'
 const SLICE_LENGTH = 100_000
 const SLICE_ROWS = 200
 
-/** These write no blanks, so each sign counts as a word of its own. */
+/** These write no blanks, so each sign counts as a word of its own. Long vowels belong to two scripts, and so to none. */
 const SIGNS_WITHOUT_BLANKS =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}ー\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/gu
 
 const running = new WeakMap<Store, Promise<void>>()
 
@@ -67,18 +67,12 @@ export function textOfMessage({ type, payload, streams }: MessageRow): string {
   return messageText((JSON.parse(payload) as { content?: MessageContentPart[] }).content)
 }
 
-/** All words in any order, each perhaps only begun. Nothing in it is an operator of the index. */
+/** All words in any order, each perhaps only begun, its signs side by side. Nothing in it is an operator of the index. */
 export function matchAllWords(query: string): string {
   // The index would go through what it has of a word once for each time that it's asked for.
-  return [
-    ...new Set(
-      separateSigns(query)
-        .toLowerCase()
-        .split(/[\s"\0]+/),
-    ),
-  ]
+  return [...new Set(query.toLowerCase().split(/[\s"\0]+/))]
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
-    .map((word) => `"${word}"${/[\p{L}\p{M}\p{N}]$/u.test(word) ? '*' : ''}`)
+    .map((word) => `"${separateSigns(word)}"${/[\p{L}\p{M}\p{N}]$/u.test(word) ? '*' : ''}`)
     .join(' ')
 }
 

@@ -45,10 +45,16 @@ it.each([
   ['other letters, in any case', 'Сказал: Привет, мир', 'привет'],
   ['accents', 'Das Café überprüfen', 'cafe uberprufen'],
   ['a language without blanks', '请检查购物车的价格', '购物车'],
+  ['a name after a Japanese word', 'サーバーAPIの設計', 'api'],
   ['names in code', 'call addToCart(lines) first', 'addtocart'],
 ])('finds %s', async (_name, text, query) => {
   say(text)
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
+})
+
+it('finds words without blanks as they were written, and not each of their signs somewhere', async () => {
+  for (const text of ['修改配置和颜色', '配色方案']) say(text)
+  expect((await search('配色')).entries.map(({ excerpt }) => excerpt)).toEqual(['配色方案'])
 })
 
 it.each([

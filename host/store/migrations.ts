@@ -209,4 +209,7 @@ export const migrations: readonly string[] = [
   `,
   `ALTER TABLE completed_turns ADD COLUMN waited_ms INTEGER NOT NULL DEFAULT 0`,
   `CREATE INDEX items_by_type ON items (type, thread_id, position)`,
+  // A word after a Japanese long vowel was taken for one with it.
+  `UPDATE items SET is_indexed = 0
+   WHERE key IN (SELECT rowid FROM message_words WHERE message_words MATCH '"ー"*')`,
 ]
