@@ -116,15 +116,26 @@ export function withTerminalThreads(
 
   /** Whole conversations are too much for a field of input. */
   function forAgent(threadId: string, input: Typed): string {
-    const written = textOf(input)
+    let written = textOf(input)
+    const files = attachedTo(input)
     const said = mentionedThreads(input.segments ?? [], (id) => transcriptOf(histories, id))
-    if (said.length === 0) return written
     try {
-      const path = storeText(host.dataDir, threadId, 'mentioned.txt', said.join('\n\n'))
-      return `${written}\n\nWhat was said in the conversations that I mention: ${path}`
+      if (said.length > 0) {
+        const path = storeText(host.dataDir, threadId, 'mentioned.txt', said.join('\n\n'))
+        files.push(path)
+        written += `\n\nWhat was said in the conversations that I mention: ${path}`
+      }
+      if (files.length > 0) keepFiles(threadId, files)
     } catch {
-      return written // On a full disk, the message still counts.
+      // On a full disk, the message still counts.
     }
+    return written
+  }
+
+  /** Uploaded files that no conversation names are deleted in time. */
+  function keepFiles(threadId: string, files: readonly string[]): void {
+    const { typedFiles = [] } = histories.states.read(threadId)
+    histories.states.write(threadId, { typedFiles: [...new Set([...typedFiles, ...files])] })
   }
 
   function stop(threadId: string): void {
@@ -198,7 +209,10 @@ const giveBack = (reason: string, text: string) =>
   `${reason}${reason.includes(ERROR_DETAILS_SEPARATOR) ? '\n\n' : ERROR_DETAILS_SEPARATOR}You had written:\n\n${text}`
 
 /** Such a program reads an attachment by its path. */
-function textOf({ prompt, segments = [] }: Typed): string {
-  const paths = segments.flatMap((segment) => (segment.kind === 'attachment' ? segment.path : []))
-  return [prompt, ...paths.filter((path) => !prompt.includes(path))].join(' ').trim()
+function textOf(input: Typed): string {
+  const { prompt } = input
+  return [prompt, ...attachedTo(input).filter((path) => !prompt.includes(path))].join(' ').trim()
 }
+
+const attachedTo = ({ segments = [] }: Typed): string[] =>
+  segments.flatMap((segment) => (segment.kind === 'attachment' ? segment.path : []))

@@ -40,14 +40,26 @@ it('ends an idle agent without a trace, and takes its session up with the next m
   await asking.until('finished')
 })
 
-it("ends an agent's own interface when nobody looks at it any more, however long it was silent before", async () => {
+const IN_TERMINAL = { agentKind: 'claude', presentationMode: 'terminal' }
+
+/** Its agent has an interface of its own. */
+async function startOwnHost() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
   const program = "#!/bin/sh\nprintf '\\033[?2004h\\033]7501;state=done\\007'\nexec cat\n"
   writeFileSync(join(bin, 'claude'), program, { mode: 0o755 })
   const own = await startTestHost({ agentPath: bin })
+  const stop = async () => {
+    await own.stop()
+    rmSync(bin, { recursive: true })
+  }
+  return { own, stop }
+}
+
+it("ends an agent's own interface when nobody looks at it any more, however long it was silent before", async () => {
+  const { own, stop } = await startOwnHost()
   try {
-    const thread = await driveThread(own.client, '', { agentKind: 'claude', presentationMode: 'terminal' })
+    const thread = await driveThread(own.client, '', IN_TERMINAL)
     await expect.poll(async () => (await thread.history()).thread.sessionRef).toBeDefined()
     const window = await own.client.connect()
     const { threadId: id } = thread
@@ -62,8 +74,7 @@ it("ends an agent's own interface when nobody looks at it any more, however long
     }
     await expect.poll(endsLater, { interval: 200 }).toBe('inactive')
   } finally {
-    await own.stop()
-    rmSync(bin, { recursive: true })
+    await stop()
   }
 })
 
@@ -133,31 +144,38 @@ it('puts the threads of old runs away of which nobody archives the results', asy
 })
 
 it('deletes uploaded files that no message has named for a month', async () => {
-  const { client, dataDir } = host()
-  const upload = (composer: string) => {
-    const path = join(threadFolder(dataDir, composer), randomUUID(), 'note.txt')
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, 'attached')
-    return path
-  }
-  const sent = upload('draft-a')
-  const thread = await driveThread(client, 'Read this', { segments: [{ kind: 'attachment', path: sent }] })
-  await thread.until('finished')
-  // Not before: on a busy machine a turn takes so long that the host looks through all meanwhile.
-  const forgotten = upload('draft-b')
-  const goOn = (days: number) => {
-    vi.setSystemTime(Date.now() + days * 24 * HOUR_MS)
-    vi.advanceTimersByTime(60_000)
-  }
+  const { own, stop } = await startOwnHost()
+  try {
+    const upload = (composer: string) => {
+      const path = join(threadFolder(own.dataDir, composer), randomUUID(), 'note.txt')
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileSync(path, 'attached')
+      return path
+    }
+    const [sent, typed] = [upload('draft-a'), upload('draft-b')]
+    const attach = (path: string) => ({ segments: [{ kind: 'attachment' as const, path }] })
+    const thread = await driveThread(own.client, 'Read this', attach(sent))
+    await thread.until('finished')
+    const inTerminal = await driveThread(own.client, 'And this', { ...IN_TERMINAL, ...attach(typed) })
+    await expect.poll(async () => (await inTerminal.history()).thread.sessionRef).toBeDefined()
+    // Not before: on a busy machine a turn takes so long that the host looks through all meanwhile.
+    const forgotten = upload('draft-c')
+    const goOn = (days: number) => {
+      vi.setSystemTime(Date.now() + days * 24 * HOUR_MS)
+      vi.advanceTimersByTime(60_000)
+    }
 
-  // Found unused only now: a message may just have been taken back into a composer.
-  goOn(40)
-  await new Promise((resolve) => setTimeout(resolve, 200))
-  expect(existsSync(forgotten)).toBe(true)
-  const isThereLater = () => {
-    goOn(31)
-    return existsSync(forgotten)
+    // Found unused only now: a message may just have been taken back into a composer.
+    goOn(40)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(existsSync(forgotten)).toBe(true)
+    const isThereLater = () => {
+      goOn(31)
+      return existsSync(forgotten)
+    }
+    await expect.poll(isThereLater).toBe(false)
+    expect([sent, typed].map(existsSync)).toEqual([true, true])
+  } finally {
+    await stop()
   }
-  await expect.poll(isThereLater).toBe(false)
-  expect(existsSync(sent)).toBe(true)
 })
