@@ -1,14 +1,21 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createWriteStream, mkdirSync, writeFileSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, realpath, rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { explainDiskFailure, unwritable } from '../store/diskFailure.ts'
+import { isInside } from './projectPath.ts'
 
 const MAX_NAME_BYTES = 200
 
 /** Clients recognise files in `.quorvane/attachments` as what the user sent along. */
 export const attachmentsFolder = (dataDir: string) => join(dataDir, '.quorvane', 'attachments')
+
+/** Whoever may read the conversations may open what was sent along. Takes a real path. */
+export async function isAttachment(dataDir: string, place: string): Promise<boolean> {
+  const folder = await realpath(attachmentsFolder(dataDir)).catch(() => undefined)
+  return folder !== undefined && isInside(folder, place)
+}
 
 /** Puts an uploaded file where the thread's agent can read it, and answers its path. */
 export async function storeAttachment(

@@ -9,11 +9,10 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
 import type { Session } from '../http/session.ts'
 import { createTickets } from '../http/tickets.ts'
-import { attachmentsFolder } from './attachments.ts'
+import { isAttachment } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
 import { leadsToStrangers, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
-import { isInside } from './projectPath.ts'
 
 /** Images that conversations mention by their paths on this machine. */
 export function createImageRoutes(host: HostContext): Route[] {
@@ -32,9 +31,7 @@ export function createImageRoutes(host: HostContext): Route[] {
     if (!mediaType(place)?.startsWith('image/')) {
       throw new HostError(415, 'unsupported_media_type', 'This file is not an image.')
     }
-    const attachments = await realpath(attachmentsFolder(host.dataDir)).catch(() => undefined)
-    const isAttachment = attachments !== undefined && isInside(attachments, place)
-    if (session && !isAttachment) await requireKnownFolder(host, session, place)
+    if (session && !(await isAttachment(host.dataDir, place))) await requireKnownFolder(host, session, place)
     return place
   }
 

@@ -13,9 +13,10 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { get, post, type Route } from '../http/route.ts'
 import { newSecret } from '../http/secrets.ts'
 import { requireScope, type Session } from '../http/session.ts'
+import { isAttachment } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
 import { requireAbsolute } from './hostPath.ts'
-import { refusePrivateFiles, requireKnownFolder } from './knownFolders.ts'
+import { leadsToStrangers, refusePrivateFiles, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
 
@@ -96,6 +97,8 @@ async function findFile(
     await refusePrivateFiles(host, session, { projectLocation, path })
     return resolveProjectPath(projectLocation, path)
   }
-  requireScope(session, 'projects:manage')
-  return realpath(requireAbsolute(path)).catch(() => path)
+  if (leadsToStrangers(host, path)) requireScope(session, 'projects:manage')
+  const place = await realpath(requireAbsolute(path)).catch(() => path)
+  if (!(await isAttachment(host.dataDir, place))) requireScope(session, 'projects:manage')
+  return place
 }

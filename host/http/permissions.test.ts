@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import { threadFolder } from '../files/attachments.ts'
 import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
@@ -51,6 +52,22 @@ describe('a viewer', () => {
       const download = { access: 'project', projectLocation, path, disposition: 'attachment' }
       await expect(viewer.post('/api/files/media-ticket', download)).rejects.toMatchObject(refused)
     }
+  })
+
+  it('opens what was sent along with messages, and no other file of the machine', async () => {
+    const viewer = await pairViewer()
+    const projectLocation = testFolder().location
+    const open = (path: string) =>
+      viewer.post('/api/files/media-ticket', { access: 'external', projectLocation, path })
+    const folder = threadFolder(host().dataDir, 'thread')
+    const path = join(folder, 'menu.pdf')
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(path, '')
+    expect(await open(path)).toMatchObject({ contentType: 'application/pdf' })
+    const other = join(host().dataDir, 'other.pdf')
+    writeFileSync(other, '')
+    for (const place of [other, `${folder}/../../../../other.pdf`, join(folder, '../../../../none.pdf')])
+      await expect(open(place)).rejects.toMatchObject(refused)
   })
 
   it('sends no endless lists: checking a million wrong values holds everybody up for seconds', async () => {
