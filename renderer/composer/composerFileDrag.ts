@@ -1,16 +1,59 @@
 import * as z from 'zod'
 import { lazy, nonEmpty } from '../contracts/kit.ts'
+import {
+  type ProjectLocation,
+  ProjectLocationSchema,
+  projectLocationsEqual,
+} from '../contracts/records/projects/location.ts'
+import type { DraftAttachment } from '../state/drafts/draftContent.ts'
+import { joinLocationPath } from '../state/files/editorPaths.ts'
 
-/** A row dragged from a list of files carries `{ path, type }` as JSON under this type. */
+/** A row dragged from a list of files carries `{ path, type }` as JSON under this type, and where the path begins. */
 export const COMPOSER_FILE_DRAG_TYPE = 'application/quorvane-composer-file'
 
-const DraggedFileSchema = lazy(() => z.object({ type: z.literal('file'), path: nonEmpty }))
+/** A folder on one of the user's machines. */
+export type FileRoot = { projectLocation: ProjectLocation; remoteServerId?: string | undefined }
 
-/** None for a folder, and for whatever else claims the type. */
-export function draggedFilePath(data: DataTransfer): string | undefined {
+const DraggedFileSchema = lazy(() =>
+  z.object({
+    type: z.literal('file'),
+    path: nonEmpty,
+    root: z
+      .object({ projectLocation: ProjectLocationSchema, remoteServerId: z.string().optional() })
+      .optional(),
+  }),
+)
+
+export function composerFileDrag(
+  { path, type }: { path: string; type: string },
+  { projectLocation, remoteServerId }: FileRoot,
+): string {
+  return JSON.stringify({ path, type, root: { projectLocation, remoteServerId } })
+}
+
+/**
+ * None for a folder, and for whatever else claims the type. The same path names another file in another folder, so only
+ * one that leads from `draftRoot` stays as it is: the agent may get a copy of that folder to work in.
+ */
+export function draggedFile(
+  data: DataTransfer,
+  draftRoot?: FileRoot,
+): Pick<DraftAttachment, 'path' | 'source'> | undefined {
   try {
-    return DraggedFileSchema.parse(JSON.parse(data.getData(COMPOSER_FILE_DRAG_TYPE))).path
+    const { path, root } = DraggedFileSchema.parse(JSON.parse(data.getData(COMPOSER_FILE_DRAG_TYPE)))
+    if (!root || (draftRoot && isSameRoot(root, draftRoot))) return { path }
+    const { projectLocation, remoteServerId } = root
+    return {
+      path: joinLocationPath(asHostReads(projectLocation), path),
+      source: remoteServerId ? { remoteServerId } : {},
+    }
   } catch {
     return undefined
   }
 }
+
+const isSameRoot = (a: FileRoot, b: FileRoot) =>
+  a.remoteServerId === b.remoteServerId && projectLocationsEqual(a.projectLocation, b.projectLocation)
+
+const asHostReads = (location: ProjectLocation): ProjectLocation =>
+  location.kind === 'wsl' ? { kind: 'windows', path: location.uncPath } : location

@@ -10,7 +10,11 @@ export function attachPastedFiles(
   files: readonly File[],
 ): void {
   const isImage = ({ type }: File) => type.startsWith('image/')
-  for (const image of files.filter(isImage)) void addClipboardImage(image).catch(showFailure)
+  for (const image of files.filter(isImage)) {
+    // Browsers call a picture so that was copied out of a page or a program, and not as a file.
+    const isNameless = /^(image\.\w+)?$/i.test(image.name)
+    void addClipboardImage(image, isNameless ? undefined : image.name).catch(showFailure)
+  }
   const others = files.filter((file) => !isImage(file))
   if (others.length > 0) void stageFilesAsDraftAssets(others).then(attach, showFailure)
 }

@@ -3,11 +3,14 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../frame/text/t.ts'
 import { readBridge } from '../../runtime/bridge.ts'
-import { COMPOSER_FILE_DRAG_TYPE, draggedFilePath } from '../composerFileDrag.ts'
+import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
+import { COMPOSER_FILE_DRAG_TYPE, draggedFile, type FileRoot } from '../composerFileDrag.ts'
 
 export type FileDropProps = {
-  /** Paths on the host. */
-  onAttachFiles?: (paths: string[]) => void
+  /** Paths on the host, or on the machine that `source` names. */
+  onAttachFiles?: (paths: string[], source?: DraftAttachment['source']) => void
+  /** The folder that the agent will work in, or in a copy of it. */
+  draftRoot?: FileRoot | undefined
   /** When given, files from outside the window come here instead. */
   onImportFiles?: (files: File[]) => void
   /** Gets those that lie in no folder, such as a picture out of a web page. */
@@ -21,6 +24,7 @@ export function FileDropOverlay({
   shell,
   attachmentDropScope,
   onAttachFiles,
+  draftRoot,
   onImportFiles,
   onPasteFiles,
 }: FileDropProps & { shell: HTMLElement }) {
@@ -39,8 +43,9 @@ export function FileDropOverlay({
   const take = useEffectEvent((data: DataTransfer) => {
     const files = [...data.files]
     if (data.types.includes(COMPOSER_FILE_DRAG_TYPE)) {
-      const path = draggedFilePath(data)
-      if (path) onAttachFiles?.([path])
+      const file = draggedFile(data, draftRoot)
+      if (file?.source) onAttachFiles?.([file.path], file.source)
+      else if (file) onAttachFiles?.([file.path])
     } else if (files.length > 0) {
       if (onImportFiles) return onImportFiles(files)
       const pathOf = (file: File) => readBridge()?.getDroppedFilePaths?.([file])[0]

@@ -7,7 +7,7 @@ import { testCapabilities } from '../../agents/testAgent.ts'
 import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { AttachmentBar } from '../attachments/AttachmentBar.tsx'
-import { COMPOSER_FILE_DRAG_TYPE } from '../composerFileDrag.ts'
+import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../composerFileDrag.ts'
 import { ComposerAddMenu } from '../menus/ComposerAddMenu.tsx'
 import { buildModeToggle, buildPermissionMenu } from './builders.ts'
 import { buildModelPickerControls } from './model/buildModelPickerControls.tsx'
@@ -115,11 +115,25 @@ it('says why Send is disabled', async () => {
   await expect.element(page.getByRole('tooltip')).toHaveTextContent('Choose a model first.')
 })
 
+const rootAt = (path: string) => ({
+  projectLocation: { kind: 'posix' as const, path },
+  remoteServerId: 'attic',
+})
+const dragFrom = (data: DataTransfer, path: string) =>
+  data.setData(COMPOSER_FILE_DRAG_TYPE, composerFileDrag({ path: 'a.ts', type: 'file' }, rootAt(path)))
+
 it.each([
   [
     'a file of the project',
     (data: DataTransfer) => data.setData(COMPOSER_FILE_DRAG_TYPE, '{"type":"file","path":"a.ts"}'),
     [['a.ts']],
+    0,
+  ],
+  ["a file of the draft's own folder", (data: DataTransfer) => dragFrom(data, '/bakery'), [['a.ts']], 0],
+  [
+    'a file of another folder',
+    (data: DataTransfer) => dragFrom(data, '/mill'),
+    [['/mill/a.ts'], { remoteServerId: 'attic' }],
     0,
   ],
   [
@@ -131,7 +145,7 @@ it.each([
   ['a file from outside', (data: DataTransfer) => data.items.add(new File([''], 'a.txt')), [], 1],
 ])('takes the drop of %s', async (_name, fill, attached, imports) => {
   const [onAttachFiles, onImportFiles] = [vi.fn(), vi.fn()]
-  const { shell } = await open({ onAttachFiles, onImportFiles })
+  const { shell } = await open({ onAttachFiles, onImportFiles, draftRoot: rootAt('/bakery') })
   const dataTransfer = new DataTransfer()
   fill(dataTransfer)
   const send = (type: string) =>

@@ -31,6 +31,7 @@ import { resolveWorktreeLocation } from '../../threads/actions/input/locateThrea
 import { attachmentPreviewActions } from '../../timeline/media/attachmentPreviewActions.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { draftAttachmentsFromPaths } from '../../state/drafts/draftAttachments.ts'
+import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { useDraftExperiment } from '../experiment/useDraftExperiment.ts'
 import { DraftNotices } from '../notices/DraftNotices.tsx'
@@ -111,13 +112,13 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   }
 
   /** The user may have gone elsewhere while the picker was open, or the files were copied. */
-  function attach(paths: readonly string[] | null | undefined): void {
+  function attach(paths: readonly string[] | null | undefined, source?: DraftAttachment['source']): void {
     if (!paths?.length) return
     const files = draftAttachmentsFromPaths(paths)
     const { appendDraftAttachments, appendThreadDraftAttachments } = useAppStore.getState()
     const startedId = editor.current ? undefined : launch.startedThreadId()
     if (startedId) appendThreadDraftAttachments(startedId, files)
-    else if (editor.current || isolatedDraft) attachments.addFiles(paths)
+    else if (editor.current || isolatedDraft) attachments.addFiles(paths, source)
     else appendDraftAttachments(project.id, files)
   }
   const paste = (files: readonly File[]) => attachPastedFiles(attachments.addClipboardImage, attach, files)
@@ -145,6 +146,11 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
         attachmentDropScope="panel"
         onAttachFiles={attach}
+        draftRoot={
+          worktreePath
+            ? undefined
+            : { projectLocation: project.location, remoteServerId: project.remoteServerId }
+        }
         onPasteFiles={paste}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
         submitLabel={props.submitLabel ?? (candidates ? t('Start experiment') : t('Send'))}

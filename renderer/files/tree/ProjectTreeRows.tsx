@@ -61,7 +61,7 @@ export const ProjectTreeEntryRow = memo(function ProjectTreeEntryRow({
         aria-expanded={isFolder ? isExpanded : undefined}
         aria-selected={editorState['data-selected']}
         {...editorState}
-        {...(!isRenaming && !actions.isReadOnly && dragSourceProps(entry))}
+        {...(!isRenaming && !actions.isReadOnly && dragSourceProps(entry, actions.root))}
         {...(isFolder && dropTargetProps(path, actions.moveEntry))}
         className={`${PRESSABLE} ${isDropTarget ? 'ring-1' : ''}`}
         style={indent(depth)}

@@ -155,6 +155,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   const cancelDraft = () => setDraft(undefined)
 
   return {
+    root,
     isReadOnly,
     toggleDirectory,
     selectFile,

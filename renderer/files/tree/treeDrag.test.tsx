@@ -3,11 +3,12 @@ import { render } from 'vitest-browser-react'
 import { dragSourceProps, dropTargetProps } from './treeDrag.ts'
 
 it('leaves a file where it is that is let go on its own row, and moves it from any other to the root', async () => {
+  const root = { projectLocation: { kind: 'posix' as const, path: '/bakery' } }
   const move = vi.fn(async () => undefined)
   const screen = await render(
     <div {...dropTargetProps('', move)}>
-      <p {...dragSourceProps({ path: 'src/a.ts', type: 'file' })}>a.ts</p>
-      <p {...dragSourceProps({ path: 'src/b.ts', type: 'file' })}>b.ts</p>
+      <p {...dragSourceProps({ path: 'src/a.ts', type: 'file' }, root)}>a.ts</p>
+      <p {...dragSourceProps({ path: 'src/b.ts', type: 'file' }, root)}>b.ts</p>
     </div>,
   )
   const dataTransfer = new DataTransfer()

@@ -1,5 +1,5 @@
 import type { DragEvent } from 'react'
-import { COMPOSER_FILE_DRAG_TYPE } from '../../composer/composerFileDrag.ts'
+import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag, type FileRoot } from '../../composer/composerFileDrag.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
 import type { ProjectTreeActions, TreeTarget } from './projectTreeActions.ts'
@@ -9,14 +9,14 @@ const TREE_DRAG_TYPE = 'application/quorvane-project-tree'
 /** A drag from another window names a path of another project, so only this is believed. */
 let dragged: { path: string; generation: number } | undefined
 
-export function dragSourceProps({ path, type }: TreeTarget) {
+export function dragSourceProps({ path, type }: TreeTarget, root: FileRoot) {
   return {
     draggable: true,
     onDragStart({ dataTransfer }: DragEvent) {
-      const payload = JSON.stringify({ path, type })
       dragged = { path, generation: useProjectTreeStore.getState().generation }
-      dataTransfer.setData(TREE_DRAG_TYPE, payload)
-      if (type !== 'directory') dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, payload)
+      dataTransfer.setData(TREE_DRAG_TYPE, JSON.stringify({ path, type }))
+      if (type !== 'directory')
+        dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, composerFileDrag({ path, type }, root))
       dataTransfer.effectAllowed = type === 'directory' ? 'move' : 'copyMove'
     },
     /** A press that slips by a few pixels ends on its own row, which must not count as the folder around it. */

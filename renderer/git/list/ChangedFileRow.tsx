@@ -4,7 +4,7 @@ import { hasGitPathMarker } from './hasGitPathMarker.ts'
 import { ChevronRight, Settings2 } from 'lucide-react'
 import { type DragEvent, use, useState } from 'react'
 import { PathLabel } from '../../frame/controls/PathLabel.tsx'
-import { COMPOSER_FILE_DRAG_TYPE } from '../../composer/composerFileDrag.ts'
+import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
@@ -39,7 +39,9 @@ export const ChangedFileRow = memo(function ChangedFileRow({
   const isStacked = isExpanded !== undefined
 
   function handleDragStart({ dataTransfer }: DragEvent): void {
-    dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, JSON.stringify({ path, type: 'file' }))
+    const { projectLocation, project } = review
+    const root = { projectLocation, remoteServerId: project.remoteServerId }
+    dataTransfer.setData(COMPOSER_FILE_DRAG_TYPE, composerFileDrag({ path, type: 'file' }, root))
     dataTransfer.effectAllowed = 'copy'
   }
 

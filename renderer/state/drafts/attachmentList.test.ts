@@ -127,6 +127,12 @@ it('leaves files where they are for a client on another machine', () => {
   expect(list.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
+it('leaves a file where it is whose place is known', () => {
+  const list = new AttachmentList()
+  list.addFiles(['/pics/a.png'], { remoteServerId: 'attic' })
+  expect(list.getSnapshot()).toMatchObject([{ path: '/pics/a.png', source: { remoteServerId: 'attic' } }])
+})
+
 it("leaves a file of the project where it is: its path isn't one of this machine", () => {
   const list = new AttachmentList()
   list.addFiles(['pics/a.png'])

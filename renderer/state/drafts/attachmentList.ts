@@ -62,9 +62,11 @@ export class AttachmentList {
 
   readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
 
-  readonly addFiles = (paths: readonly string[]): void => {
-    const { source } = this.#options
+  /** Files of a known `source` stay there. Those of another machine than the draft's are copied as it is sent. */
+  readonly addFiles = (paths: readonly string[], known?: DraftAttachment['source']): void => {
+    const source = known ?? this.#options.source
     const staysInPlace = Boolean(
+      known ||
       source?.remoteServerId ||
       isRemoteHttpWebsocketTransport() ||
       !canReadPickedFiles() ||
@@ -82,9 +84,11 @@ export class AttachmentList {
   }
 
   /** Fails when the picture could not be kept. It then stays in the list, where the user can see it. */
-  readonly addClipboardImage = async (image: Blob): Promise<void> => {
+  readonly addClipboardImage = async (
+    image: Blob,
+    name = nameClipboardImage(this.#attachments, image.type),
+  ): Promise<void> => {
     const generation = this.#generation
-    const name = nameClipboardImage(this.#attachments, image.type)
     try {
       const { path, saved } = requireClientDrafts().stageAsset(image, name)
       const attachment: DraftAttachment = {

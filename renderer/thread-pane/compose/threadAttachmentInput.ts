@@ -3,6 +3,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { draftAttachmentsFromPaths } from '../../state/drafts/draftAttachments.ts'
+import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 import type { ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDraft } from './useThreadDraft.ts'
 
@@ -12,9 +13,9 @@ export function threadAttachmentInput(
   { editor, attachments }: ThreadDraft,
 ) {
   /** The user may have gone to another thread while the picker was open, or the files were copied. */
-  function attach(paths: readonly string[] | null | undefined) {
+  function attach(paths: readonly string[] | null | undefined, source?: DraftAttachment['source']) {
     if (!paths?.length) return
-    if (editor.current) attachments.addFiles(paths)
+    if (editor.current) attachments.addFiles(paths, source)
     else useAppStore.getState().appendThreadDraftAttachments(threadId, draftAttachmentsFromPaths(paths))
   }
   const pick =
