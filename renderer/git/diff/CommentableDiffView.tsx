@@ -3,12 +3,7 @@ import { useCallback, useMemo, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import { DiffCommentBox } from './DiffCommentBox.tsx'
-import {
-  DiffLinesView,
-  type DiffLinesViewProps,
-  type NewCommentPlace,
-  readLineText,
-} from './DiffLinesView.tsx'
+import { DiffLinesView, type DiffLinesViewProps, type NewCommentPlace } from './DiffLinesView.tsx'
 import { listTypedComments, type TypedComment } from './useTypedCommentStore.ts'
 
 export type CommentableDiffViewProps = Pick<
@@ -29,12 +24,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { path, staged } = file
   const { project, storeKey, worktreePath } = target
   // Read once: what is typed from now on stands in boxes that are there.
-  const [found, setFound] = useState(() =>
-    listTypedComments(storeKey, file).map((comment) => ({
-      ...comment,
-      lineText: readLineText(view.diffFile, comment),
-    })),
-  )
+  const [found, setFound] = useState(() => listTypedComments(storeKey, file))
   const { placed, unplaced } = useMemo(() => placeComments(found, view.diffFile), [found, view.diffFile])
 
   const renderFound = useCallback(

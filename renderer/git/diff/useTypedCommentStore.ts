@@ -1,28 +1,30 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+import { dropKey, setKey, setOrDrop } from '../../state/app/recordKeys.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 /** Where a comment for the agent is being written. */
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
 export type TypedComment = CommentedLine & { text: string }
 
-const KeptSchema = z.object({ comments: z.record(z.string(), z.string()) })
+const TextsSchema = z.record(z.string(), z.string())
+const KeptSchema = z.object({ comments: TextsSchema, lineTexts: TextsSchema.default({}) })
 
 /** Not by whether the file is staged: a comment goes along when it is. */
 const keyOf = (storeKey: string, { path, side, lineNumber }: CommentedLine) =>
   JSON.stringify([storeKey, path, side, lineNumber])
 
 /** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
-const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {} }))
+const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {}, lineTexts: {} }))
 keepTyped(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
 
 /** `storeKey`: of the checkout under review. */
 export function keepTypedComment(storeKey: string, line: CommentedLine, text: string): void {
   const key = keyOf(storeKey, line)
-  useTypedCommentStore.setState(({ comments }) => ({
+  useTypedCommentStore.setState(({ comments, lineTexts }) => ({
     comments: text.trim() ? setKey(comments, key, text) : dropKey(comments, key),
+    lineTexts: setOrDrop(lineTexts, key, text.trim() ? line.lineText : undefined),
   }))
 }
 
@@ -30,7 +32,8 @@ export function listTypedComments(
   storeKey: string,
   file: Pick<CommentedLine, 'path' | 'staged'>,
 ): TypedComment[] {
-  return Object.entries(useTypedCommentStore.getState().comments).flatMap(([key, text]) => {
+  const { comments, lineTexts } = useTypedCommentStore.getState()
+  return Object.entries(comments).flatMap(([key, text]) => {
     const [checkout, path, side, lineNumber] = JSON.parse(key) as [
       string,
       string,
@@ -38,6 +41,8 @@ export function listTypedComments(
       number,
     ]
     const { staged } = file
-    return checkout === storeKey && path === file.path ? { path, staged, side, lineNumber, text } : []
+    return checkout === storeKey && path === file.path
+      ? { path, staged, side, lineNumber, lineText: lineTexts[key], text }
+      : []
   })
 }
