@@ -29,6 +29,11 @@ export function isStandaloneWebApp(): boolean {
   )
 }
 
+/** Only Safari on phones and tablets has this member, and it never offers to install. */
+export function installsByHand(): boolean {
+  return 'standalone' in navigator && navigator.standalone === false && navigator.maxTouchPoints > 0
+}
+
 /** The platform as the host object of this window names it: `win32`, `darwin` or `linux`. In a browser, the host's. */
 export function currentPlatform(): string | undefined {
   return (globalThis.quorvaneHost ?? globalThis.quorvane)?.platform as string | undefined

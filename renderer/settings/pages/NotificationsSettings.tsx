@@ -6,6 +6,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { installsByHand } from '../../runtime/values/platform.ts'
 import { NOTIFICATION_ROWS as ROWS } from '../search/rows/notifications.ts'
 import { settingsSectionLabel } from '../sectionList.tsx'
 import { SettingsGroup, SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
@@ -92,7 +93,13 @@ function NotificationPermissionRow({
   onRequest: () => void
 }) {
   if (!permission)
-    return <p className="text-xs text-muted">{t("This browser doesn't support notifications.")}</p>
+    return (
+      <p className="text-xs text-muted">
+        {installsByHand()
+          ? t('To get notifications, press Share, then Add to Home Screen.')
+          : t("This browser doesn't support notifications.")}
+      </p>
+    )
   if (permission === 'granted') return null
   return (
     <SettingsRow

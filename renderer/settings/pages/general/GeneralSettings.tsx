@@ -4,6 +4,7 @@ import { GENERATED_TEXT_LANGUAGE_OPTIONS, isAppLocale, LOCALE_OPTIONS } from '..
 import { t } from '../../../frame/text/t.ts'
 import { useWebAppInstallOffer, webAppInstallOffer } from '../../../frame/util/webAppInstallOffer.ts'
 import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.ts'
+import { installsByHand } from '../../../runtime/values/platform.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { GENERAL_ROWS as ROWS } from '../../search/rows/general.ts'
 import { settingsSectionLabel } from '../../sectionList.tsx'
@@ -88,15 +89,13 @@ export function GeneralSettings() {
 
 function InstallAsAppRow() {
   const isOffered = useWebAppInstallOffer()
-  // Only Safari on phones and tablets has this member, and it never offers to install.
-  const installsByHand =
-    'standalone' in navigator && navigator.standalone === false && navigator.maxTouchPoints > 0
-  if (!isOffered && !installsByHand) return null
+  const isByHand = installsByHand()
+  if (!isOffered && !isByHand) return null
   return (
     <SettingsRow
       title={t('Install as an app')}
       description={
-        installsByHand
+        isByHand
           ? t('Press Share, then Add to Home Screen.')
           : t('Gives Quorvane a window and an icon of its own.')
       }
