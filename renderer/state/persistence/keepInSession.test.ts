@@ -2,16 +2,21 @@ import { expect, it, vi } from 'vitest'
 import * as z from 'zod'
 import { create } from 'zustand'
 import { createTestWebStorage } from '../testWebStorage.ts'
-import { keepInSession, keepTyped } from './keepInSession.ts'
+
+const iPhone = 'Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)'
 
 it.each([
-  ['typed', "the desktop's main window", keepTyped, 'main', 'Half a'],
-  ['typed', 'a further window', keepTyped, 'thread', ''],
-  ['typed', "a browser's tab", keepTyped, undefined, ''],
-  ['shown', "the desktop's main window", keepInSession, 'main', ''],
-])('after its end, what was %s in %s is there or not', (_what, _where, keep, windowKind, kept) => {
+  ['typed', "the desktop's main window", 'keepTyped', { quorvaneHost: { windowKind: 'main' } }, 'Half a'],
+  ['typed', 'a further window', 'keepTyped', { quorvaneHost: { windowKind: 'thread' } }, ''],
+  ['typed', "a browser's tab", 'keepTyped', { navigator: { userAgent: iPhone, standalone: false } }, ''],
+  ['typed', "a phone's app", 'keepTyped', { navigator: { userAgent: iPhone, standalone: true } }, 'Half a'],
+  ['shown', "the desktop's main window", 'keepInSession', { quorvaneHost: { windowKind: 'main' } }, ''],
+] as const)('after its end, what was %s in %s is there or not', async (_what, _where, name, place, kept) => {
   vi.stubGlobal('localStorage', createTestWebStorage())
-  vi.stubGlobal('quorvaneHost', windowKind && { windowKind })
+  vi.stubGlobal('window', {})
+  for (const [key, value] of Object.entries(place)) vi.stubGlobal(key, value)
+  vi.resetModules()
+  const { [name]: keep } = await import('./keepInSession.ts')
   const open = () => {
     vi.stubGlobal('sessionStorage', createTestWebStorage())
     const store = create(() => ({ text: '' }))
