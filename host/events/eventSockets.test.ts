@@ -9,10 +9,11 @@ import { WebSocket } from 'ws'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostSocketFrameOf } from '../../renderer/contracts/wire/frames.ts'
+import { PAIRING_LINK_KEYS } from '../../renderer/contracts/wire/names.ts'
 import type { PassThrough } from '../hostModule.ts'
 import { startHost } from '../startHost.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
-import type { TestSocket } from '../testing/testClient.ts'
+import { createTestClient, type TestSocket } from '../testing/testClient.ts'
 
 let host: TestHost
 beforeAll(async () => {
@@ -170,6 +171,34 @@ it('ends the connection of a device that left without a word, and no other', asy
   } finally {
     vi.useRealTimers()
   }
+})
+
+it('takes a page for asleep that says nothing any more, although its browser answers', async () => {
+  let isAwake: (() => Promise<boolean>) | undefined
+  const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-asleep-'))
+  const options = { dataDir, port: 0, clientDir: dataDir, appVersion: '0', log: () => undefined }
+  const sleepless = await startHost({
+    ...options,
+    modules: [() => ({ sessionConnected: (_id, ask) => void (isAwake = ask) })],
+  })
+  const token = new URLSearchParams(new URL(sleepless.pairingLink()).hash.slice(1)).get(
+    PAIRING_LINK_KEYS.token,
+  )
+  const socket = await (await createTestClient(sleepless.address, token!)).connect()
+  vi.useFakeTimers({ toFake: ['Date'] })
+  try {
+    expect(await isAwake!()).toBe(true)
+    vi.setSystemTime(Date.now() + 5 * 60_000)
+    expect(await isAwake!()).toBe(false)
+    socket.send({ type: 'ping', id: 'awake' })
+    await socket.next((frame) => frame.type === 'pong')
+    expect(await isAwake!()).toBe(true)
+  } finally {
+    vi.useRealTimers()
+  }
+  await socket.close()
+  await sleepless.close()
+  rmSync(dataDir, { recursive: true })
 })
 
 it('keeps no connection of somebody whom it has refused', async () => {

@@ -31,8 +31,13 @@ const MAX_TIMER_MS = 2 ** 31 - 1
 const ASK_EVERY_MS = 30_000
 const MAX_UNANSWERED = 3
 const ANSWERS_WITHIN_MS = 5000
+/** Pages send a ping every 25 seconds. Browsers let the timers of hidden ones run once a minute. */
+const PAGE_SILENT_MS = 90_000
 /** What waits for a slow one comes before the question. */
 const MAX_UNANSWERED_WHILE_SLOW = 10
+
+/** When the page behind a socket last sent something by itself. */
+type PageSigns = { lastAt: number }
 
 export type EventSockets = {
   /** Takes a request for a socket, whichever server it came to. */
@@ -49,9 +54,9 @@ export function serveEventSockets(options: Options): EventSockets {
     maxPayload: MAX_MESSAGE_BYTES,
     perMessageDeflate: false,
   })
-  const perSession = new Map<string, Set<WebSocket>>()
+  const perSession = new Map<string, Map<WebSocket, PageSigns>>()
   sessions.onRevoked((id) => {
-    for (const socket of perSession.get(id) ?? []) socket.terminate()
+    for (const socket of perSession.get(id)?.keys() ?? []) socket.terminate()
   })
   /** Those that a proxy on this machine has brought stay when the network is closed: only their requests tell. */
   const streams = new Map<Duplex, IncomingMessage>()
@@ -77,8 +82,10 @@ export function serveEventSockets(options: Options): EventSockets {
     if (!session || !sessions.exists(session.id)) return refuse(stream, '401 Unauthorized')
     if ((perSession.get(session.id)?.size ?? 0) >= MAX_SOCKETS) return refuse(stream, '429 Too Many Requests')
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const present = perSession.get(session.id) ?? new Set()
-      perSession.set(session.id, present.add(socket))
+      const present = perSession.get(session.id) ?? new Map<WebSocket, PageSigns>()
+      const signs = { lastAt: Date.now() }
+      perSession.set(session.id, present.set(socket, signs))
+      socket.on('message', () => (signs.lastAt = Date.now()))
       if (present.size === 1)
         for (const module of options.modules) module.sessionConnected?.(session.id, () => isAnyAwake(present))
       socket.once('close', () => {
@@ -126,10 +133,14 @@ function endWhenGone(socket: WebSocket): void {
   socket.once('close', () => clearInterval(timer))
 }
 
-/** A phone in a pocket keeps its sockets for minutes, but its page sleeps. What was sent before comes there first. */
-async function isAnyAwake(sockets: Iterable<WebSocket>): Promise<boolean> {
+/**
+ * A phone in a pocket keeps its sockets, but its page sleeps. Some browsers go on to answer for it, so the page itself must
+ * have sent something lately. What was sent before comes there first.
+ */
+async function isAnyAwake(present: ReadonlyMap<WebSocket, PageSigns>): Promise<boolean> {
   const signal = AbortSignal.timeout(ANSWERS_WITHIN_MS)
-  const answers = [...sockets].map((socket) => {
+  const speaking = [...present].filter(([, { lastAt }]) => Date.now() - lastAt < PAGE_SILENT_MS)
+  const answers = speaking.map(([socket]) => {
     const answer = once(socket, 'pong', { signal })
     socket.ping()
     return answer
