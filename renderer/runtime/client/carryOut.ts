@@ -102,6 +102,29 @@ export async function carryOut(
 }
 
 /**
+ * Sends what may come twice without harm until it has arrived. After a sleep or a long attempt the connection gets its time
+ * anew, but not for ever: something on the way may cut off whatever takes long.
+ */
+export async function sendUntilArrived<Answer>(
+  send: () => Promise<Answer>,
+  patienceMs: number,
+): Promise<Answer> {
+  let deadline = 0
+  let lastLostAt = -Infinity
+  for (let patiences = 3; ;) {
+    try {
+      return await send()
+    } catch (error) {
+      const now = Date.now()
+      if (now - lastLostAt > WAKING_MS && patiences-- > 0) deadline = now + patienceMs
+      lastLostAt = now
+      if (!isLost(error) || now >= deadline) throw error
+    }
+    await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
+  }
+}
+
+/**
  * What need not have a name: keys and pointers, which come too often, tickets and tokens, which are asked for again, and
  * commands with an id, whose callers look at the host's state by themselves.
  */

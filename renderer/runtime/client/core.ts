@@ -3,7 +3,7 @@ import { ProcedureErrorEnvelopeSchema } from '../../contracts/procedures/envelop
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { hasDesktopPreload } from '../hostObjects.ts'
 import { abortableDelay, orAborted } from './abort.ts'
-import { carryOut, isRemembered } from './carryOut.ts'
+import { carryOut, isRemembered, sendUntilArrived } from './carryOut.ts'
 import { CertPinnedEndpoint, type CertPinOptions } from './certPin.ts'
 import { EntityTags } from './entityTags.ts'
 import {
@@ -158,6 +158,11 @@ export class HostRequests extends CertPinnedEndpoint {
       limitMs: options.timeoutMs ?? this.requestTimeoutMs,
     }
     return carryOut(errand, path, options)
+  }
+
+  /** For a change that may come twice without harm. */
+  protected insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    return this.isConnected() ? sendUntilArrived(send, RECONNECT_LIMIT_MS) : send()
   }
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {

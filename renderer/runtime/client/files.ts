@@ -66,16 +66,18 @@ export class HostFiles extends HostHistory {
   /** Answers where the host has put the file, for the prompt that mentions it. */
   async uploadAttachment(upload: { threadId: string; fileName: string; data: Uint8Array }): Promise<string> {
     const { threadId, fileName: name, data } = upload
-    const answer = await this.ask({
-      method: 'POST',
-      path: withQuery('/api/files/attachment', { threadId, name }),
-      rawBody: data,
-      headers: { 'content-type': 'application/octet-stream' },
-      timeoutMs: TIME_LIMITS.transfer,
-      record: StoredAttachmentSchema,
-      label: 'attachment upload',
-    })
-    return answer.path
+    const send = () =>
+      this.ask({
+        method: 'POST',
+        path: withQuery('/api/files/attachment', { threadId, name }),
+        rawBody: data,
+        headers: { 'content-type': 'application/octet-stream' },
+        timeoutMs: TIME_LIMITS.transfer,
+        record: StoredAttachmentSchema,
+        label: 'attachment upload',
+      })
+    // The host clears away copies that no message names.
+    return (await this.insist(send)).path
   }
 
   async createMediaSource(request: MediaSourceRequest, signal?: AbortSignal): Promise<MediaSource> {

@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
 import { testRepository } from '../../../host/git/testRepository.ts'
@@ -102,6 +104,13 @@ it.each<[string, () => Promise<unknown>]>([
   troubles = ['away']
   client.isConnected = () => false
   await expect(read()).rejects.toMatchObject({ status: 0 })
+})
+
+it('uploads a file again when the connection broke meanwhile', async () => {
+  troubles = ['lost', 'away']
+  const data = new TextEncoder().encode('picture')
+  const path = await client.uploadAttachment({ threadId: `draft-${randomUUID()}`, fileName: 'a.png', data })
+  expect(readFileSync(path, 'utf8')).toBe('picture')
 })
 
 it('waits for no host that was away before', async () => {
