@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { constants, inflateSync } from 'node:zlib'
 import { expect, it, onTestFinished } from 'vitest'
@@ -9,6 +10,7 @@ import type {
   BrowserPickerOutcome,
   BrowserState,
 } from '../../renderer/contracts/records/hosts/browser.ts'
+import { threadFolder } from '../files/attachments.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 /** Tells its site when the script begins that never ends. */
@@ -276,6 +278,8 @@ it('picks an element far down a page, and stays at the address of that page when
   const { selector, attachmentPath } = (await picked) as BrowserPickerOutcome
   clearInterval(pressing)
   expect(selector).toBe('#card >>> #end')
+  // With the other attachments it goes along when its thread moves to another machine.
+  expect(dirname(dirname(attachmentPath!))).toBe(threadFolder(host.dataDir, 'picked'))
   const png = readFileSync(attachmentPath!)
   const start = png.indexOf('IDAT')
   const pixels = png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4))

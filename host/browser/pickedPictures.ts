@@ -1,25 +1,20 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { storeOwnFile } from '../files/attachments.ts'
 import type { Store } from '../store/openStore.ts'
 
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000
 
-/**
- * Keeps the picture of an element and answers its path. Messages name it there, and drafts that nobody has sent yet; old
- * ones that no message names go with the next.
- */
+/** Keeps the picture of an element among the attachments, which go along with their thread, and answers its path. */
 export async function keepPickedPicture(dataDir: string, store: Store, picture: Uint8Array): Promise<string> {
-  const folder = join(dataDir, 'browser', 'picked')
-  await mkdir(folder, { recursive: true })
-  await removeUnused(folder, store)
-  const path = join(folder, `element-${randomUUID().slice(0, 8)}.png`)
-  await writeFile(path, picture)
-  return path
+  await removeUnused(join(dataDir, 'browser', 'picked'), store)
+  return storeOwnFile(dataDir, 'picked', `element-${randomUUID().slice(0, 8)}.png`, picture)
 }
 
+/** Earlier versions kept them apart, where messages still name them. */
 async function removeUnused(folder: string, store: Store): Promise<void> {
-  const names = await readdir(folder)
+  const names = await readdir(folder).catch(() => [])
   const ages = await Promise.all(
     names.map(async (name) => Date.now() - (await stat(join(folder, name))).mtimeMs),
   )

@@ -39,11 +39,16 @@ export async function storeAttachment(
 }
 
 /** For what the host itself gives an agent to read. */
-export function storeText(dataDir: string, threadId: string, name: string, text: string): string {
+export function storeOwnFile(
+  dataDir: string,
+  threadId: string,
+  name: string,
+  content: string | Uint8Array,
+): string {
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const path = join(folder, name)
-  writeFileSync(path, text)
+  writeFileSync(path, content)
   return path
 }
 

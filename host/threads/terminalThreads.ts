@@ -5,7 +5,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { findCodexSession } from '../agents/own/codexRecord.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
-import { storeText } from '../files/attachments.ts'
+import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
@@ -121,7 +121,7 @@ export function withTerminalThreads(
     const said = mentionedThreads(input.segments ?? [], (id) => transcriptOf(histories, id))
     try {
       if (said.length > 0) {
-        const path = storeText(host.dataDir, threadId, 'mentioned.txt', said.join('\n\n'))
+        const path = storeOwnFile(host.dataDir, threadId, 'mentioned.txt', said.join('\n\n'))
         files.push(path)
         written += `\n\nWhat was said in the conversations that I mention: ${path}`
       }
