@@ -153,8 +153,10 @@ journey(
 
     rmSync(join(tides.path, '.git/index'))
     tides.git('reset')
-    await press(button(app, 'Try again'))
-    await damage.waitFor({ state: 'detached' })
+    // The window may look by itself before the press.
+    const isGone = damage.waitFor({ state: 'detached' })
+    await Promise.race([press(button(app, 'Try again')), isGone])
+    await isGone
     await fileRow(app, 'Changes', 'notes.md').waitFor()
   },
 )

@@ -69,19 +69,20 @@ async function requireNoEdits(
   { path, root, isMain }: { path: string; root: string; isMain: boolean },
 ): Promise<void> {
   const isThere = ({ worktreePath }: Thread) => worktreePath !== undefined && isSamePath(worktreePath, path)
-  const { gitDir } = await requireRepository(root)
-  if (!isMain && (existsSync(join(gitDir, MADE_MARK)) || catalog.threadsOf(project.id).some(isThere))) return
+  if (!isMain && ((await isMadeHere(root)) || catalog.threadsOf(project.id).some(isThere))) return
   if (!(await hasEdits(root))) return
   const message = `Files on this branch have uncommitted changes in ${root}, and an agent would take them for its own. Commit or stash them first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
+
+const isMadeHere = async (root: string) => existsSync(join((await requireRepository(root)).gitDir, MADE_MARK))
 
 const hasEdits = async (root: string) =>
   (await git(root, ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty'])) !== ''
 
 /**
  * Before a merge that nobody watches. Whoever merges by hand is asked about such commits. Edits count as well: an agent that was
- * asked for one more change often ends without a commit.
+ * asked for one more change often ends without a commit. In a worktree that was made here they are what its set-up has left.
  */
 export async function requireNothingLeftOut(
   project: Project,
@@ -92,7 +93,7 @@ export async function requireNothingLeftOut(
   const name = checkout?.branch ?? branch
   const folder = locationHostPath(project.location)
   if (await hasBranch(folder, name)) await requireAllPushed(folder, { remote, branch, name }, LEFT_OUT)
-  if (!checkout || !(await hasEdits(checkout.root))) return
+  if (!checkout || !(await hasEdits(checkout.root)) || (await isMadeHere(checkout.root))) return
   const message = `Files on this branch have uncommitted changes in ${checkout.root}, and a merge would leave them out. Commit or stash them first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
