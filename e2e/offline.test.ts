@@ -204,7 +204,8 @@ journey(
     const shown = () =>
       worker.evaluate(async () => {
         const { registration } = globalThis as unknown as { registration: ServiceWorkerRegistration }
-        return (await registration.getNotifications()).map(({ title, tag }) => [title, tag])
+        const notifications = await registration.getNotifications()
+        return notifications.map((each) => [each.title, each.tag, 'renotify' in each && each.renotify])
       })
 
     const push = await pushService(context, page, new URL(page.url()).origin)
@@ -215,7 +216,7 @@ journey(
     await push({ ...message, url: '/\\evil.test' })
     await push({ ...message, body: 'Earlier' })
     await push(message)
-    await expect.poll(shown).toEqual([[title, `quorvane-thread-${threadId}`]])
+    await expect.poll(shown).toEqual([[title, `quorvane-thread-${threadId}`, true]])
 
     await page.goto(home)
     await ready()

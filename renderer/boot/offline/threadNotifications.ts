@@ -12,14 +12,17 @@ export async function showThreadNotification(text: string | undefined): Promise<
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   if (pages.some(({ visibilityState }) => visibilityState === 'visible')) return
   const icon = shellPath(NOTIFICATION_ICON)
-  await scope.registration.showNotification(message.title, {
+  const options: NotificationOptions & { renotify: boolean } = {
     body: message.body,
     icon,
     badge: icon,
     silent: message.silent === true,
     tag: notificationTag(message.threadId),
+    // One that was left there about the same thread would otherwise be replaced without a sound.
+    renotify: true,
     data: message.url,
-  })
+  }
+  await scope.registration.showNotification(message.title, options)
 }
 
 export async function openNotification({ data }: { data: unknown }): Promise<void> {

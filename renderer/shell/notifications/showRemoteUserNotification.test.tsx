@@ -41,14 +41,14 @@ it('takes a notification back once the agent was answered elsewhere', async () =
 
 it.each([
   ['nothing', []],
-  ['outcome', ['Quorvane: Needs your approval']],
-  [undefined, ['Bake: Needs your approval']],
+  ['outcome', ['Quorvane: Needs your approval (quorvane-thread-t1)']],
+  [undefined, ['Bake: Needs your approval (quorvane-thread-t1)']],
 ])('shows of a paired machine what its user lets other devices show: %s', async (onPairedDevices, shown) => {
   const events: string[] = []
   class FakeNotification {
     static permission = 'granted'
-    constructor(title: string, { body }: NotificationOptions) {
-      events.push(`${title}: ${body}`)
+    constructor(title: string, { body, tag }: NotificationOptions) {
+      events.push(`${title}: ${body} (${tag})`)
     }
   }
   vi.stubGlobal('Notification', FakeNotification)
@@ -57,5 +57,5 @@ it.each([
   showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
   // What this computer's own user hides from others is no secret here.
   showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
-  await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval'])
+  await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
 })

@@ -6,7 +6,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { shouldNotify } from '../../contracts/settings/shouldNotify.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { isRemoteEntityId, parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { detectClientPlatform } from '../../runtime/values/platform.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import { isSideChatThread } from '../../state/app/sideChats.ts'
@@ -84,7 +84,8 @@ async function showInBrowser(
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
-  const tag = notificationTag(threadId)
+  // The worker knows a thread by its host's id alone.
+  const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)
   // On phones and tablets only the page's worker may notify. It leads to the path in `data`.
   if (['android', 'ios'].includes(detectClientPlatform())) {
     const registration = await navigator.serviceWorker?.getRegistration()
