@@ -52,7 +52,7 @@ export function ItemMarkdownInner({
   if (isPlain) {
     return (
       <div className={PROSE}>
-        <p>{text}</p>
+        <p dir="auto">{text}</p>
       </div>
     )
   }

@@ -38,6 +38,7 @@ function WindowedPlainText({ text, isStreaming, foundAt }: Props) {
   return (
     <div>
       <div
+        dir="auto"
         data-begins-at-match={shown.start === foundAt || undefined}
         className="wrap-anywhere whitespace-pre-wrap"
       >

@@ -30,7 +30,7 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
 /** Only the chunks near the screen are laid out. */
 function ChunkedPlainText({ text }: { text: string }) {
   return (
-    <div className={AS_WRITTEN}>
+    <div dir="auto" className={AS_WRITTEN}>
       {chunkPlainText(text).map((chunk, index) => (
         <div key={index} className="[contain-intrinsic-size:auto_1200px] [content-visibility:auto]">
           {chunk}
@@ -44,7 +44,7 @@ function ChunkedPlainText({ text }: { text: string }) {
 function PlainTextWithChips({ text }: { text: string }) {
   const { formatTranscriptMarkdown } = useItemMarkdownContext() ?? {}
   return (
-    <div className={`${AS_WRITTEN} appears-late [animation-delay:1s]`}>
+    <div dir="auto" className={`${AS_WRITTEN} appears-late [animation-delay:1s]`}>
       <PlainTextWithLinks text={formatTranscriptMarkdown?.(text) ?? text} />
     </div>
   )

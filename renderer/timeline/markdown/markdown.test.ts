@@ -46,6 +46,10 @@ it.each([
   expect(repair(text)).toBe(repaired)
 })
 
+it.each(['מוכן', '**מוכן**'])('begins %s where its own script does', (text) => {
+  expect(renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))).toContain('<p dir="auto">')
+})
+
 it.each([
   ['paragraphs', 'a\n\nb', 2],
   ['a pattern that looks like a footnote', '`[^a-z]`\n\nb', 2],
