@@ -8,6 +8,7 @@ import { hoverUntil } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import type { Place } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
+import { scripted } from './world/world.ts'
 
 const palette = (page: Page) => page.getByRole('dialog', { name: 'Search' })
 const panes = (page: Page) => page.locator('[data-quorvane-thread-pane]').filter({ visible: true })
@@ -47,6 +48,15 @@ journey(
     await page.keyboard.press('Escape')
     await focusedFind.waitFor()
     await page.keyboard.press('Escape')
+
+    // The conversation has no row for what a sub-agent said.
+    const survey = scripted('Look around', { delegate: 'Survey', steps: [{ say: 'There are zebrafish.' }] })
+    await world.addThread({ title: 'Survey', prompt: survey, trusted: true })
+    await (await search(page, 'zebrafish'))('Messages').click()
+    const match = page.getByRole('dialog', { name: 'Match in earlier history' })
+    await match.locator('[data-exact-match]', { hasText: 'There are zebrafish.' }).waitFor()
+    await page.keyboard.press('Escape')
+    await match.waitFor({ state: 'detached' })
 
     // It is marked there as it stands, whatever accents were typed.
     await (await search(page, 'relèases.md'))('Messages').click()

@@ -92,7 +92,9 @@ async function reachMatch(
   scrollToItem: (itemId: string) => Promise<boolean>,
 ): Promise<boolean | HostRuntimeItem[]> {
   await ensureThreadHistoryHydrated(threadId)
-  if (!readRuntimeItem(threadId, itemId)) {
+  const loaded = readRuntimeItem(threadId, itemId)
+  // The list has no rows for what sub-agents said.
+  if (!loaded || loaded.parentItemId) {
     const readers = createConversationSearchMatchReaders(threadId, itemId)
     const found = await readFocusedHistoryWindow(threadId, itemId, isCurrent, signal, readers)
     if (found.kind === 'focused') return found.items
