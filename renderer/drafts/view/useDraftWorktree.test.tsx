@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { draftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { draftChoices, forgetDraftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { restoreLaunchChoices } from '../../threads/submissions/giveBackLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
@@ -43,4 +43,25 @@ it('still takes the changes along after something else was looked at, for as lon
   useAppStore.getState().clearDraftContent('p2')
   expect((await show()).result.current.mode).toBe('new')
   expect(draftChoices('p2')).toEqual({})
+})
+
+it('works in the chosen worktree when the text is found in a new tab, and forgets it with the text', async () => {
+  const project = { id: 'p3', location: { kind: 'posix', path: '/p' } }
+  const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+  const choice = { worktreeMode: 'none', changeWorktreeMode: () => undefined }
+  const showInNewTab = () => {
+    const left = Object.entries<string>(localStorage)
+    forgetDraftChoices('p3')
+    for (const [key, value] of left) localStorage.setItem(key, value)
+    return renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
+  }
+  useAppStore.setState({ draftContents: { p3: content } })
+  setDraftChoices('p3', { worktree: { isWorktree: true, worktreePath: '/cake', branch: 'cake' } })
+  const { result, unmount } = await showInNewTab()
+  expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
+  await unmount()
+  useAppStore.getState().clearDraftContent('p3')
+  await (await showInNewTab()).unmount()
+  useAppStore.setState({ draftContents: { p3: content } })
+  expect((await showInNewTab()).result.current.existing).toBeUndefined()
 })

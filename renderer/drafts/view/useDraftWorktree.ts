@@ -6,7 +6,11 @@ import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { setDraftChoices, useDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import {
+  setDraftChoices,
+  takeOverDraftChoices,
+  useDraftChoices,
+} from '../../threads/submissions/draftChoices.ts'
 import { worktreeRequestFields } from './submitDraftLaunch.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import type { DraftSelectionState, WorktreeMode } from './useDraftSelection.ts'
@@ -48,8 +52,10 @@ export function useDraftWorktree(
   // user's changes there days later, nor lack a tool.
   useLayoutEffect(() => {
     const written = useAppStore.getState().draftContents[projectId] ?? emptyDraft
-    if (!isolatedDraft && isEmptyDraft(written))
+    if (isolatedDraft) return
+    if (isEmptyDraft(written))
       setDraftChoices(projectId, { worktree: undefined, movesChanges: undefined, tools: undefined })
+    else takeOverDraftChoices(projectId)
   }, [isolatedDraft, projectId])
   const asked = useAppStore((state) =>
     isOffered ? state.pendingDraftWorktreeSelections[projectId] : undefined,

@@ -1,10 +1,12 @@
 import * as z from 'zod'
 import { create } from 'zustand'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { lazy } from '../../contracts/kit.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
 import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
+import { webStorage } from '../../state/persistence/webStorage.ts'
 import type { Selection } from '../../drafts/view/selection.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
@@ -34,36 +36,33 @@ export type DraftChoices = {
 }
 
 const KeptSchema = lazy(() =>
-  z.record(
-    z.string(),
-    z.object({
-      candidates: z
-        .array(
-          z.object({
-            id: z.string(),
-            agentKind: z.string(),
-            agentInstanceId: z.string().optional(),
-            agentLabel: z.string().optional(),
-            config: ThreadConfigSchema,
-            presentationMode: PresentationModeSchema.optional(),
-            icon: z.string().optional(),
-            modelLabel: z.string(),
-          }),
-        )
-        .optional(),
-      worktree: z
-        .object({
-          branch: z.string().optional(),
-          baseBranch: z.string().optional(),
-          isWorktree: z.boolean(),
-          worktreePath: z.string().optional(),
-          isOfLaunch: z.literal(true).optional(),
-        })
-        .optional(),
-      movesChanges: z.literal(true).optional(),
-      tools: ToolFlagsSchema.optional(),
-    }),
-  ),
+  z.object({
+    candidates: z
+      .array(
+        z.object({
+          id: z.string(),
+          agentKind: z.string(),
+          agentInstanceId: z.string().optional(),
+          agentLabel: z.string().optional(),
+          config: ThreadConfigSchema,
+          presentationMode: PresentationModeSchema.optional(),
+          icon: z.string().optional(),
+          modelLabel: z.string(),
+        }),
+      )
+      .optional(),
+    worktree: z
+      .object({
+        branch: z.string().optional(),
+        baseBranch: z.string().optional(),
+        isWorktree: z.boolean(),
+        worktreePath: z.string().optional(),
+        isOfLaunch: z.literal(true).optional(),
+      })
+      .optional(),
+    movesChanges: z.literal(true).optional(),
+    tools: ToolFlagsSchema.optional(),
+  }),
 )
 
 const none: DraftChoices = {}
@@ -73,7 +72,7 @@ const none: DraftChoices = {}
  * candidates an experiment would start as one thread in the project's folder.
  */
 const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
-keepTyped(useChoicesStore, 'quorvane-draft-choices', KeptSchema)
+keepTyped(useChoicesStore, 'quorvane-draft-choices', z.record(z.string(), KeptSchema))
 
 export const useDraftChoices = (projectId: string | undefined): DraftChoices =>
   useChoicesStore((all) => (projectId === undefined ? undefined : all[projectId]) ?? none)
@@ -85,8 +84,31 @@ export function setDraftChoices(
   choices: { [Key in keyof DraftChoices]: DraftChoices[Key] | undefined },
 ): void {
   useChoicesStore.setState((all) => setKey(all, projectId, withFields(all[projectId] ?? none, choices)), true)
+  leaveToNextTab(projectId)
 }
 
 export function forgetDraftChoices(projectId: string): void {
   useChoicesStore.setState((all) => dropKey(all, projectId), true)
+  leaveToNextTab(projectId)
+}
+
+const keyForTabs = (projectId: string) => `quorvane-draft-choices:${projectId}`
+
+/** A browser's tab that is closed leaves its text to the next one, which must not send it to the project's folder. */
+function leaveToNextTab(projectId: string): void {
+  if (globalThis.quorvaneHost) return
+  try {
+    const left = JSON.stringify(KeptSchema.parse(draftChoices(projectId)))
+    if (left === '{}') localStorage.removeItem(keyForTabs(projectId))
+    else localStorage.setItem(keyForTabs(projectId), left)
+  } catch {
+    // No storage: the text isn't left either.
+  }
+}
+
+/** For a text that is there, unless something was chosen for it in this tab. */
+export function takeOverDraftChoices(projectId: string): void {
+  if (globalThis.quorvaneHost || Object.keys(draftChoices(projectId)).length > 0) return
+  const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForTabs(projectId)) ?? '')).data
+  if (left) setDraftChoices(projectId, left)
 }

@@ -1,4 +1,4 @@
-import { draftChoices, setDraftChoices } from '../../submissions/draftChoices.ts'
+import { draftChoices, setDraftChoices, takeOverDraftChoices } from '../../submissions/draftChoices.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
@@ -16,6 +16,7 @@ export function forgetWorktreeState(
   closeFolderPanels(
     (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,
   )
+  takeOverDraftChoices(projectId) // A closed tab may have left one.
   if (draftChoices(projectId).worktree?.worktreePath === worktreePath)
     setDraftChoices(projectId, { worktree: undefined })
 }
