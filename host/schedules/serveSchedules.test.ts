@@ -153,13 +153,19 @@ it('takes a result for read with its thread, and the thread with its result', as
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
 
-  // The thread of a heartbeat holds many results.
-  const beat = await create({ automation: heartbeat(threadId!) })
-  await beat.run()
+  // The thread of a heartbeat holds many results, and its end may hide a failure.
+  const refused = script({ stop: 'refusal' })
+  const automation = heartbeat(threadId!)
+  const [fine, failing] = [await create({ automation }), await create({ automation, prompt: refused })]
+  await fine.run()
   await expect.poll(() => statusOf(threadId)).toBe('finished')
-  await beat.run()
+  await failing.run()
   await host.client.post(`/api/threads/${threadId}/command`, { kind: 'acknowledge' })
-  expect((await beat.runs()).map(({ result }) => result?.unread)).toEqual([true, true])
+  const runs = [...(await fine.runs()), ...(await failing.runs())]
+  expect(runs.map(({ status, result }) => [status, result?.unread])).toEqual([
+    ['succeeded', false],
+    ['failed', true],
+  ])
 })
 
 it('puts the thread of a run away with its result, and leaves one alone that the user went on with', async () => {

@@ -72,12 +72,10 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed', rows }))
   }
 
-  /** Only where the thread was made for the run: that of a heartbeat holds many, of which the user sees the end. */
+  /** The thread of a heartbeat holds many results, and whoever sees its end may miss an earlier failure. */
   const stopReading = host.signals.onThreadSeen((threadId) => {
     const first = histories.items.firstRequest(threadId)
-    const run = records.run((first && runIdOf(first.id)) ?? '')
-    if (run?.threadId !== threadId || !run.result?.unread) return
-    records.saveRun({ ...run, result: { ...run.result, unread: false } })
+    records.markRead(threadId, first && runIdOf(first.id))
   })
 
   function changeState(change: ScheduleRunStateChange): ScheduleRun | null {
