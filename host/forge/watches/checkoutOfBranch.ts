@@ -81,8 +81,8 @@ const hasEdits = async (root: string) =>
   (await git(root, ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty'])) !== ''
 
 /**
- * Before a merge that nobody watches. Whoever merges by hand is asked about such commits. Edits count as well: an agent that was
- * asked for one more change often ends without a commit. In a worktree that was made here they are what its set-up has left.
+ * Before a merge that nobody watches. Whoever merges by hand is asked about such commits. Uncommitted changes count as well,
+ * except in a worktree that the watch has made: there, its set-up may leave some.
  */
 export async function requireNothingLeftOut(
   project: Project,
