@@ -114,7 +114,7 @@ it.each([
   // Nobody has looked by then.
   await next.restart()
   const socket = await next.client.connect()
-  const told = { type: 'stash-kept', folder: folder.path, keptStash: stash?.slice(0, 12) }
+  const told = { type: 'stash-kept', folder: folder.path, keptStash: stash }
   const news = () => socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.event] : []))
   if (log.length > 0) await expect.poll(news).toContainEqual(told)
   await next.restart()

@@ -16,16 +16,15 @@ export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
 /** By its commit: worktrees share one list of stashes, and the newest may be another agent's. */
 export function stillInStash(stash: string): string {
-  const command = `git stash apply ${shortId(stash)}`
+  const command = `git stash apply ${stash}`
   return `Your local changes are still in the stash. Run ${command} in a terminal to get them back.`
 }
-const shortId = (commit: string) => commit.slice(0, 12)
 
 export type StashOutcome = {
   stashReapplied?: boolean
   reapplyConflicting?: boolean
   stashPreserved?: boolean
-  /** The commit of the stash that still has them. */
+  /** The commit of the stash that still has them, in full: git takes a short one without letters for a place in the list. */
   keptStash?: string
   /** Somebody else has written to these meanwhile. Only their changes are still in the stash; the others are back. */
   leftInStash?: string[]
@@ -100,7 +99,7 @@ export function putChangesBack(folder: string, stash: string): Promise<StashOutc
   })
 }
 
-export const keptIn = (stash: string): StashOutcome => ({ stashPreserved: true, keptStash: shortId(stash) })
+export const keptIn = (stash: string): StashOutcome => ({ stashPreserved: true, keptStash: stash })
 
 async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome> {
   const index = (await runGit(folder, ['write-tree'])).output.toString().trim()

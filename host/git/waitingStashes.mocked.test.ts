@@ -39,7 +39,7 @@ it('tells which changes of before a merge did not fit any more when that was end
     type: 'stash-kept',
     folder: folder.path,
     reapplyConflicting: true,
-    keptStash: stash?.slice(0, 12),
+    keptStash: stash,
   }
   expect(publish.mock.calls).toEqual([[told]])
 })
