@@ -262,6 +262,25 @@ describe('an unfinished merge', () => {
     expect(folder.git('show', 'HEAD:a')).toBe('resolved well\n')
   })
 
+  it('tells its markers from those that a text about git has of its own', async () => {
+    const sample = '<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> topic\n'
+    const folder = testRepository({ a: '1\n' })
+    const commitAs = (text: string) => {
+      folder.write({ a: text })
+      folder.git('commit', '--quiet', '--all', '--message=more')
+    }
+    folder.git('switch', '--quiet', '--create', 'feature')
+    commitAs(`feature\n${sample}`)
+    folder.git('switch', '--quiet', 'main')
+    commitAs('mine\n')
+    expect(() => folder.git('merge', 'feature')).toThrow()
+    const stage = () => call('gitStage', { projectLocation: folder.location, filePath: 'a' })
+    await expect(stage()).rejects.toThrow(/^Some files still have conflicts/)
+    folder.write({ a: `mine\n${sample}` })
+    await stage()
+    expect(folder.git('diff', '--name-only', '--diff-filter=U')).toBe('')
+  })
+
   it.each(['rebase', 'cherry-pick'])(
     'is finished by the commits of its steps when it is a %s',
     async (command) => {

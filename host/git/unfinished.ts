@@ -77,8 +77,15 @@ export async function listOpenConflicts(folder: string): Promise<string[]> {
 /** Staging a file calls its conflict resolved. What shows no markers can only be resolved so. */
 export async function refuseMarkers(folder: string, path: string): Promise<void> {
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
-  if (unmerged !== '' && readMarkers(join(folder, path)) === 'open')
-    throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
+  const file = join(folder, path)
+  if (unmerged === '' || readMarkers(file) !== 'open') return
+  // A text about git has such lines of its own, and whoever stages it wants them.
+  const sides = [...unmerged.matchAll(/^\d+ (\w+) [23]\t/gm)].map(([, id = '']) =>
+    runGit(folder, ['cat-file', 'blob', id]),
+  )
+  const own = (await Promise.all(sides)).flatMap(({ output }) => markersIn(output.toString()))
+  if (markersIn(readFileSync(file, 'utf8')).every((line) => own.includes(line))) return
+  throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
 }
 
 /** A rebase or stashed changes bring conflicts as well as a merge. */
@@ -124,5 +131,7 @@ function readMarkers(path: string): 'open' | 'gone' | 'never there' {
   if (!found) return 'gone'
   const text = found.isFile() ? readFileSync(path, 'utf8') : '\0'
   if (text.includes('\0')) return 'never there'
-  return /^(<{7}|>{7})( |$)/m.test(text) ? 'open' : 'gone'
+  return markersIn(text).length > 0 ? 'open' : 'gone'
 }
+
+const markersIn = (text: string): string[] => text.match(/^(?:<{7}|>{7})(?: .*)?$/gm) ?? []
