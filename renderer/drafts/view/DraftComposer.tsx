@@ -146,11 +146,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
         attachmentDropScope="panel"
         onAttachFiles={attach}
-        draftRoot={
-          worktreePath
-            ? undefined
-            : { projectLocation: project.location, remoteServerId: project.remoteServerId }
-        }
+        // In a worktree, too: its own copy of the file is meant.
+        draftRoot={{ projectLocation: project.location, remoteServerId: project.remoteServerId }}
         onPasteFiles={paste}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
         submitLabel={props.submitLabel ?? (candidates ? t('Start experiment') : t('Send'))}
