@@ -5,6 +5,7 @@ import type { PresentationMode } from '../../contracts/records/threads/threadCon
 import { DEFAULT_SHARED_SETTINGS } from '../../contracts/settings/sharedSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { useDraftSelection } from './useDraftSelection.ts'
 
@@ -46,11 +47,18 @@ it("goes back to the chat's agent after a look at the CLI, which it lacks", asyn
     testAgent('codex', withModes('gui')),
     testAgent('gemini', withModes('gui', 'terminal')),
   ]
+  const content = { segments: [{ kind: 'text' as const, content: 'Fire' }], attachments: [] }
+  useAppStore.setState({ draftContents: { kiln: content } })
   const show = () => renderHook(() => useDraftSelection({ project: testProject('kiln'), agentStatuses }))
   const first = await show()
   await first.act(() => first.result.current.changePresentationMode('terminal'))
   expect(first.result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'terminal' })
   await first.unmount()
+  useAppStore.getState().clearDraftContent('kiln')
+  const empty = await show()
+  expect(empty.result.current.selection).toMatchObject({ agentKind: 'codex', presentationMode: 'gui' })
+  await empty.unmount()
+  useAppStore.getState().saveDraftContent('kiln', content)
 
   const { result, act } = await show()
   expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'terminal' })

@@ -15,6 +15,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { setProjectDraftConfigOnHost } from '../../remote/catalog/intents.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import {
   type DraftChoices,
@@ -68,7 +69,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   )
   const last = own ?? props.lastDraftConfig
   const [standIn, setStandIn] = useState(() =>
-    draftSelection ? undefined : draftChoices(project.id).standIn,
+    draftSelection || isUnwritten(project.id) ? undefined : draftChoices(project.id).standIn,
   )
   const [picked, setPicked] = useState(standIn?.shown)
   const [isContextTouched, setContextTouched] = useState(false)
@@ -188,6 +189,9 @@ export function useDraftSelection(props: AgentChoiceProps) {
     },
   }
 }
+
+export const isUnwritten = (projectId: string): boolean =>
+  isEmptyDraft(useAppStore.getState().draftContents[projectId] ?? emptyDraft)
 
 /** An agent that is left keeps its configuration, and a model its effort and speed, for when they are picked again. */
 function rememberForAgents(previous: Selection, { agentKind, config }: Selection): void {

@@ -35,7 +35,7 @@ it('still takes the changes along after something else was looked at, for as lon
   const show = () => renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
   const { result, act, unmount } = await show()
   await act(() => result.current.changeMode('new-with-changes'))
-  setDraftChoices('p2', { tools: { browserMcp: false } })
+  setDraftChoices('p2', { tools: { browserMcp: false }, standIn: {} as never })
   await unmount()
   const again = await show()
   expect(again.result.current.requestFields()).toMatchObject({ worktreeTransferUncommitted: true })

@@ -3,7 +3,6 @@ import { refreshProjectBranches } from '../../composer/branches/branchActions.ts
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import {
@@ -13,7 +12,7 @@ import {
 } from '../../threads/submissions/draftChoices.ts'
 import { worktreeRequestFields } from './submitDraftLaunch.ts'
 import type { ThreadDraftViewProps } from './types.ts'
-import type { DraftSelectionState, WorktreeMode } from './useDraftSelection.ts'
+import { type DraftSelectionState, isUnwritten, type WorktreeMode } from './useDraftSelection.ts'
 
 export type DraftWorktree = ReturnType<typeof useDraftWorktree>
 
@@ -49,12 +48,11 @@ export function useDraftWorktree(
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
   // What was chosen belongs to what was written: an empty draft must neither land in the last one's worktree, nor take the
-  // user's changes there days later, nor lack a tool.
+  // user's changes there days later, nor lack a tool, nor go to an agent whose own interface was only looked at.
   useLayoutEffect(() => {
-    const written = useAppStore.getState().draftContents[projectId] ?? emptyDraft
     if (isolatedDraft) return
-    if (isEmptyDraft(written))
-      setDraftChoices(projectId, { worktree: undefined, movesChanges: undefined, tools: undefined })
+    const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
+    if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)
     else takeOverDraftChoices(projectId)
   }, [isolatedDraft, projectId])
   const asked = useAppStore((state) =>
