@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { connectToDesktop, nextWindow } from '../desktop/testing/connectToDesktop.ts'
@@ -74,6 +74,9 @@ it.skipIf(process.platform === 'win32')(
   'starts with the computer where it is asked to, and leaves its window minimized then',
   async () => {
     const { place, start, nextMainWindow } = await installed()
+    // Going back to its last place takes the window a while, and must not bring it up.
+    const main = { left: 40, top: 40, width: 1000, height: 700 }
+    writeFileSync(join(place.dataDir, 'window-bounds.json'), JSON.stringify({ main }))
     const first = start(['--minimized', '--autostart'])
     const { page } = await nextMainWindow()
     const session = await page.context().newCDPSession(page)

@@ -92,6 +92,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     // One after the other, since each makes way for those before it. What fails is no reason to go without the window.
     const others = all(kind)
     placed = placed.then(() => putInPlace(window, others)).catch(() => undefined)
+    window.placed = placed
     const gone = Promise.race([target.then(({ id }) => targets.closed(id)), engine.ended])
       .catch(() => ignoreFailure(found.then((targetId) => engine.send('Target.closeTarget', { targetId }))))
       .then(() => {

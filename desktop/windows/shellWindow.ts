@@ -10,9 +10,10 @@ export class ShellWindow {
   readonly kind: WindowKind
   /** Tells it from the others of its kind: the id of its thread or side chat. */
   readonly key: string
+  /** Once it stands where it belongs, or can't be put there. */
+  placed: Promise<void> = Promise.resolve()
   readonly #target: Promise<Target>
   #link: Link | undefined
-  #placing: Promise<void> | undefined
   #put = { left: 0, top: 0, aside: 0 }
   #held: { name: string; value: unknown }[] = []
 
@@ -62,7 +63,8 @@ export class ShellWindow {
   }
 
   async minimize(): Promise<void> {
-    await this.#placing
+    // Putting it in its place would bring it up again.
+    await this.placed
     await this.#setBounds({ windowState: 'minimized' })
   }
 
@@ -80,11 +82,7 @@ export class ShellWindow {
   }
 
   /** Aside, to the right and down, where another window has the place. */
-  place(bounds: Bounds, aside = 0): Promise<void> {
-    return (this.#placing = this.#place(bounds, aside))
-  }
-
-  async #place({ isMaximized, left, top, ...size }: Bounds, aside: number): Promise<void> {
+  async place({ isMaximized, left, top, ...size }: Bounds, aside = 0): Promise<void> {
     // The browser restores a state of its own, and takes a size only in the normal one.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
     await this.#setBounds({
