@@ -225,13 +225,13 @@ describe('a merged pull request', () => {
     vi.mocked(markThreadDoneCommand).mockImplementation((id) => void done.push(id))
     useAppStore.setState({
       threads: [
-        ...['rests', 'written', 'window'].map((id) => testThread(id, { worktreePath: '/w' })),
+        ...['rests', 'written', 'window', 'continued'].map((id) => testThread(id, { worktreePath: '/w' })),
         running('works', { worktreePath: '/w' }),
       ],
     })
-    useAppStore
-      .getState()
-      .saveThreadDraftContent('written', { segments: [{ kind: 'text', content: 'And' }], attachments: [] })
+    const { saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
+    for (const id of ['written', 'continued'])
+      saveThreadDraftContent(id, { segments: [{ kind: 'text', content: 'And' }], attachments: [] })
     const stop = watchMergedPullRequests()
     const { setPrData } = useGitStatusStore.getState()
     setPrData('/w', { ...summary('open'), number: 6 })
@@ -241,15 +241,20 @@ describe('a merged pull request', () => {
     setPrData('/w', summary('open'))
     setPrData('/w', summary('merged'))
     expect(done).toEqual(['rests'])
+    clearThreadDraftContent('continued')
+    useAppStore.setState(({ threads }) => ({
+      threads: threads.map((each) => (each.id === 'continued' ? { ...each, status: 'working' } : each)),
+    }))
     expect(queuePrMergeBaseSync).toHaveBeenCalledExactlyOnceWith('p1', summary('merged'))
     useAppStore.setState(({ threads }) => ({ threads: threads.map((each) => ({ ...each, status: 'idle' })) }))
     expect(done).toContain('works')
     expect(done).not.toContain('written')
     expect(done).not.toContain('window')
-    useAppStore.getState().clearThreadDraftContent('written')
+    clearThreadDraftContent('written')
     useThreadWindowsStore.getState().setOwnWindowThreadIds([])
     useAppStore.setState({ view: { kind: 'schedules' } })
     expect(done).toEqual(expect.arrayContaining(['written', 'window']))
+    expect(done).not.toContain('continued')
     stop()
   })
 

@@ -1,5 +1,5 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
-import { isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
+import { isThreadAtWork, isTurnActiveStatus, type Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { queuePrMergeBaseSync } from '../../git/actions/mergeBaseSync.ts'
 import { useAppStore } from '../app/store.ts'
@@ -7,6 +7,7 @@ import { useThreadWindowsStore } from '../app/threadWindows.ts'
 import { isEmptyDraft } from '../drafts/draftContent.ts'
 import { branchPrKey, mainBranchPrKey, worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
+import { threadsById } from '../selectors/records.ts'
 import { shownPanes } from '../view/viewPanes.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
@@ -51,7 +52,12 @@ export function watchMergedPullRequests(): () => void {
   const stopThreads = useAppStore.subscribe(({ threads, view }, before) => {
     if (threads === before.threads && view === before.view) return
     if (!isAutoDoneOn()) waiting.clear()
-    for (const threadId of waiting) markDone(threadId)
+    for (const threadId of waiting) {
+      const [was, is] = [before.threads, threads].map((rows) => threadsById(rows).get(threadId))
+      // Whoever gives it a new task after the merge isn't done with it.
+      if (was && is && !isThreadAtWork(was) && isThreadAtWork(is)) waiting.delete(threadId)
+      else markDone(threadId)
+    }
   })
   return () => {
     stopGit()
