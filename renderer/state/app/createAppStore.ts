@@ -45,7 +45,8 @@ export function createAppStore(env: AppEnv, storage: StoreStorage<PersistedState
           merge: (saved, current) => {
             const isFollower = saved && env.followsMainView?.()
             const mine = isFollower ? { ...current, view: homeView } : current
-            return mergePersistedAppState(saved, mine, env.pathCaseOptions())
+            const record = saved && env.showsOneThread?.() ? { ...saved, view: homeView } : saved
+            return mergePersistedAppState(record, mine, env.pathCaseOptions())
           },
           reportReadFailure: env.reportFailure,
         },

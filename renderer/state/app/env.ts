@@ -27,6 +27,8 @@ export type AppEnv = {
   isBrowserHost: () => boolean
   /** The window shows nothing of its own choice: each reading of the record takes the main window's view. */
   followsMainView?: () => boolean
+  /** The window is for one thread, which may not be there yet. The main window's panes are never on its screen. */
+  showsOneThread?: () => boolean
   reportFailure: (error: unknown) => void
   /** None outside a window. */
   composerDrafts: () => ComposerDrafts | null

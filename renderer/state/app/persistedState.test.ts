@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { WorkspaceView } from '../view/workspaceView.ts'
 import { createAppStore } from './createAppStore.ts'
+import type { AppEnv } from './env.ts'
 import {
   createTestEnv,
   createTestStore,
@@ -11,9 +12,9 @@ import {
 } from './testStore.ts'
 import type { PersistedState } from './types.ts'
 
-async function hydrate(state: PersistedState, version = 5) {
+async function hydrate(state: PersistedState, version = 5, env: Partial<AppEnv> = {}) {
   const { storage, written } = memoryStorage({ state, version })
-  const store = createAppStore(createTestEnv(), storage)
+  const store = createAppStore(createTestEnv(env), storage)
   await store.persist.rehydrate()
   return { store, written }
 }
@@ -59,6 +60,12 @@ describe('reading the stored record', () => {
 
   it('starts at home for a view that only a newer version knows', async () => {
     const { store } = await hydrate({ view: { kind: 'canvas' } as never, groupLayouts: {} }, 6)
+    expect(store.getState().view).toEqual({ kind: 'home' })
+  })
+
+  it("leaves the main window's panes out of a window for one thread: they would count as read there", async () => {
+    const saved: PersistedState = { view: { kind: 'thread', panes: ['t1'] }, groupLayouts: {} }
+    const { store } = await hydrate(saved, 5, { showsOneThread: () => true })
     expect(store.getState().view).toEqual({ kind: 'home' })
   })
 

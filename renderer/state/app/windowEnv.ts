@@ -1,4 +1,4 @@
-import { readBridge } from '../../runtime/bridge.ts'
+import { isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { forgetRecentRuntimeWireInterest } from '../../runtime/interests.ts'
 import { forgetClientThreadState } from '../../runtime/history/forgetClientThreadState.ts'
@@ -26,6 +26,7 @@ export const windowEnv: AppEnv = {
   pathCaseOptions: currentPathCaseOptions,
   isBrowserHost,
   followsMainView: () => readBridge()?.windowKind === 'quickComposer',
+  showsOneThread: isSideChatOrThreadWindow,
   reportFailure: reportPersistenceFailure,
   composerDrafts: getComposerDraftStore,
   setFollowUpQueue: (threadId, queue) => useFollowUpQueueStore.getState().setQueue(threadId, queue),
