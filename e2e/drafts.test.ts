@@ -261,8 +261,17 @@ journey(
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
-    // The next thread belongs where the main window is by then.
+    // What was written on stays in sight. Without it, the next thread belongs where the main window is by then.
     await app.openDraft('tides')
+    const project = quick.page.getByRole('button', { name: 'Switch project' })
+    const hasFocus = () => editorOf(quick).evaluate((editor) => editor === document.activeElement)
+    await editorOf(quick).blur()
+    await page.keyboard.press('Control+Shift+Space')
+    await expect.poll(hasFocus).toBe(true)
+    await expect.poll(() => editorOf(quick).innerText()).toBe('!')
+    await project.getByText('bakery').waitFor()
+    await editorOf(quick).fill('')
+    await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
     await page.context().route(/huggingface\.co/, (route) => route.abort())
     const microphone = await quick.page.evaluateHandle(() => {
       const { stream } = new AudioContext().createMediaStreamDestination()
@@ -270,7 +279,7 @@ journey(
       return stream.getTracks()[0]!
     })
     await page.keyboard.press('Control+Shift+Space')
-    await quick.page.getByRole('button', { name: 'Switch project' }).getByText('tides').waitFor()
+    await project.getByText('tides').waitFor()
     await quick.page.getByRole('button', { name: 'Start dictation' }).click()
     await quick.page.getByRole('button', { name: 'Stop dictation' }).waitFor()
     await quick.page.keyboard.press('Control+Shift+Space')

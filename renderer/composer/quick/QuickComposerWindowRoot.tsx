@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { useStore } from 'zustand'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
@@ -68,9 +68,15 @@ function QuickComposerPanel() {
   const { phase, pending } = useStore(quick.store)
   const [selectedId, setSelectedId] = useState<string>()
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
-  const picked = useAppStore((state) => pickQuickComposerProject(state, selectedId, hasHomeScope))
+  /** Stays while the main window is in no project, or in one that its record doesn't name. */
+  const [lastShownId, setLastShownId] = useState<string>()
+  const picked = useAppStore((state) =>
+    pickQuickComposerProject(state, selectedId, hasHomeScope, lastShownId),
+  )
+  if (picked && picked.id !== lastShownId) setLastShownId(picked.id)
   const project = pending?.project ?? picked
-  useEffect(() => followShell(quick, () => setSelectedId(whereTextWaits)), [quick])
+  const chooseAnew = useEffectEvent(() => setSelectedId(whereTextWaits(lastShownId)))
+  useEffect(() => followShell(quick, () => chooseAnew()), [quick])
 
   return (
     <main
@@ -111,7 +117,7 @@ function whereTextWaits(projectId: string | undefined): string | undefined {
   return draft && !isEmptyDraft(draft) ? projectId : undefined
 }
 
-function followShell(quick: QuickComposer, forgetProject: () => void): () => void {
+function followShell(quick: QuickComposer, chooseProject: () => void): () => void {
   const bridge = readBridge()
   function appear(): void {
     quick.show()
@@ -128,7 +134,7 @@ function followShell(quick: QuickComposer, forgetProject: () => void): () => voi
   const stops = [
     () => window.removeEventListener('keydown', dismissOnEscape),
     bridge?.onQuickComposerShown?.(() => {
-      forgetProject()
+      chooseProject()
       appear()
       ignoreFailure(useRemoteServersStore.getState().verifyConnections())
     }),

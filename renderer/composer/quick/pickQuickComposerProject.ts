@@ -7,6 +7,7 @@ export function pickQuickComposerProject(
   state: Pick<AppState, 'projects' | 'threads' | 'view'>,
   selectedId: string | undefined,
   homeScopeEnabled: boolean,
+  lastShownId?: string,
 ): Project | undefined {
   const usable = state.projects.filter((project) =>
     isHomeProject(project) ? homeScopeEnabled : !project.disabled,
@@ -14,6 +15,7 @@ export function pickQuickComposerProject(
   const wishes = [
     selectedId,
     selectActiveProjectId(state),
+    lastShownId,
     state.threads.find(({ archived }) => !archived)?.projectId,
   ]
   const wished = wishes.flatMap((wish) => usable.find(({ id }) => id === wish) ?? [])
