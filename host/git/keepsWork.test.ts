@@ -263,7 +263,7 @@ describe('an unfinished merge', () => {
   })
 
   it('tells its markers from those that a text about git has of its own', async () => {
-    const sample = '<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> topic\n'
+    const sample = '<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> feature\n'
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
       folder.write({ a: text })

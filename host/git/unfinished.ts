@@ -79,12 +79,14 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
   const file = join(folder, path)
   if (unmerged === '' || readMarkers(file) !== 'open') return
-  // A text about git has such lines of its own, and whoever stages it wants them.
+  // A text about git has such lines of its own, and whoever stages it wants them. Those of a conflict come on top.
   const sides = [...unmerged.matchAll(/^\d+ (\w+) [23]\t/gm)].map(([, id = '']) =>
     runGit(folder, ['cat-file', 'blob', id]),
   )
-  const own = (await Promise.all(sides)).flatMap(({ output }) => markersIn(output.toString()))
-  if (markersIn(readFileSync(file, 'utf8')).every((line) => own.includes(line))) return
+  const own = (await Promise.all(sides)).map(({ output }) => markersIn(output.toString()))
+  const count = (lines: readonly string[], line: string) => lines.filter((other) => other === line).length
+  const present = markersIn(readFileSync(file, 'utf8'))
+  if (present.every((line) => own.some((lines) => count(lines, line) >= count(present, line)))) return
   throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
 }
 

@@ -63,12 +63,16 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
     run: (id: string) => read<StoredRun>('schedule_runs WHERE id = ?', id).at(0),
     runsOf: (scheduleId: string, limit = HISTORY_LENGTH) =>
       read<StoredRun>(`schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST}`, scheduleId, limit),
-    /** Those of a thread: any result of the given run, of others only what went as wanted. */
+    /**
+     * Those of a thread: any result of the given run, of others only what went as wanted. Nothing but its result says that a
+     * schedule has reached its aim and runs no more.
+     */
     markRead(threadId: string, runId = ''): void {
       const { changes } = store
         .prepare(
           `UPDATE schedule_runs SET record = json_set(record, '$.result.unread', json('false'))
-            WHERE is_unread AND record ->> 'threadId' = ? AND (id = ? OR record ->> '$.result.severity' = 'info')`,
+            WHERE is_unread AND record ->> 'threadId' = ? AND (id = ? OR
+              record ->> '$.result.severity' = 'info' AND record ->> '$.result.stopReason' IS NOT 'completion-condition')`,
         )
         .run(threadId, runId)
       if (Number(changes) > 0) changed()

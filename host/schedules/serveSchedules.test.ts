@@ -302,6 +302,9 @@ it('has the agent judge the stop condition', async () => {
     stopReason: 'completion-condition',
     completionEvaluation: { condition: 'Green', reason: 'All green.', confidence: 0.9 },
   })
+  // Nothing else says that it runs no more.
+  await thread.post('command', { kind: 'acknowledge' })
+  expect((await schedule.runs())[0]?.result?.unread).toBe(true)
 })
 
 it('makes one schedule of a repeated command, and none of an impossible one or for a reader', async () => {
