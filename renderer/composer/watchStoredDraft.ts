@@ -10,8 +10,8 @@ export function watchStoredDraft(
   kind: DraftOwnerKind,
   ownerId: string,
   listener: (stored: DraftContent | undefined) => void,
+  catchUp = () => useAppStore.getState().catchUpDraftContent(kind, ownerId),
 ): () => void {
-  const catchUp = () => useAppStore.getState().catchUpDraftContent(kind, ownerId)
   catchUp()
   const stop = useAppStore.subscribe(
     (state) => (kind === 'project' ? state.draftContents : state.threadDraftContents)[ownerId],

@@ -5,6 +5,7 @@ import { type ComposerDraft, useComposerDraft, useComposerInboxes } from '../../
 import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft } from '../../state/drafts/draftContent.ts'
+import { catchUpProjectDraft } from '../../threads/submissions/draftChoices.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import type { DraftSlashCommands } from './useDraftControls.ts'
 
@@ -26,7 +27,7 @@ export function useDraftContent(
       }
       // A discard has emptied the stored draft, which the composer follows.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
-      return watchStoredDraft('project', projectId, listener)
+      return watchStoredDraft('project', projectId, listener, () => catchUpProjectDraft(projectId))
     },
     write(content) {
       const { saveDraftContent, clearDraftContent } = useAppStore.getState()

@@ -1,8 +1,14 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
+import { ComposerDraftStore } from '../../state/drafts/composerDraftStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { draftChoices, forgetDraftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import {
+  catchUpProjectDraft,
+  draftChoices,
+  forgetDraftChoices,
+  setDraftChoices,
+} from '../../threads/submissions/draftChoices.ts'
 import { restoreLaunchChoices } from '../../threads/submissions/giveBackLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
@@ -64,4 +70,33 @@ it('works in the chosen worktree when the text is found in a new tab, and forget
   await (await showInNewTab()).unmount()
   useAppStore.setState({ draftContents: { p3: content } })
   expect((await showInNewTab()).result.current.existing).toBeUndefined()
+})
+
+it('takes the worktree over with a text that another tab has written since, and drops it when that one sends', async () => {
+  const project = { id: 'p4', location: { kind: 'posix', path: '/p' } }
+  const choice = { worktreeMode: 'none', changeWorktreeMode: () => undefined }
+  const other = new ComposerDraftStore({
+    storage: localStorage,
+    database: () => null,
+    newId: () => crypto.randomUUID(),
+    onSaveFailure: () => undefined,
+  })
+  const send = () => {
+    other.remove('project', 'p4')
+    other.flush()
+  }
+  onTestFinished(send)
+  useAppStore.getState().catchUpDraftContent('project', 'p4')
+  setDraftChoices('p4', { worktree: { isWorktree: true, worktreePath: '/cake', branch: 'cake' } })
+  const left = Object.entries<string>(localStorage)
+  forgetDraftChoices('p4')
+  for (const [key, value] of left) localStorage.setItem(key, value)
+  other.save('project', 'p4', { segments: [{ kind: 'text', content: 'Bake' }], attachments: [] })
+  other.flush()
+
+  const { result } = await renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
+  expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
+  send()
+  catchUpProjectDraft('p4')
+  expect(draftChoices('p4')).toEqual({})
 })

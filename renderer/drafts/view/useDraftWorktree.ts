@@ -6,6 +6,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import {
+  catchUpProjectDraft,
   setDraftChoices,
   takeOverDraftChoices,
   useDraftChoices,
@@ -51,6 +52,8 @@ export function useDraftWorktree(
   // user's changes there days later, nor lack a tool, nor go to an agent whose own interface was only looked at.
   useLayoutEffect(() => {
     if (isolatedDraft) return
+    // The text may have been written in another tab since.
+    catchUpProjectDraft(projectId)
     const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
     if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)
     else takeOverDraftChoices(projectId)

@@ -4,6 +4,8 @@ import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { lazy } from '../../contracts/kit.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
 import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import { webStorage } from '../../state/persistence/webStorage.ts'
@@ -111,4 +113,19 @@ export function takeOverDraftChoices(projectId: string): void {
   if (globalThis.quorvaneHost || Object.keys(draftChoices(projectId)).length > 0) return
   const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForTabs(projectId)) ?? '')).data
   if (left) setDraftChoices(projectId, left)
+}
+
+/**
+ * Takes over what another window has made of a new thread's text. What was chosen for it comes and goes with it: the next
+ * text written here must not land in the worktree of one that was sent over there.
+ */
+export function catchUpProjectDraft(projectId: string): void {
+  const read = () => useAppStore.getState().draftContents[projectId] ?? emptyDraft
+  const before = read()
+  useAppStore.getState().catchUpDraftContent('project', projectId)
+  const now = read()
+  if (now === before) return
+  if (!isEmptyDraft(now)) takeOverDraftChoices(projectId)
+  // Only here: over there the text may be about to be written anew.
+  else if (!isEmptyDraft(before)) useChoicesStore.setState((all) => dropKey(all, projectId), true)
 }
