@@ -26,3 +26,15 @@ it.each([
   open().setState({ text: 'Half a' })
   expect(open().getState().text).toBe(kept)
 })
+
+it("takes over what a former build kept in the session of a phone's app", async () => {
+  vi.stubGlobal('localStorage', createTestWebStorage())
+  vi.stubGlobal('sessionStorage', createTestWebStorage())
+  vi.stubGlobal('navigator', { userAgent: iPhone, standalone: true })
+  vi.resetModules()
+  const { keepTyped } = await import('./keepInSession.ts')
+  sessionStorage.setItem('texts', '{"text":"Half a"}')
+  const store = create(() => ({ text: '' }))
+  keepTyped(store, 'texts', z.object({ text: z.string() }))
+  expect(store.getState().text).toBe('Half a')
+})

@@ -20,7 +20,8 @@ function keepIn<State>(
 ): void {
   let written: string | null = null
   try {
-    written = storage().getItem(key)
+    // On a phone's home screen it was once kept by the session, whose page goes on with a new build.
+    written = storage().getItem(key) ?? sessionStorage.getItem(key)
     if (written) store.setState(schema.parse(JSON.parse(written)))
   } catch {
     // No storage, or not ours: the page begins anew.
