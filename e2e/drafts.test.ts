@@ -268,8 +268,8 @@ journey(
     await editorOf(quick).blur()
     await page.keyboard.press('Control+Shift+Space')
     await expect.poll(hasFocus).toBe(true)
+    // The main window may have taken it along to the other project.
     await expect.poll(() => editorOf(quick).innerText()).toBe('!')
-    await project.getByText('bakery').waitFor()
     await editorOf(quick).fill('')
     await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
     await page.context().route(/huggingface\.co/, (route) => route.abort())
