@@ -3,7 +3,7 @@ import { constants } from 'node:os'
 import type { Readable } from 'node:stream'
 import { spawn, type IPty } from '@lydell/node-pty'
 import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
-import { HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
+import { BELOW_ALL, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
 import type { TerminalSize, TerminalSnapshot } from '../../renderer/contracts/wire/terminalWatch.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { OutputTail } from './outputTail.ts'
@@ -134,7 +134,7 @@ const KILLED = 128
 function lastWords(signal: number): string {
   const name = Object.entries(constants.signals).find(([, number]) => number === signal)?.[0]
   const reason = name === 'SIGKILL' ? ' The computer may have run out of memory.' : ''
-  return `${HOST_NOTE_START}This program was killed (${name ?? signal}).${reason}\r\n`
+  return `${BELOW_ALL}${HOST_NOTE_START}This program was killed (${name ?? signal}).${reason}\r\n`
 }
 
 /** Terminals keep their size in 16 bits. */

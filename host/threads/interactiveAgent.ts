@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
-import { DEFAULT_TERMINAL_SIZE, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
+import { BELOW_ALL, DEFAULT_TERMINAL_SIZE, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
 import type { TerminalProgramStatus } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -24,6 +24,9 @@ const QUIET_MS = 2000
 const LONGEST_UNREAD_MS = 60_000
 /** An escape character could end the paste, and what follows would count as keys. */
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
+
+/** Or to a place of the screen: what came last may not stand lowest. */
+const MOVES_UP = /\x1b\[[\d;]*[AFHf]/
 
 const NOT_READ = 'The program ended before it got your message.'
 
@@ -143,7 +146,9 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    return `${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
+    // Why it has ended often stands in its first line.
+    const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
+    return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }
 
   /** When it last printed something, if only the echo of a key, or was last seen to be shown by a window. */

@@ -69,8 +69,10 @@ export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
 export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
 
 export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
-/** Behind it stands a line of the host's own: below all that a program has drawn, in the terminal's plain colours. */
-export const HOST_NOTE_START = '\x1b[0m\x1b[999B\r\n\r\n'
+/** Behind it stands a line of the host's own, in the terminal's plain colours. No program begins one like this. */
+export const HOST_NOTE_START = '\x1b[0m\x1b[0m\r\n\r\n'
+/** Before it where a program has drawn all over the screen. The note then pushes the uppermost lines out. */
+export const BELOW_ALL = '\x1b[999B'
 
 export const IMAGE_TICKET_LIFETIME_MS = 60_000
 export const PAIRING_TOKEN_LIFETIME_MS = 10 * 60_000
