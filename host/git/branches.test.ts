@@ -564,6 +564,16 @@ it('turns to another branch under no agent, but begins one for its work', async 
 
 const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
 
+type Folder = ReturnType<typeof testFolder>
+
+const mergeFeature = (folder: Folder, worktree: Folder) =>
+  call('gitMergeToSource', {
+    projectLocation: folder.location,
+    worktreeLocation: worktree.location,
+    worktreeBranch: 'feature',
+    sourceBranch: 'main',
+  })
+
 describe('worktrees', () => {
   const changes = { a: 'changed\n', new: 'new\n' }
 
@@ -768,13 +778,7 @@ describe('worktrees', () => {
     const folder = testRepository({ a: '1' })
     const worktree = testFolder()
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
-    const merge = () =>
-      call('gitMergeToSource', {
-        projectLocation: folder.location,
-        worktreeLocation: worktree.location,
-        worktreeBranch: 'feature',
-        sourceBranch: 'main',
-      })
+    const merge = () => mergeFeature(folder, worktree)
     worktree.git('tag', 'v1')
     commit(folder, { b: '1' })
     commit(worktree, { c: '1' })
@@ -827,13 +831,7 @@ describe('worktrees', () => {
     lib.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
-    const merge = () =>
-      call('gitMergeToSource', {
-        projectLocation: folder.location,
-        worktreeLocation: worktree.location,
-        worktreeBranch: 'feature',
-        sourceBranch: 'main',
-      })
+    const merge = () => mergeFeature(folder, worktree)
     expect(await merge()).toMatchObject({ merged: false, error: expect.stringContaining(': lib.') as string })
     lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/more')
     expect(await merge()).toEqual({ merged: true })
