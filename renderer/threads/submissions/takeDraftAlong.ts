@@ -54,14 +54,11 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
       const isFree = isEmptyDraft(written)
       if (hasLeft && record && !isFree) return settleClientSubmission(record.id, 'failed')
       if (hasLeft || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
-      // What was chosen since was meant for the next text.
-      const unchosen = {
-        candidates: undefined,
-        worktree: undefined,
-        movesChanges: undefined,
-        tools: undefined,
+      if (isFree) {
+        // What was chosen since was meant for the next text.
+        forgetDraftChoices(projectId)
+        setDraftChoices(projectId, choices)
       }
-      if (isFree) setDraftChoices(projectId, { ...unchosen, ...choices })
       const selection = hasLeft && submission?.checkpoint.selection
       if (selection) drafts?.saveSelection('project', projectId, selection)
       await discardClientSubmission(submission?.id)
