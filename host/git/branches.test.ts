@@ -843,6 +843,10 @@ describe('worktrees', () => {
     commit(library, { a: '3' })
     worktree.git(...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
     expect(await merge()).toEqual({ merged: true })
+
+    worktree.git('config', 'submodule.lib.ignore', 'dirty')
+    lib.write({ a: 'never committed' })
+    expect(await merge()).toMatchObject({ merged: false, error: expect.stringContaining(': lib.') as string })
   })
 
   it('merges into a submodule that is a project of its own', async () => {

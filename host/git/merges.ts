@@ -15,6 +15,7 @@ import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { hasChanges, isPlainClone, isPushed } from './keptElsewhere.ts'
+import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
@@ -82,6 +83,12 @@ export async function mergeToSource(
   const changed = keepsWorktree ? [] : await listChangedInside(root)
   if (changed.length > 0) {
     const error = `Worktrees inside this one have uncommitted changes: ${changed.join(', ')}. Commit them there, or remove those worktrees.`
+    return { merged: false, error }
+  }
+  // The project may have git leave changes in submodules out of what it lists.
+  const hidden = keepsWorktree ? [] : await listChangedSubmodules(root)
+  if (hidden.length > 0) {
+    const error = `Submodules have changes that git's settings hide, and no commit here has them: ${hidden.join(', ')}. Commit them or throw them away first.`
     return { merged: false, error }
   }
   const ownWorktrees = await hideInnerWorktrees(repository, inner)
