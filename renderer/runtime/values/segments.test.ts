@@ -19,6 +19,9 @@ it('words a review comment for the agent', () => {
   expect(segmentPromptText({ ...comment, body: '  fix\n' })).toBe(
     'Review comment on src/a.rs:-12 (staged):\nfix',
   )
+  expect(segmentPromptText({ ...comment, lineText: 'let most = 3000;', body: 'fix' })).toBe(
+    'Review comment on src/a.rs:-12 (staged):\n> let most = 3000;\n\nfix',
+  )
 })
 
 it.each<[string, PromptSegment[], object[]]>([

@@ -23,7 +23,8 @@ export function reviewCommentLocation(comment: DiffCommentSegment, baseNameOnly 
 /** Agents read this text, so it stays English in every language. */
 export function reviewCommentText(comment: DiffCommentSegment): string {
   const state = comment.staged ? 'staged' : 'unstaged'
-  return `Review comment on ${reviewCommentLocation(comment)} (${state}):\n${comment.body.trim()}`
+  const quote = comment.lineText ? `> ${comment.lineText}\n\n` : ''
+  return `Review comment on ${reviewCommentLocation(comment)} (${state}):\n${quote}${comment.body.trim()}`
 }
 
 export function segmentPromptText(segment: PromptSegment): string {
