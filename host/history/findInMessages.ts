@@ -1,4 +1,8 @@
-import { textMatchOffsets, withoutMarkup } from '../../renderer/contracts/helpers/textMatches.ts'
+import {
+  textMatchOffsets,
+  withoutMarkup,
+  withoutUsersMarkup,
+} from '../../renderer/contracts/helpers/textMatches.ts'
 import type { HistoryMatches } from '../../renderer/contracts/records/threads/historyPages.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { PlacedItem } from './itemStore.ts'
@@ -16,9 +20,9 @@ export function findInMessages(
     .flatMap(({ item }) => {
       const text =
         item.type === 'assistant_message'
-          ? item.streams.assistant_text
-          : messageText(item.payload.content as MessageContentPart[] | undefined)
-      const count = textMatchOffsets(withoutMarkup(text ?? ''), query, caseSensitive).length
+          ? withoutMarkup(item.streams.assistant_text ?? '')
+          : withoutUsersMarkup(messageText(item.payload.content as MessageContentPart[] | undefined))
+      const count = textMatchOffsets(text, query, caseSensitive).length
       return count > 0 ? [{ itemId: item.id, count }] : []
     })
 }

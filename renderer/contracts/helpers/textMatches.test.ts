@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { textMatchOffsets, withoutMarkup } from './textMatches.ts'
+import { textMatchOffsets, withoutMarkup, withoutUsersMarkup } from './textMatches.ts'
 
 it.each([
   ['the **quick** *brown*\n  `fox`', 'the quick brown fox'],
@@ -11,4 +11,11 @@ it.each([
   ['_private_name_ and 2**8**2', '_private_name_ and 2**8**2'],
 ])('finds the words of %s', (markdown, query) => {
   expect(textMatchOffsets(withoutMarkup(markdown), query, false)).toEqual([0])
+})
+
+it.each([
+  ['  # Keep `*_a_*`\n    if a_:\n* _b_', '  # Keep `*_a_*`\n    if a_:\n* _b_'],
+  ['**Why** `**so**`?\n```py\nif a:\n  b\n```\n[here](https://a.dev/x)', 'Why `**so**`?\n\nif a:\n  b\nhere'],
+])('finds what a user wrote: %s', (written, query) => {
+  expect(textMatchOffsets(withoutUsersMarkup(written), query, false)).toEqual([0])
 })

@@ -7,17 +7,32 @@ export function textMatchOffsets(text: string, query: string, caseSensitive: boo
 }
 
 /** Near enough to what markdown shows: the words of links, no marks of emphasis, and blocks of code as they are. */
-export function withoutMarkup(markdown: string): string {
+export const withoutMarkup = (markdown: string): string => withProse(markdown, proseWithoutMarkup)
+
+/** The same for what a user wrote: to the letter, but for fences, the marks of bold words and the addresses of links. */
+export const withoutUsersMarkup = (text: string): string =>
+  withProse(text, (prose) =>
+    prose.replace(
+      USERS_MARKUP,
+      (written: string, strong?: string, label?: string) => strong ?? label ?? written,
+    ),
+  )
+
+/** The first choice passes over inline code, which is shown with its backticks. */
+const USERS_MARKUP =
+  /`+[^\n`]+`+|(?<![\p{L}\p{N}*])\*\*(?=[\p{L}\p{N}"'“‘(])([^\n*]*[^\s*])\*\*(?![\p{L}\p{N}*])|\[([^\][\n]+)\]\(https?:[^\s()]*\)/gu
+
+function withProse(markdown: string, read: (prose: string) => string): string {
   let shown = ''
   let end = 0
   for (const block of markdown.matchAll(CODE_BLOCK)) {
     const [written, before = '', , code = ''] = block
-    shown += proseWithoutMarkup(markdown.slice(end, block.index))
+    shown += read(markdown.slice(end, block.index))
     // A list's code is shown without the indentation of its item.
     shown += code.replace(new RegExp(`\\n[ \\t>]{0,${before.length}}`, 'g'), '\n')
     end = block.index + written.length
   }
-  return shown + proseWithoutMarkup(markdown.slice(end))
+  return shown + read(markdown.slice(end))
 }
 
 /** What stands before the fence, the fence, and the lines up to the next one like it or the end. */

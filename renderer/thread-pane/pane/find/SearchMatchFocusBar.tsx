@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
+import { withoutMarkup, withoutUsersMarkup } from '../../../contracts/helpers/textMatches.ts'
 import type { HostRuntimeItem } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
@@ -111,7 +111,8 @@ async function reachMatch(
 
 function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
   const item = readRuntimeItem(threadId, itemId)
-  const found = matchedText(withoutMarkup(item ? itemPlainText(item) : ''), query)
+  const shown = item?.type === 'user_message' ? withoutUsersMarkup : withoutMarkup
+  const found = matchedText(shown(item ? itemPlainText(item) : ''), query)
   if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
   // What was looked for before would pass for the match.
   else useChatFindStore.getState().close()

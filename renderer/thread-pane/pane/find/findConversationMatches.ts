@@ -1,4 +1,4 @@
-import { withoutMarkup } from '../../../contracts/helpers/textMatches.ts'
+import { withoutMarkup, withoutUsersMarkup } from '../../../contracts/helpers/textMatches.ts'
 import type { HistoryMatches } from '../../../contracts/records/threads/historyPages.ts'
 import { countTextMatches } from '../../../shell/find/findInPage.ts'
 import { assistantItemText } from '../../../state/conversation/projection/assistantText.ts'
@@ -42,7 +42,7 @@ export const findOlderMatches = (
     )
 
 function shownText(item: RuntimeItem): string {
-  if (item.type === 'user_message') return withoutMarkup(contentSearchText(item.payload))
+  if (item.type === 'user_message') return withoutUsersMarkup(contentSearchText(item.payload))
   if (item.type === 'assistant_message') return withoutMarkup(assistantItemText(item))
   if (item.type === 'plan') return (planDockStateOf(item)?.steps ?? []).map(({ text }) => text).join('\n')
   const model = activityRowModel(item)
