@@ -5,7 +5,12 @@ import { forgetDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'
-import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import {
+  type DraftContent,
+  emptyDraft,
+  isEmptyDraft,
+  mergeDraftContent,
+} from '../../state/drafts/draftContent.ts'
 import { createDraftPaneId } from '../../state/drafts/draftPaneId.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { projectsById } from '../../state/selectors/records.ts'
@@ -51,6 +56,8 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   const drafts = getComposerDraftStore()
   const moved = withAttachmentSources(content, source)
   const held = app.draftContents[target.id]
+  // What was once chosen there for a text that nobody wrote isn't for this one.
+  if (isEmptyDraft(held ?? emptyDraft)) forgetDraftChoices(target.id)
   drafts?.transferIdentity('project', source.id, target.id)
   app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)
 

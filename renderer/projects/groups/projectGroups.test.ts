@@ -4,6 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { draftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { buildProjectGroups, type ProjectGroupOverrides } from './buildProjectGroups.ts'
 import { detachProjectFromGroup, mergeProjectGroups, syncedProjectGroupMembers } from './groupOverrides.ts'
 import { moveDraftToGroupMember } from './moveDraftToGroupMember.ts'
@@ -62,11 +63,12 @@ describe('in the window', () => {
     expect(getProjectGroups()).toBe(grouping)
   })
 
+  const draft = (content: string, attachments: DraftContent['attachments'] = []): DraftContent => ({
+    segments: [{ kind: 'text', content }],
+    attachments,
+  })
+
   it('moves a draft before what the target holds, and leaves its files on their machine', () => {
-    const draft = (content: string, attachments: DraftContent['attachments'] = []): DraftContent => ({
-      segments: [{ kind: 'text', content }],
-      attachments,
-    })
     const file = { id: 'f', path: '/notes.md', name: 'notes.md', isImage: false }
     useAppStore.setState({ draftContents: { 'there@box': draft('moved', [file]), here: draft('held') } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
@@ -76,5 +78,15 @@ describe('in the window', () => {
         attachments: [{ ...file, source: { remoteServerId: 'box' } }],
       },
     })
+  })
+
+  it.each([
+    ['no worktree that was chosen for a text that nobody wrote', {}, undefined],
+    ["the worktree of the target's own text", { here: draft('held') }, '/cake'],
+  ])('gives a moved draft %s', (_name, held, worktreePath) => {
+    useAppStore.setState({ draftContents: { 'there@box': draft('moved'), ...held } })
+    setDraftChoices('here', { worktree: { isWorktree: true, worktreePath: '/cake' } })
+    moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
+    expect(draftChoices('here').worktree?.worktreePath).toBe(worktreePath)
   })
 })
