@@ -92,8 +92,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
   const selection = chosen && selectionInEffect(chosen, context)
 
   function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
-    if (draftSelection) setOwnTools(change)
-    else setDraftChoices(project.id, { tools: change(draftChoices(project.id).tools ?? {}) })
+    if (draftSelection) return setOwnTools(change)
+    const next = change(draftChoices(project.id).tools ?? {})
+    // A choice of nothing would count as one: another tab's text would come without its worktree.
+    setDraftChoices(project.id, { tools: Object.keys(next).length > 0 ? next : undefined })
   }
 
   function persist(next: Selection, mode = worktreeMode): void {

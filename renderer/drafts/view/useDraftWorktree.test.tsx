@@ -87,14 +87,23 @@ it('takes the worktree over with a text that another tab has written since, and 
   }
   onTestFinished(send)
   useAppStore.getState().catchUpDraftContent('project', 'p4')
-  setDraftChoices('p4', { worktree: { isWorktree: true, worktreePath: '/cake', branch: 'cake' } })
-  const left = Object.entries<string>(localStorage)
-  forgetDraftChoices('p4')
-  for (const [key, value] of left) localStorage.setItem(key, value)
+  const chooseThere = () => {
+    setDraftChoices('p4', { worktree: { isWorktree: true, worktreePath: '/cake', branch: 'cake' } })
+    const left = Object.entries<string>(localStorage)
+    forgetDraftChoices('p4')
+    for (const [key, value] of left) localStorage.setItem(key, value)
+  }
+  chooseThere()
   other.save('project', 'p4', { segments: [{ kind: 'text', content: 'Bake' }], attachments: [] })
   other.flush()
 
-  const { result } = await renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
+  const { result, act } = await renderHook(() =>
+    useDraftWorktree({ project } as never, choice as never, false),
+  )
+  expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
+  // It may be chosen only once the text is there.
+  await act(chooseThere)
+  await act(() => catchUpProjectDraft('p4'))
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
   send()
   catchUpProjectDraft('p4')

@@ -124,7 +124,7 @@ export function catchUpProjectDraft(projectId: string): void {
   const before = read()
   useAppStore.getState().catchUpDraftContent('project', projectId)
   const now = read()
-  if (now === before) return
+  // The text may have been there before its worktree was chosen.
   if (!isEmptyDraft(now)) takeOverDraftChoices(projectId)
   // Only here: over there the text may be about to be written anew.
   else if (!isEmptyDraft(before)) useChoicesStore.setState((all) => dropKey(all, projectId), true)
