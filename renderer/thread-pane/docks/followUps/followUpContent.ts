@@ -15,7 +15,11 @@ export function followUpText(followUp: FollowUp): string {
   const files = segments.flatMap((segment) =>
     segment.kind === 'attachment' ? pathBasename(segment.path) : [],
   )
-  return segmentsToPromptText(segments) || files.join(', ')
+  // In its one row, the line that a comment is about would leave no room for the comment.
+  const words = segments.map((segment) =>
+    segment.kind === 'diff_comment' ? { ...segment, lineText: undefined } : segment,
+  )
+  return segmentsToPromptText(words) || files.join(', ')
 }
 
 /** Before which item one lands that is moved to `index`: null for the end, nothing when it stays. */
