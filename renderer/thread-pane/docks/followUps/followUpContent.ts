@@ -1,7 +1,7 @@
 import { type PromptSegment, PromptSegmentSchema } from '../../../contracts/records/threads/promptSegment.ts'
 import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.ts'
-import { pathBasename } from '../../../frame/util/paths.ts'
 import { segmentsToPromptText } from '../../../runtime/values/segments.ts'
+import { attachmentName } from '../../../state/drafts/draftAttachments.ts'
 
 /** Its text alone, where it has no segments or such as this client can't read. */
 export function followUpSegments({ prompt, segments }: FollowUp): PromptSegment[] {
@@ -13,7 +13,7 @@ export function followUpSegments({ prompt, segments }: FollowUp): PromptSegment[
 export function followUpText(followUp: FollowUp): string {
   const segments = followUpSegments(followUp)
   const files = segments.flatMap((segment) =>
-    segment.kind === 'attachment' ? pathBasename(segment.path) : [],
+    segment.kind === 'attachment' ? attachmentName(segment.path) : [],
   )
   // In its one row, the line that a comment is about would leave no room for the comment.
   const words = segments.map((segment) =>

@@ -2,13 +2,16 @@ import type { MessageContentPart } from '../../../contracts/records/threads/prom
 import type { SelectorPayload } from '../../../frame/util/selectorBlocks.ts'
 import { isImageFile } from '../../../runtime/values/fileTypes.ts'
 import { attachmentName } from '../../../state/drafts/draftAttachments.ts'
+import { isClientDraftAssetPath } from '../../../state/drafts/clientDraftDatabase.ts'
 import type { DraftAttachment } from '../../../state/drafts/draftContent.ts'
 
 export function userMessageAttachments(content: readonly MessageContentPart[]): DraftAttachment[] {
   return content.flatMap((part, index) => {
     if ((part.kind !== 'image' && part.kind !== 'file') || part.source !== 'attachment' || !part.path)
       return []
-    const { path, name = attachmentName(path), mimeType } = part
+    const { path, mimeType } = part
+    // The name of a file on its way is still a piece of its address.
+    const name = (!isClientDraftAssetPath(path) && part.name) || attachmentName(path)
     const isImage = part.kind === 'image' || isImageFile(path, mimeType)
     return [
       {
