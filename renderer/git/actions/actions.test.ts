@@ -9,6 +9,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { tellMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { toggleStaged } from '../list/fileActions.tsx'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, patchTargetStatus, type Review, setTargetStatus } from '../reviewTarget.ts'
@@ -332,6 +333,24 @@ it('takes back what a commit said of conflicts once the merge is over', async ()
   const close = vi.spyOn(toast, 'close')
   takeMergeMessage(review, null)
   expect(close).toHaveBeenCalledWith(danger.mock.results.at(-1)!.value)
+})
+
+it.each([
+  ['given up', () => abortMerge(review)],
+  ['committed', shipAll],
+])('takes back which conflicts are to be resolved once that is %s', async (end, act) => {
+  danger.mockReturnValueOnce(end)
+  tellMergeFailure('Resolve the conflicts to finish.', undefined)
+  const close = vi.spyOn(toast, 'close')
+  await act()
+  expect(close).toHaveBeenCalledWith(end)
+})
+
+it('leaves the command in sight that brings changes back from the stash', async () => {
+  hostAnswers(() => ({ stashPreserved: true, keptStash: '4c64' }))
+  const warning = vi.spyOn(toast, 'warning')
+  await abortMerge(review)
+  expect(warning).toHaveBeenCalledWith(expect.stringContaining('git stash apply 4c64'), { timeout: 0 })
 })
 
 it('takes a move back when the host can be reached neither for it nor for the truth', async () => {

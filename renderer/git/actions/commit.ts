@@ -174,6 +174,8 @@ async function commitTypedMessage(
     throw error
   })
 
+  // Most of what keeps a merge from its end asks for a commit.
+  withdrawMergeFailure()
   // The host knows of changes that were set aside before this window was opened.
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })

@@ -3,7 +3,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
-import { showGitError, showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
+import { showGitError, showMergeFailure, withdrawMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { mergeWorktreeToSource, pullFromSource } from '../../threads/actions/git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { rereadCheckouts } from '../rereadGitStatus.ts'
@@ -75,6 +75,7 @@ export function abortMerge(target: ReviewTarget): Promise<void> {
           worktreeLocation: target.projectLocation,
           ...(pullStashCommit && { reapplyStashCommit: pullStashCommit }),
         })
+        withdrawMergeFailure()
         reportStashOutcome(target, outcome)
       }).catch(showFailure)
       void rereadCheckouts(target)

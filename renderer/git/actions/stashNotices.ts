@@ -5,13 +5,16 @@ import { toast } from '../../frame/toast/toast.ts'
 
 type StashOutcome = ProcedureResult<'gitAbortMerge'>
 
-/** Tells what became of the changes that were set aside for a merge. With a folder it stays, for whoever comes back. */
+/**
+ * Tells what became of the changes that were set aside for a merge. With a folder it stays, for whoever comes back, and so does a
+ * command, which nobody writes down in seconds.
+ */
 export function tellOfStash(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }
   if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
   else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'), place)
   else if (outcome.leftInStash) warnOfLeftFiles(outcome.leftInStash, folder)
-  else if (outcome.stashPreserved) toast.warning(stillInStash(outcome), place)
+  else if (outcome.stashPreserved) toast.warning(stillInStash(outcome), { ...place, timeout: 0 })
 }
 
 /** Hosts of earlier versions don't name the stash. */
