@@ -38,6 +38,8 @@ export type RunAgents = {
   isPlanUsedUp(kind: string, error: string): boolean
   /** Puts the thread away that was made for a run. */
   putAway(run: StoredRun, archivedAt: string): void
+  /** Whether somebody has seen how the last turn of a thread ended. */
+  isSeen(threadId: string | undefined): boolean
 }
 
 /** One attempt: the agent's turn, then the check whether the schedule has reached its goal. Never fails. */

@@ -10,7 +10,7 @@ const PAUSED = { enabled: false, nextRunAt: null }
 export function createRunLedger(
   records: ScheduleStore,
   now: () => number,
-  { isPlanUsedUp, putAway }: Pick<RunAgents, 'isPlanUsedUp' | 'putAway'>,
+  { isPlanUsedUp, putAway, isSeen }: Pick<RunAgents, 'isPlanUsedUp' | 'putAway' | 'isSeen'>,
 ) {
   function change(scheduleId: string, patch: Partial<StoredSchedule>): void {
     const schedule = records.schedule(scheduleId)
@@ -70,7 +70,9 @@ export function createRunLedger(
       const ended: StoredRun = { ...run, status, error, result: resultOf(end) }
       // Its thread may wait for the user all night.
       const isRepeated = status === 'skipped' && records.runsOf(run.scheduleId, 2)[1]?.status === 'skipped'
-      if (isRepeated) ended.result = { ...ended.result!, unread: false }
+      // Whoever watches its thread has read that before the stop condition is judged.
+      const isRead = status === 'succeeded' && !error && !stopReason && isSeen(run.threadId)
+      if (isRepeated || isRead) ended.result = { ...ended.result!, unread: false }
       const schedule = records.schedule(run.scheduleId)
       if (!schedule) return records.saveRun(ended)
 

@@ -50,6 +50,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
         judge: async () => agent.judge(),
         isPlanUsedUp: (_kind, error) => error === LIMIT,
         putAway: ({ attempt }) => void agent.putAway.add(attempt),
+        isSeen: () => false,
       },
       {
         now: () => now,

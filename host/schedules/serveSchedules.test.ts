@@ -305,6 +305,17 @@ it('has the agent judge the stop condition', async () => {
   // Nothing else says that it runs no more.
   await thread.post('command', { kind: 'acknowledge' })
   expect((await schedule.runs())[0]?.result?.unread).toBe(true)
+
+  const unsure = { ...completionPolicy, confidenceThreshold: 1 }
+  const watched = await create({
+    ...agent,
+    projectId,
+    automation: heartbeat(thread.threadId, { completionPolicy: unsure }),
+  })
+  await watched.start()
+  await thread.until('finished')
+  await thread.post('command', { kind: 'acknowledge' })
+  expect((await watched.ended()).result?.unread).toBe(false)
 })
 
 it('makes one schedule of a repeated command, and none of an impossible one or for a reader', async () => {

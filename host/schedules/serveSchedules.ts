@@ -46,6 +46,7 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
       judge: (request, condition) => judgeCompletion(parts, request, condition),
       isPlanUsedUp: (kind, error) => isPlanUsedUp(host.store, kind, error),
       putAway: (run, archivedAt) => putRunThreadAway(parts, run, archivedAt),
+      isSeen: (threadId) => threadId !== undefined && host.catalog.thread(threadId)?.status === 'idle',
     },
     systemClock,
   )
