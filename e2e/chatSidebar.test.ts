@@ -39,6 +39,8 @@ journey(
     await panel.getByLabel('Search chats').fill('shop')
     await panel.keyboard.press('Enter')
     await panel.getByText('That was the tour.').waitFor()
+    // It is read here, so no phone need ring for it.
+    await expect.poll(async () => (await world.readThread(world.threads.finished)).status).toBe('idle')
     // Their screens are the app's.
     const leadsElsewhere = panel.getByRole('button', { name: /^(Fork from here|Review changes|README\.md)/ })
     // Messages are plain text at first.

@@ -17,6 +17,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { ThreadPaneContainer } from '../../thread-pane/pane/ThreadPaneContainer.tsx'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
+import { acknowledgeSeenThreads } from '../effects/acknowledgeSeenThreads.ts'
 import { DraftViewHost } from '../panes/DraftViewHost.tsx'
 import { ChatSidebarHeader } from './ChatSidebarHeader.tsx'
 import { lacksAgentStatuses, pollMissingAgentStatuses } from './pollMissingAgentStatuses.ts'
@@ -88,6 +89,7 @@ function Chats() {
   )
   const selected = view.kind === 'thread' ? chats.find(({ id }) => id === view.panes[0]) : undefined
   useEffect(() => (key ? pollMissingAgentStatuses(key) : undefined), [key])
+  useEffect(acknowledgeSeenThreads, [])
 
   function startNewChat() {
     if (!home) return
