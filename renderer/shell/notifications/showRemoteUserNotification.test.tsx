@@ -55,7 +55,11 @@ it.each([
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   const about = { projectId: 'p1', title: 'Bake', outcome: 'needs_approval', isTerminal: false }
   showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
+  showRemoteUserNotification({ ...about, threadId: 'seen' })
   // What this computer's own user hides from others is no secret here.
   showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
+  // While other tabs are asked for the user, they come back to this one.
+  useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
 })

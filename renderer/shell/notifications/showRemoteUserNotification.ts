@@ -26,11 +26,15 @@ export function showRemoteUserNotification(message: unknown): void {
   const allowed = isRemoteEntityId(threadId, 'thread') ? notice.onPairedDevices : undefined
   if (allowed === 'nothing') return
   const settings = useSharedSettingsStore.getState()
-  const state = useAppStore.getState()
-  const isThreadShown = selectIsThreadShown(state, threadId) && isPaneInSight(threadId)
-  if (!shouldNotify(notice, settings, { isWindowFocused: document.hasFocus(), isThreadShown })) return
+  const isWanted = () =>
+    shouldNotify(notice, settings, {
+      isWindowFocused: document.hasFocus(),
+      isThreadShown: selectIsThreadShown(useAppStore.getState(), threadId) && isPaneInSight(threadId),
+    })
+  if (!isWanted()) return
 
   // The news of a short turn may be here before its thread's row.
+  const state = useAppStore.getState()
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
   const words = t(OUTCOME_WORDS[notice.outcome])
@@ -40,7 +44,7 @@ export function showRemoteUserNotification(message: unknown): void {
       : { title: notice.title, body: [words, project?.name].filter(Boolean).join(' · ') }
   const notification = { title, body, threadId, silent: !settings.notificationSound }
   if (!hasDesktopPreload())
-    return ignoreFailure(showInBrowser(notification, (close) => onceSettled(notice, close)))
+    return ignoreFailure(showInBrowser(notification, isWanted, (close) => onceSettled(notice, close)))
   ignoreFailure(callHost('showNotification', notification))
   onceSettled(notice, () => ignoreFailure(callHost('withdrawNotification', { threadId })))
 }
@@ -81,9 +85,12 @@ function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): (
 
 async function showInBrowser(
   { title, threadId, ...options }: ProcedurePayload<'showNotification'> & { threadId: string },
+  isWanted: () => boolean,
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
+  // To ask the other tabs takes a moment, in which the user may have come back to this one.
+  if (!isWanted()) return
   // The worker knows a thread by its host's id alone.
   const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)
   // On phones and tablets only the page's worker may notify. It leads to the path in `data`.
