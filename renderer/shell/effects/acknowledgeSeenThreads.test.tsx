@@ -1,6 +1,7 @@
 import { render } from 'vitest-browser-react'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { ThreadStatus } from '../../contracts/records/threads/thread.ts'
+import { hostSocketChanged, setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
@@ -8,11 +9,15 @@ import { OverlaySurface } from '../overlays/OverlaySurface.tsx'
 import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
 
 const told = vi.hoisted((): unknown[] => [])
+const host = vi.hoisted(() => ({ isAway: false }))
 vi.mock('../../remote/adapters/hostAdapterFor.ts', async (load) => ({
   ...(await load<object>()),
   hostAdapterForThreadId: (hostId: string) => ({
     hostId,
-    sendThreadCommand: async ({ threadId }: { threadId: string }) => told.push(threadId),
+    async sendThreadCommand({ threadId }: { threadId: string }) {
+      if (host.isAway) throw new Error('Away')
+      told.push(threadId)
+    },
   }),
 }))
 
@@ -42,6 +47,20 @@ it('takes no thread for seen that lies under the settings, or is in a window of 
   expect(told).toEqual([])
   useThreadWindowsStore.getState().setOwnWindowThreadIds([])
   expect(told).toEqual(['t1'])
+})
+
+it('tells a host that was away of what was seen, once it is there', async () => {
+  host.isAway = true
+  watch()
+  become('finished')
+  host.isAway = false
+  setConnectionLive('desk', true)
+  await expect
+    .poll(() => {
+      hostSocketChanged.send('desk')
+      return told
+    })
+    .toEqual(['t1'])
 })
 
 it("takes a side chat's answer for seen in its own window", () => {

@@ -1,6 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
+import { onHostReached } from '../../runtime/connections/onHostReached.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { markShownThreadsSeen } from '../../state/view/shownThreads.ts'
@@ -16,6 +17,8 @@ const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as cons
  */
 export function acknowledgeSeenThreads(): () => void {
   const unacknowledged = new Set<string>()
+  /** Their host was away, as it always is when a page opens with the thread that was left open. */
+  const untold = new Set<string>()
   /** Threads whose failure the host knows to be read. */
   const readFailures = new Set<string>()
   let isMarking = false
@@ -26,7 +29,7 @@ export function acknowledgeSeenThreads(): () => void {
     const seen = shownPanes(view).filter(
       (threadId) => isPaneInSight(threadId) && unacknowledged.delete(threadId),
     )
-    seen.forEach(acknowledge)
+    for (const id of seen) acknowledge(id)?.catch(() => untold.add(id))
     const marked = markShownThreadsSeen(threads, seen)
     isMarking = true
     if (marked) useAppStore.setState({ threads: marked })
@@ -51,7 +54,8 @@ export function acknowledgeSeenThreads(): () => void {
       if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isPaneInSight(id))
         continue
       readFailures.add(id)
-      acknowledge(id)
+      // At worst the user is told of it once more.
+      ignoreFailure(acknowledge(id))
     }
   }
 
@@ -67,19 +71,24 @@ export function acknowledgeSeenThreads(): () => void {
     noteFinished()
   })
   const stopWatchingSight = subscribePanesInSight(flush)
+  const stopWaiting = onHostReached(() => {
+    for (const id of untold) unacknowledged.add(id)
+    untold.clear()
+    flush()
+  })
   noteFinished()
   window.addEventListener('focus', flush)
   for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, noteLife, { passive: true, capture: true })
   return () => {
     stop()
     stopWatchingSight()
+    stopWaiting()
     window.removeEventListener('focus', flush)
     for (const sign of SIGNS_OF_LIFE) window.removeEventListener(sign, noteLife, { capture: true })
   }
 }
 
-function acknowledge(threadId: string): void {
+function acknowledge(threadId: string): Promise<unknown> | undefined {
   const host = hostAdapterForThreadId(threadId)
-  // At worst the user is told of it once more.
-  if (host) ignoreFailure(host.sendThreadCommand({ kind: 'acknowledge', threadId: host.hostId }))
+  return host?.sendThreadCommand({ kind: 'acknowledge', threadId: host.hostId })
 }
