@@ -321,15 +321,18 @@ it("takes git's merge message only in place of none or of its own", () => {
   expect(panel().commitMessage).toBe('')
 })
 
-it('takes back what a commit said of conflicts once the merge is over', async () => {
+it.each([
+  ['gitCommit', () => commit(review, { pushAfter: false })],
+  ['gitStage', () => toggleStaged(review, testChange('a.ts'))],
+])('takes back what a %s said of conflicts once the merge is over', async (refused, act) => {
   hostAnswers((name) => {
-    if (name !== 'gitCommit') return testStatus()
-    const error = new Error('The merge has conflicts.')
-    noteFailedCall(error, { name, args: [{ projectLocation: review.projectLocation }] })
+    if (name !== refused) return testStatus()
+    const error = Object.assign(new Error('Some files have conflicts.'), { code: 'open_conflicts' })
+    noteFailedCall(error, { name, args: [{ projectLocation: review.projectLocation, filePath: 'a.ts' }] })
     throw error
   })
   takeMergeMessage(review, 'Merge a')
-  await commit(review, { pushAfter: false })
+  await act()
   const close = vi.spyOn(toast, 'close')
   takeMergeMessage(review, null)
   expect(close).toHaveBeenCalledWith(danger.mock.results.at(-1)!.value)

@@ -1,4 +1,5 @@
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { askToConfirm, type Question } from '../../frame/controls/askToConfirm.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
@@ -6,6 +7,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
@@ -74,7 +76,9 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   try {
     await call()
   } catch (error) {
-    showFailure(error)
+    // A conflict can be settled without staging its file.
+    const isOfConflict = isRecord(error) && error.code === 'open_conflicts'
+    showFailure(error, isOfConflict ? OUTDATED_GIT_ERROR : undefined)
     // Without a connection no read would take the move back.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
   }
