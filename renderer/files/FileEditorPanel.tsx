@@ -3,6 +3,7 @@ import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { t } from '../frame/text/t.ts'
 import { isComposingKey } from '../frame/util/isComposing.ts'
 import { useFocusWhileVisible } from '../shell/overlays/useFocusWhileVisible.ts'
+import { useIsWorkspaceCovered } from '../shell/overlays/useOverlayStack.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
@@ -13,15 +14,20 @@ import { forgetReplacedPanel, makeRoomForFile, returnToPanel, uncoverEditor } fr
 export function FileEditorPanel() {
   const isOpen = useFileEditorStore((state) => state.rootContext !== null && state.overlayMode === 'modal')
   useClosedByBack(isOpen, close)
+  // The settings, for one, have an Escape of their own.
+  const hasKeys = !useIsWorkspaceCovered() && isOpen
+  useEffect(() => {
+    if (!hasKeys) return
+    window.addEventListener('keydown', closeOnEscape)
+    return () => window.removeEventListener('keydown', closeOnEscape)
+  }, [hasKeys])
   useEffect(() => {
     if (!isOpen) return
-    window.addEventListener('keydown', closeOnEscape)
     // Such as the schedules, which would open beneath it. Tabs and what is typed there stay.
     const stopWatching = useAppStore.subscribe(({ view }, before) => {
       if (view.kind !== before.view.kind) useFileEditorStore.getState().setOverlayMode(null)
     })
     return () => {
-      window.removeEventListener('keydown', closeOnEscape)
       stopWatching()
       forgetReplacedPanel()
     }
