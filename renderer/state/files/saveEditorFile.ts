@@ -1,3 +1,4 @@
+import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
@@ -82,13 +83,22 @@ async function presentVersion(root: FilesRootContext, path: string): Promise<num
   return (await readEditorFile(root, path)).modifiedAtMs
 }
 
-/** Saving a file without its conflict markers settles the conflict, as staging it would. */
+/** Whose conflicts a save has settled since the last commit. */
+const settled = new Set<string>()
+
+/**
+ * Saving a file without its conflict markers settles the conflict, as staging it would. What is saved later belongs to the same
+ * commit, which takes only what is staged: often a hook has refused what was there before.
+ */
 function stageResolvedFile(root: FilesRootContext, path: string): void {
   const git = useGitStatusStore.getState()
   const { projectId, worktreePath, projectLocation } = root
-  if (!folderStatus(git, projectId, worktreePath)?.conflictFiles?.some((change) => change.path === path))
-    return
+  const status = folderStatus(git, projectId, worktreePath)
+  const isAmong = (changes: readonly GitFileChange[] = []) => changes.some((change) => change.path === path)
   const key = worktreePath === undefined ? projectId : worktreeKey(projectId, worktreePath)
+  const place = JSON.stringify([key, status?.headSha, path])
+  if (isAmong(status?.conflictFiles)) settled.add(place)
+  else if (!settled.has(place) || !(status?.mergeInProgress || isAmong(status?.staged))) return
   git.optimisticStageFile(key, path, worktreePath !== undefined)
   callHost('gitStage', { projectLocation, filePath: path }).catch((error: unknown) =>
     captureRendererException(error, { featureArea: 'git' }),

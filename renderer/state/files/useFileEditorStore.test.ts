@@ -195,11 +195,10 @@ it.each([
   await saved
 })
 
-it('stages a conflicting file once it is saved without its markers', async () => {
+it('stages a conflicting file once it is saved without its markers, and until the merge is committed', async () => {
   const change = { path: 'a.ts', status: 'U', staged: false, insertions: 0, deletions: 0 }
-  useGitStatusStore.setState({
-    statuses: { p: { conflictFiles: [change], staged: [], unstaged: [] } as never },
-  })
+  const merging = { mergeInProgress: true, headSha: 'a', staged: [], unstaged: [] }
+  useGitStatusStore.setState({ statuses: { p: { ...merging, conflictFiles: [change] } as never } })
   await open('a.ts', '')
   const save = async (content: string) => {
     editor().updateBuffer('a.ts', content)
@@ -215,6 +214,13 @@ it('stages a conflicting file once it is saved without its markers', async () =>
     conflictFiles: [],
     staged: [{ path: 'a.ts' }],
   })
+  nextCall()
+  useGitStatusStore.setState({ statuses: { p: merging as never } })
+  await save('2')
+  expect(nextCall()).toMatchObject({ name: 'gitStage' })
+  useGitStatusStore.setState({ statuses: { p: { ...merging, headSha: 'b' } as never } })
+  await save('3')
+  expect(calls).toEqual([])
 })
 
 it('replaces one preview by the next, and keeps it once it is edited', async () => {
