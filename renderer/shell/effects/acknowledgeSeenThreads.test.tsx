@@ -63,6 +63,16 @@ it('tells a host that was away of what was seen, once it is there', async () => 
     .toEqual(['t1'])
 })
 
+it("takes a side chat's answers for seen beside its thread", () => {
+  watch()
+  stop()
+  stop = acknowledgeSeenThreads('side')
+  const threads = (status: ThreadStatus) =>
+    useAppStore.setState({ threads: [testThread('side', { status })] })
+  for (const status of ['idle', 'working', 'idle'] as const) threads(status)
+  expect(told).toEqual(['side', 'side'])
+})
+
 it("takes a side chat's answer for seen in its own window", () => {
   vi.stubGlobal('quorvane', { windowKind: 'sideChat' })
   watch()

@@ -6,6 +6,8 @@ import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { markShownThreadsSeen } from '../../state/view/shownThreads.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
+import type { WorkspaceView } from '../../state/view/workspaceView.ts'
+import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
@@ -14,9 +16,13 @@ const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as cons
  * Tells a host when the user has seen that a turn is over, so that the thread is no news on other devices either. The
  * store takes a shown thread for seen at once; the host hears of it only when the window is in front and nothing lies over
  * the thread, because until then the user is still to be notified. Returns the end of that.
+ *
+ * It does so for the panes, or for a side chat that stands beside them. No row here says whether that is still news.
  */
-export function acknowledgeSeenThreads(): () => void {
-  const unacknowledged = new Set<string>()
+export function acknowledgeSeenThreads(sideChatId?: string): () => void {
+  const shownIds = (view: WorkspaceView) => (sideChatId ? [sideChatId] : shownPanes(view))
+  const isInSight = sideChatId ? () => !isWorkspaceCovered() : isPaneInSight
+  const unacknowledged = new Set(sideChatId ? [sideChatId] : [])
   /** Their host was away, as it always is when a page opens with the thread that was left open. */
   const untold = new Set<string>()
   /** Threads whose failure the host knows to be read. */
@@ -26,9 +32,7 @@ export function acknowledgeSeenThreads(): () => void {
   function flush() {
     if (unacknowledged.size === 0 || document.hidden || !document.hasFocus()) return
     const { view, threads } = useAppStore.getState()
-    const seen = shownPanes(view).filter(
-      (threadId) => isPaneInSight(threadId) && unacknowledged.delete(threadId),
-    )
+    const seen = shownIds(view).filter((threadId) => isInSight(threadId) && unacknowledged.delete(threadId))
     for (const id of seen) acknowledge(id)?.catch(() => untold.add(id))
     const marked = markShownThreadsSeen(threads, seen)
     isMarking = true
@@ -38,7 +42,7 @@ export function acknowledgeSeenThreads(): () => void {
 
   function noteFinished() {
     const { view, threads } = useAppStore.getState()
-    for (const id of shownPanes(view))
+    for (const id of shownIds(view))
       if (threadsById(threads).get(id)?.status === 'finished') unacknowledged.add(id)
     flush()
   }
@@ -50,9 +54,8 @@ export function acknowledgeSeenThreads(): () => void {
   function noteLife() {
     if (!document.hasFocus()) return
     const { view, threads } = useAppStore.getState()
-    for (const id of shownPanes(view)) {
-      if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isPaneInSight(id))
-        continue
+    for (const id of shownIds(view)) {
+      if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isInSight(id)) continue
       readFailures.add(id)
       // At worst the user is told of it once more.
       ignoreFailure(acknowledge(id))
@@ -63,7 +66,7 @@ export function acknowledgeSeenThreads(): () => void {
     if (isMarking || (view === before.view && threads === before.threads)) return
     for (const id of readFailures)
       if (threadsById(threads).get(id)?.status !== 'error') readFailures.delete(id)
-    for (const threadId of shownPanes(view)) {
+    for (const threadId of shownIds(view)) {
       const was = threadsById(before.threads).get(threadId)?.status
       const hasEnded = was !== undefined && (was === 'finished' || isTurnActiveStatus(was))
       if (hasEnded && threadsById(threads).get(threadId)?.status === 'idle') unacknowledged.add(threadId)

@@ -12,6 +12,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { hostAdapterFor, hostAdapterForConnection } from '../../remote/adapters/hostAdapterFor.ts'
 import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { StaticDndProvider } from '../../shell/drag/StaticDndProvider.tsx'
+import { acknowledgeSeenThreads } from '../../shell/effects/acknowledgeSeenThreads.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { type DraftContent, isEmptyDraft } from '../../state/drafts/draftContent.ts'
@@ -203,6 +204,10 @@ function BoundThread({
     if (document.activeElement === document.body) requestComposerFocus(threadId)
     resumeThread(threadId)
   }, [present, threadId, isWindow])
+  useEffect(
+    () => (present && !isWindow ? acknowledgeSeenThreads(threadId) : undefined),
+    [present, threadId, isWindow],
+  )
   const capture = useCallback(() => captureParentConversationContext(source), [source])
 
   if (!present) return <ConversationPending {...presence} />
