@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ClientDraftDatabase } from '../../state/drafts/clientDraftDatabase.ts'
+import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
+import { setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { fillStatePorts } from '../../state/ports.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
-import { resolveDraftAttachmentsForTarget } from './staging.ts'
+import { resolveDraftAttachmentsForTarget, watchTarget } from './staging.ts'
 
 const MEGABYTE = 1024 * 1024
 
@@ -20,4 +22,14 @@ it('leaves a file that is too large for a copy where it is, if the agent can rea
     'run.log is too large to attach. The limit is 20 MB.',
   )
   fillStatePorts({ clientDrafts: null })
+})
+
+it('goes on with a message whose host was out of reach meanwhile, but not to one that was paired since', () => {
+  const thread = { id: 'there', remoteServerId: 'paired', remoteId: 't1' } as Thread
+  setConnectionLive('paired', true)
+  const isTargetCurrent = watchTarget(thread)
+  setConnectionLive('paired', false)
+  expect(isTargetCurrent()).toBe(true)
+  disposeConnectedHost('paired')
+  expect(isTargetCurrent()).toBe(false)
 })

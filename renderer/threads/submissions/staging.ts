@@ -11,6 +11,7 @@ import type { HostAdapter } from '../../remote/adapters/types.ts'
 import { getRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { connectedHost } from '../../runtime/connections/connectedHost.ts'
 import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { parseRemoteEntityId, remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
@@ -34,9 +35,14 @@ type Upload = (fileName: string, data: Uint8Array) => Promise<string>
 
 const FETCH_LIMIT_MS = 60_000
 
-/** Tells later whether the target is still reached by the connection that reaches it now. */
+/** Tells later whether the target still belongs to the host that has it now. */
 export function watchTarget(target: SubmissionTarget): () => boolean {
   const adapter = hostAdapterFor(target)
+  if (adapter?.connectionKey) {
+    // Phones lose their connection while a photo is on its way. Only a new pairing may lead to another host.
+    const host = connectedHost(adapter.connectionKey)
+    return () => host.phase.name !== 'gone'
+  }
   const bound = getRemoteBridgeClient()
   if (adapter) return () => adapter.isCurrent()
   return () => !target.remoteServerId && !hostAdapterFor(target) && getRemoteBridgeClient() === bound
