@@ -7,7 +7,6 @@ import { threadsById } from '../../state/selectors/records.ts'
 import { markShownThreadsSeen } from '../../state/view/shownThreads.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { WorkspaceView } from '../../state/view/workspaceView.ts'
-import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
@@ -17,12 +16,11 @@ const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as cons
  * store takes a shown thread for seen at once; the host hears of it only when the window is in front and nothing lies over
  * the thread, because until then the user is still to be notified. Returns the end of that.
  *
- * It does so for the panes, or for a side chat that stands beside them. No row here says whether that is still news.
+ * It does so for the panes, or for one thread beside them. The row of a side chat doesn't say whether it is still news.
  */
-export function acknowledgeSeenThreads(sideChatId?: string): () => void {
-  const shownIds = (view: WorkspaceView) => (sideChatId ? [sideChatId] : shownPanes(view))
-  const isInSight = sideChatId ? () => !isWorkspaceCovered() : isPaneInSight
-  const unacknowledged = new Set(sideChatId ? [sideChatId] : [])
+export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSight): () => void {
+  const shownIds = (view: WorkspaceView) => (besideId ? [besideId] : shownPanes(view))
+  const unacknowledged = new Set(besideId ? [besideId] : [])
   /** Their host was away, as it always is when a page opens with the thread that was left open. */
   const untold = new Set<string>()
   /** Threads whose failure the host knows to be read. */

@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { useAppStore } from '../../state/app/store.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { testThread } from '../../state/app/testStore.ts'
+import { readBesidePanes } from '../effects/readBesidePanes.ts'
 import { showRemoteUserNotification } from './showRemoteUserNotification.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -55,11 +56,13 @@ it.each([
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   const about = { projectId: 'p1', title: 'Bake', outcome: 'needs_approval', isTerminal: false }
   showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
-  showRemoteUserNotification({ ...about, threadId: 'seen' })
+  for (const threadId of ['seen', 'beside']) showRemoteUserNotification({ ...about, threadId })
   // What this computer's own user hides from others is no secret here.
   showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
   // While other tabs are asked for the user, they come back to this one.
   useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
+  const stopReading = readBesidePanes('beside')
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
+  stopReading()
 })

@@ -13,6 +13,7 @@ import { isSideChatThread } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { projectsById, threadsById } from '../../state/selectors/records.ts'
+import { isReadBesidePanes } from '../effects/readBesidePanes.ts'
 import { isPaneInSight } from '../panes/paneInSight.ts'
 import { openNotificationTarget } from './openNotificationTarget.ts'
 import { OUTCOME_WORDS } from './outcomeWords.ts'
@@ -29,7 +30,9 @@ export function showRemoteUserNotification(message: unknown): void {
   const isWanted = () =>
     shouldNotify(notice, settings, {
       isWindowFocused: document.hasFocus(),
-      isThreadShown: selectIsThreadShown(useAppStore.getState(), threadId) && isPaneInSight(threadId),
+      isThreadShown:
+        isReadBesidePanes(threadId) ||
+        (selectIsThreadShown(useAppStore.getState(), threadId) && isPaneInSight(threadId)),
     })
   if (!isWanted()) return
 

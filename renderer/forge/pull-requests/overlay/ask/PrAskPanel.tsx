@@ -10,6 +10,7 @@ import { DeferredThreadPaneContainer } from '../../../../shell/deferred/deferred
 import { t } from '../../../../frame/text/t.ts'
 import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
+import { readBesidePanes } from '../../../../shell/effects/readBesidePanes.ts'
 import { useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
 import { useAppStore } from '../../../../state/app/store.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
@@ -26,6 +27,7 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
     const isUnclaimed = document.activeElement === document.body
     if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
   }, [conversationId])
+  useEffect(() => (conversationId ? readBesidePanes(conversationId) : undefined), [conversationId])
   return (
     <div data-pr-ask-chat="" className="flex size-full min-h-0 flex-col bg-content">
       {variant === 'panel' && <PrAskPanelHeader prNumber={prNumber} session={session} />}
