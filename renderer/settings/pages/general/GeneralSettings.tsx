@@ -12,6 +12,7 @@ import { SettingsPage, SettingsRow } from '../../../frame/controls/SettingsForm.
 import { SelectRow, SwitchRow } from '../../widgets/settingRows.tsx'
 import { AwakeConditionsRow } from './AwakeConditionsRow.tsx'
 import { SidebarShortcutsPicker } from './SidebarShortcutsPicker.tsx'
+import { switchHomeScope } from './switchHomeScope.ts'
 
 export function GeneralSettings() {
   const settings = useSharedSettingsStore()
@@ -49,11 +50,7 @@ export function GeneralSettings() {
         value={settings.startMinimized}
         onChange={settings.setStartMinimized}
       />
-      <SwitchRow
-        row={ROWS.homeScope}
-        value={settings.homeScopeEnabled}
-        onChange={settings.setHomeScopeEnabled}
-      />
+      <SwitchRow row={ROWS.homeScope} value={settings.homeScopeEnabled} onChange={switchHomeScope} />
       <SwitchRow
         row={ROWS.newsLine}
         value={settings.newsLineEnabled}
