@@ -254,7 +254,14 @@ journey(
     const { page } = app
     await app.openDraft('bakery')
     const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
-    await editorOf(quick).fill('Proof the dough')
+    await editorOf(quick).waitFor()
+    await quick.page.keyboard.press('Escape')
+    // A text that waits in the main window comes with all that was chosen for it there.
+    await editorOf(app).fill('Proof the dough')
+    await choose(app, 'Where the thread works', /^New worktree(?! with)/)
+    await page.keyboard.press('Control+Shift+Space')
+    await quick.page.getByRole('button', { name: 'Where the thread works: New worktree' }).waitFor()
+    await expect.poll(() => editorOf(quick).innerText()).toBe('Proof the dough')
     await quick.page.keyboard.press('Enter')
     // It takes a moment to leave, and a quick hand writes on.
     await quick.page.keyboard.press('!')

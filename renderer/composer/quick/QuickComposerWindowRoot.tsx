@@ -24,6 +24,7 @@ import { isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { hasAppStoreHydrated, subscribeAppStoreHydration } from '../../state/hydration/appStoreHydration.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { ImageLightboxHost } from '../../timeline/media/ImageLightboxHost.tsx'
+import { readDraftChoicesAnew } from '../../threads/submissions/draftChoices.ts'
 import { createQuickComposer } from './createQuickComposer.ts'
 import { pickQuickComposerProject } from './pickQuickComposerProject.ts'
 
@@ -75,7 +76,15 @@ function QuickComposerPanel() {
   )
   if (picked && picked.id !== lastShownId) setLastShownId(picked.id)
   const project = pending?.project ?? picked
-  const chooseAnew = useEffectEvent(() => setSelectedId(whereTextWaits(lastShownId)))
+  const [textVisit, setTextVisit] = useState(0)
+  const chooseAnew = useEffectEvent(() => {
+    const projectId = whereTextWaits(lastShownId)
+    setSelectedId(projectId)
+    if (!projectId || pending) return
+    // The main window may have chosen another model or place for the text since.
+    readDraftChoicesAnew(projectId)
+    setTextVisit((count) => count + 1)
+  })
   useEffect(() => followShell(quick, () => chooseAnew()), [quick])
 
   return (
@@ -97,7 +106,7 @@ function QuickComposerPanel() {
         className={`quick-composer-frame relative transition-opacity duration-150 ease-out motion-reduce:transition-none ${phase === 'closing' ? 'opacity-0' : ''}`}
       >
         {project ? (
-          <ProjectDraft quick={quick} project={project} onProjectChange={setSelectedId} />
+          <ProjectDraft key={textVisit} quick={quick} project={project} onProjectChange={setSelectedId} />
         ) : (
           <Status>
             {t('There is no project to start a thread in.')}

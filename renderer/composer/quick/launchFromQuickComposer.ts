@@ -1,5 +1,6 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
+import { catchUpProjectDraft } from '../../threads/submissions/draftChoices.ts'
 import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { t } from '../../frame/text/t.ts'
@@ -18,4 +19,6 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
   await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(reportCommandFailure)
+  // This window may have shown the text, too, and would call it unsent.
+  catchUpProjectDraft(projectId)
 }

@@ -87,6 +87,10 @@ it('takes the worktree over with a text that another tab has written since, and 
   }
   onTestFinished(send)
   useAppStore.getState().catchUpDraftContent('project', 'p4')
+  const write = (content: string) => {
+    other.save('project', 'p4', { segments: [{ kind: 'text', content }], attachments: [] })
+    other.flush()
+  }
   const chooseThere = () => {
     setDraftChoices('p4', { worktree: { isWorktree: true, worktreePath: '/cake', branch: 'cake' } })
     const left = Object.entries<string>(localStorage)
@@ -94,8 +98,7 @@ it('takes the worktree over with a text that another tab has written since, and 
     for (const [key, value] of left) localStorage.setItem(key, value)
   }
   chooseThere()
-  other.save('project', 'p4', { segments: [{ kind: 'text', content: 'Bake' }], attachments: [] })
-  other.flush()
+  write('Bake')
 
   const { result, act } = await renderHook(() =>
     useDraftWorktree({ project } as never, choice as never, false),
@@ -106,6 +109,17 @@ it('takes the worktree over with a text that another tab has written since, and 
   await act(() => catchUpProjectDraft('p4'))
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
   send()
+  catchUpProjectDraft('p4')
+  expect(draftChoices('p4')).toEqual({})
+
+  // The next text may be there before this tab hears of anything.
+  write('Bake')
+  chooseThere()
+  catchUpProjectDraft('p4')
+  expect(draftChoices('p4')).not.toEqual({})
+  send()
+  write('Boil')
+  localStorage.removeItem('quorvane-draft-choices:p4')
   catchUpProjectDraft('p4')
   expect(draftChoices('p4')).toEqual({})
 })

@@ -98,6 +98,16 @@ it('keeps the selection of a cleared draft unless it is discarded', async () => 
   expect([...texts.keys()]).toEqual([])
 })
 
+it('tells what was chosen last, also in another window', async () => {
+  const [a, b] = [openWindow(), openWindow()]
+  for (const name of ['m', 'n']) {
+    a.store.saveSelection('project', 'p', model(name))
+    await a.store.flushRequired()
+    expect(b.store.selection('project', 'p')).toEqual(model(name))
+    b.store.refresh('project', 'p')
+  }
+})
+
 it('removes the draft of a deleted thread, also when another window began it', async () => {
   const [a, b] = [openWindow(), openWindow()]
   a.store.save('thread', 't', text('a'))

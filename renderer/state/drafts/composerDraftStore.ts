@@ -138,8 +138,9 @@ export class ComposerDraftStore implements ComposerDrafts {
     return record && { draftId: record.draftId, revision: record.revision }
   }
 
+  /** As any window has chosen last. */
   selection(kind: DraftOwnerKind, ownerId: string): DraftSelection | null {
-    return this.#ledger.peek(kind, ownerId)?.selection ?? null
+    return this.#ledger.latest(kind, ownerId)?.selection ?? null
   }
 
   /** Writes what is pending: at once where there is no lock to wait for. */

@@ -79,6 +79,12 @@ export class DraftLedger {
     return known ? known.record : parseDraftRecord(this.#storage.read(name))
   }
 
+  /** The same, with what another window has made of it since. */
+  latest(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
+    const name = draftRecordName(kind, ownerId)
+    return this.isBehind(name) ? parseDraftRecord(this.#storage.read(name)) : this.peek(kind, ownerId)
+  }
+
   /** All drafts of a kind, for composers that show them from now on. */
   load(kind: DraftOwnerKind): Map<string, DraftContent> {
     const journal = this.#storage.readJournal()

@@ -7,6 +7,7 @@ import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import { webStorage } from '../../state/persistence/webStorage.ts'
 import type { Selection } from '../../drafts/view/selection.ts'
@@ -86,33 +87,38 @@ export function setDraftChoices(
   choices: { [Key in keyof DraftChoices]: DraftChoices[Key] | undefined },
 ): void {
   useChoicesStore.setState((all) => setKey(all, projectId, withFields(all[projectId] ?? none, choices)), true)
-  leaveToNextTab(projectId)
+  leaveToOthers(projectId)
 }
 
 export function forgetDraftChoices(projectId: string): void {
   useChoicesStore.setState((all) => dropKey(all, projectId), true)
-  leaveToNextTab(projectId)
+  leaveToOthers(projectId)
 }
 
-const keyForTabs = (projectId: string) => `quorvane-draft-choices:${projectId}`
+const keyForOthers = (projectId: string) => `quorvane-draft-choices:${projectId}`
 
-/** A browser's tab that is closed leaves its text to the next one, which must not send it to the project's folder. */
-function leaveToNextTab(projectId: string): void {
-  if (globalThis.quorvaneHost) return
+/** A text is everybody's: a browser's next tab, or the quick composer, must not send it to the project's folder. */
+function leaveToOthers(projectId: string): void {
   try {
     const left = JSON.stringify(KeptSchema.parse(draftChoices(projectId)))
-    if (left === '{}') localStorage.removeItem(keyForTabs(projectId))
-    else localStorage.setItem(keyForTabs(projectId), left)
+    if (left === '{}') localStorage.removeItem(keyForOthers(projectId))
+    else localStorage.setItem(keyForOthers(projectId), left)
   } catch {
     // No storage: the text isn't left either.
   }
 }
 
-/** For a text that is there, unless something was chosen for it in this tab. */
+/** For a text that is there, unless something was chosen for it in this window. */
 export function takeOverDraftChoices(projectId: string): void {
-  if (globalThis.quorvaneHost || Object.keys(draftChoices(projectId)).length > 0) return
-  const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForTabs(projectId)) ?? '')).data
+  if (Object.keys(draftChoices(projectId)).length > 0) return
+  const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForOthers(projectId)) ?? '')).data
   if (left) setDraftChoices(projectId, left)
+}
+
+/** For a window that was out of sight while the text may have been given another place. */
+export function readDraftChoicesAnew(projectId: string): void {
+  useChoicesStore.setState((all) => dropKey(all, projectId), true)
+  takeOverDraftChoices(projectId)
 }
 
 /**
@@ -120,12 +126,16 @@ export function takeOverDraftChoices(projectId: string): void {
  * text written here must not land in the worktree of one that was sent over there.
  */
 export function catchUpProjectDraft(projectId: string): void {
-  const read = () => useAppStore.getState().draftContents[projectId] ?? emptyDraft
+  const read = () => ({
+    text: useAppStore.getState().draftContents[projectId] ?? emptyDraft,
+    id: getComposerDraftStore()?.currentIdentity('project', projectId)?.draftId,
+  })
   const before = read()
   useAppStore.getState().catchUpDraftContent('project', projectId)
   const now = read()
-  // The text may have been there before its worktree was chosen.
-  if (!isEmptyDraft(now)) takeOverDraftChoices(projectId)
   // Only here: over there the text may be about to be written anew.
-  else if (!isEmptyDraft(before)) useChoicesStore.setState((all) => dropKey(all, projectId), true)
+  if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
+    useChoicesStore.setState((all) => dropKey(all, projectId), true)
+  // The text may have been there before its worktree was chosen.
+  if (!isEmptyDraft(now.text)) takeOverDraftChoices(projectId)
 }
