@@ -54,6 +54,8 @@ export type AgentDefinition = {
   asksOnPort?: true
   /** A session goes on in the folder where it began, whatever folder it is taken up with. */
   staysInFolder?: true
+  /** A message is a command to it when that stands last. Others want it first. */
+  readsCommandLast?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -89,6 +91,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/claude-agent-acp',
     registryId: 'claude-acp',
     adapts: { program: 'claude', variable: 'CLAUDE_CODE_EXECUTABLE' },
+    readsCommandLast: true,
     withoutTools: {
       sessionMeta: { claudeCode: { options: { tools: [], strictMcpConfig: true } } },
       besideThread: {},

@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
 import { testFolder } from '../git/testRepository.ts'
 import { config } from '../testing/driveThread.ts'
-import { toPromptBlocks } from './promptInput.ts'
+import { arrangeCommand, toPromptBlocks } from './promptInput.ts'
 
 it('gives text to the letter, and links the files that it names', () => {
   const cwd = testFolder().path
@@ -47,4 +47,21 @@ it('keeps a command before its attachments, and gives a model the pictures that 
   const attached = ['image', 'resource_link', 'resource_link']
   expect(blocksOf('/review it')).toEqual(['/review it', ...attached, places])
   expect(blocksOf('Look')).toEqual([places, ...attached, 'Look'])
+})
+
+it('gives each agent a command as it reads one, with the files that it names among its words', () => {
+  const segments = [
+    { kind: 'text' as const, content: '/review ' },
+    { kind: 'file' as const, path: 'a.ts' },
+    { kind: 'text' as const, content: ' well' },
+  ]
+  const [command, link] = toPromptBlocks({ prompt: '', config, segments }, '/')
+  expect([command, link]).toMatchObject([{ text: '/review @a.ts well' }, { type: 'resource_link' }])
+  const known = { type: 'text' as const, text: 'Known' }
+  expect(arrangeCommand([command!, link!, known], { readsCommandLast: true })).toEqual([link, known, command])
+  expect(arrangeCommand([command!, link!, known], {})).toEqual([
+    command,
+    link,
+    { ...known, text: '\n\nKnown' },
+  ])
 })

@@ -12,6 +12,7 @@ import type {
   ClientContext,
   QuestionAnswerRecord,
 } from '../../renderer/contracts/records/threads/threadInput.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
 import { HostError } from '../http/hostError.ts'
 
 /** What the user sends to an agent. */
@@ -78,18 +79,38 @@ export function toPromptBlocks(
   return isSlashCommand(said) ? [...said, ...known] : [...known, ...said]
 }
 
-/** Agents take a message for a command only when that comes first. */
-export function isSlashCommand([first]: readonly ContentBlock[]): boolean {
+/** A command stands first until the whole message is there. */
+export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [ContentBlock, ...ContentBlock[]] {
+  const [first] = blocks
   return first?.type === 'text' && first.text.startsWith('/')
 }
 
-/** Clients put attachments before the text. */
+/** A command and all that goes along. In another order, the agent would take it for a sentence. */
+export function arrangeCommand(
+  [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
+  { readsCommandLast }: Pick<AgentDefinition, 'readsCommandLast'>,
+): ContentBlock[] {
+  if (readsCommandLast) return [...others, command]
+  // Some put all texts together, and its last word would go on with the next one.
+  return [
+    command,
+    ...others.map((block) => (block.type === 'text' ? { ...block, text: `\n\n${block.text}` } : block)),
+  ]
+}
+
+/**
+ * Clients put attachments before the text. Agents read a command's words from one block, and some drop what stands beside
+ * it, so a file that it names is both a word of it and a link.
+ */
 function commandFirst(segments: readonly PromptSegment[]): readonly PromptSegment[] {
-  const isAttachment = ({ kind }: PromptSegment) => kind === 'attachment'
-  const written = segments.filter((segment) => !isAttachment(segment))
+  const written = segments.filter(({ kind }) => kind !== 'attachment')
   const [first] = written
   const start = first?.kind === 'text' ? first.content : first?.kind === 'skill' ? first.invocation : ''
-  return start.startsWith('/') ? [...written, ...segments.filter(isAttachment)] : segments
+  if (!start.startsWith('/')) return segments
+  const words = written.map((segment) =>
+    segment.kind === 'file' ? { kind: 'text' as const, content: `@${segment.path}` } : segment,
+  )
+  return [...words, ...segments.filter(({ kind }) => kind === 'attachment' || kind === 'file')]
 }
 
 /** Agents may put a line break between two blocks, which would tear a sentence apart at each mention. */

@@ -49,7 +49,7 @@ import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
-import { isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
+import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
@@ -560,7 +560,9 @@ export class ThreadSession {
     this.#notePermissionsOf(session, message)
     // Some agents name the conversation after its first words.
     let reason = await session.prompt(
-      isSlashCommand(message) ? [...message, ...known, ...briefing] : [...briefing, ...message, ...known],
+      isSlashCommand(message)
+        ? arrangeCommand([...message, ...known, ...briefing], this.#options.definition)
+        : [...briefing, ...message, ...known],
     )
     while (reason === 'end_turn' && delegation?.isOwed) {
       const { results, said } = await this.#awaitNews(delegation)
