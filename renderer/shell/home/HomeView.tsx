@@ -6,9 +6,8 @@ import { t } from '../../frame/text/t.ts'
 import { groupProjectsByGroup } from '../../projects/groups/buildProjectGroups.ts'
 import { useProjectGroups } from '../../projects/groups/useProjectGroups.ts'
 import { WorkspaceIcon } from '../../projects/icons/WorkspaceIcon.tsx'
-import { isSideChatThread } from '../../state/app/sideChats.ts'
+import { useListedThreads } from '../../sidebar/model/useSidebarModel.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { useActiveWorkspaceThreadFilter } from '../../state/selectors/workspaces.ts'
 import { HomeProjectGroupRow, RecentThreadRow } from './homeRows.tsx'
 import { type HomeSection, homeSections } from './homeSections.ts'
 
@@ -74,11 +73,9 @@ export function HomeView() {
 
 /** The one that changed last comes first. */
 function useThreadsOf(projectIds: ReadonlySet<string>) {
-  const isInWorkspace = useActiveWorkspaceThreadFilter()
-  return useAppStore((state) => state.threads)
-    .filter((thread) => projectIds.has(thread.projectId) && !thread.archived)
-    .filter((thread) => isInWorkspace(thread) && !isSideChatThread(thread.id))
-    .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+  return useListedThreads(({ projectId }) => projectIds.has(projectId)).toSorted((one, other) =>
+    other.updatedAt.localeCompare(one.updatedAt),
+  )
 }
 
 function Column({ heading, children }: { heading: string; children: ReactNode }) {
