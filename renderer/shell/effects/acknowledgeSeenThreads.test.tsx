@@ -49,6 +49,16 @@ it('takes no thread for seen that lies under the settings, or is in a window of 
   expect(told).toEqual(['t1'])
 })
 
+it('takes nothing for seen that ends at an empty desk, until somebody is back', () => {
+  watch()
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 5 * 60_000)
+  become('finished')
+  expect(told).toEqual([])
+  act()
+  expect(told).toEqual(['t1'])
+})
+
 it('tells a host that was away of what was seen, once it is there', async () => {
   host.isAway = true
   watch()

@@ -10,11 +10,13 @@ import type { WorkspaceView } from '../../state/view/workspaceView.ts'
 import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
+/** Who has touched nothing for so long may have left the desk, and must be reached elsewhere. */
+const AWAY_AFTER_MS = 60_000
 
 /**
  * Tells a host when the user has seen that a turn is over, so that the thread is no news on other devices either. The
- * store takes a shown thread for seen at once; the host hears of it only when the window is in front and nothing lies over
- * the thread, because until then the user is still to be notified. Returns the end of that.
+ * store takes a shown thread for seen at once; the host hears of it only when the window is in front, nothing lies over the
+ * thread and somebody is there, because until then the user is still to be notified. Returns the end of that.
  *
  * It does so for the panes, or for one thread beside them. The row of a side chat doesn't say whether it is still news.
  */
@@ -26,9 +28,11 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
   /** Threads whose failure the host knows to be read. */
   const readFailures = new Set<string>()
   let isMarking = false
+  let lastLifeAt = Date.now()
 
   function flush() {
     if (unacknowledged.size === 0 || document.hidden || !document.hasFocus()) return
+    if (Date.now() - lastLifeAt > AWAY_AFTER_MS) return
     const { view, threads } = useAppStore.getState()
     const seen = shownIds(view).filter((threadId) => isInSight(threadId) && unacknowledged.delete(threadId))
     for (const id of seen) acknowledge(id)?.catch(() => untold.add(id))
@@ -51,6 +55,8 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
    */
   function noteLife() {
     if (!document.hasFocus()) return
+    lastLifeAt = Date.now()
+    flush()
     const { view, threads } = useAppStore.getState()
     for (const id of shownIds(view)) {
       if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isInSight(id)) continue
@@ -78,13 +84,13 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
     flush()
   })
   noteFinished()
-  window.addEventListener('focus', flush)
+  window.addEventListener('focus', noteLife)
   for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, noteLife, { passive: true, capture: true })
   return () => {
     stop()
     stopWatchingSight()
     stopWaiting()
-    window.removeEventListener('focus', flush)
+    window.removeEventListener('focus', noteLife)
     for (const sign of SIGNS_OF_LIFE) window.removeEventListener(sign, noteLife, { capture: true })
   }
 }
