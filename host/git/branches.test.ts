@@ -395,7 +395,7 @@ describe('with a remote', () => {
     mine.write({ a: 'mine\n', new: 'mine\n', other: 'mine\n' })
     const projectLocation = mine.location
     await expect(call('gitPull', { projectLocation, preserveLocalChanges: true })).rejects.toMatchObject({
-      message: expect.stringContaining('conflict') as string,
+      code: 'stash_conflicts',
     })
     const { keptStash } = await call('gitAbortMerge', { worktreeLocation: projectLocation })
     expect(mine.git('status', '--porcelain')).toBe('')
@@ -509,7 +509,7 @@ describe('with a remote', () => {
     mine.git('config', 'rebase.autoStash', 'true')
     mine.write({ a: 'mine\n' })
     await expect(call('gitPullRebase', { projectLocation: mine.location })).rejects.toMatchObject({
-      code: 'stash_preserved',
+      code: 'stash_conflicts',
     })
   })
 

@@ -102,9 +102,13 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
   if (stashReapplied) return
+  if (reapplyConflicting) throw stashConflicts()
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
-  throw new HostError(409, 'stash_preserved', reapplyConflicting ? STASH_CONFLICTS : sentence)
+  throw new HostError(409, 'stash_preserved', sentence)
 }
+
+/** The changes are in sight, so clients take this back once the conflicts are settled. */
+const stashConflicts = () => new HostError(409, 'stash_conflicts', STASH_CONFLICTS)
 
 const UNDONE = 'The pull ran into conflicts and was undone. Pull with a merge to resolve them.'
 const CHANGES_UNDONE =
@@ -176,7 +180,7 @@ async function pullBranch(
   }
   // Where the user's settings have git stash by itself, it succeeds also when the changes don't fit any more.
   if (await findNewStash(folder, { branch, before, message: /^autostash$/ })) {
-    throw new HostError(409, 'stash_preserved', STASH_CONFLICTS)
+    throw stashConflicts()
   }
 }
 
