@@ -1,5 +1,6 @@
 import { CircleHelp, ShieldAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
+import { agentLabel as labelOfAgent } from '../../agents/agentLabel.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { showHidden } from '../../frame/text/showHidden.ts'
@@ -9,6 +10,8 @@ import { isComposing } from '../../frame/util/isComposing.ts'
 import { useThreadRight } from '../../projects/machines/useHostRight.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
+import { useThread } from '../../state/selectors/records.ts'
+import { useAgentOfKind } from '../../timeline/rows/useAgentOfKind.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
 import { ElicitationForm } from './elicitation/ElicitationForm.tsx'
@@ -54,6 +57,8 @@ export function RuntimeRequestDock({
   const pendingOutcome = usePendingRequestOutcome(threadId, request)
   const mayAnswer = useThreadRight(threadId, 'requests:resolve')
   const isDisabled = pendingOutcome !== undefined || !mayAnswer
+  const agentOf = useAgentOfKind(useThread(threadId))
+  const nameOf = (agent: string) => labelOfAgent(agent, (kind) => agentOf(kind)?.label)
 
   const { requestId } = request
   const isPlan = read.kind === 'plan'
@@ -128,7 +133,7 @@ export function RuntimeRequestDock({
           <RequestBlock
             icon={ShieldAlert}
             iconClassName="text-warning"
-            summary={permissionTitle(read)}
+            summary={permissionTitle(read, nameOf)}
             isSummaryLiteral
             details={permissionDetails(threadId, read)}
           >
@@ -175,9 +180,12 @@ export function RuntimeRequestDock({
 }
 
 /** Many agents name a command by the command, and some a change by its file. Both stand below in the type of code. */
-function permissionTitle({ summary, tool }: ReadRequest & { kind: 'permission' }): string {
+function permissionTitle(
+  { summary, tool }: ReadRequest & { kind: 'permission' },
+  nameOf = (agent: string) => agent,
+): string {
   const task = tool && handedTask(tool)
-  if (task?.to) return t('Give this task to {agent}?', { agent: task.to })
+  if (task?.to) return t('Give this task to {agent}?', { agent: nameOf(task.to) })
   if (task) return t('Give this task to another agent?')
   if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
   if (tool && summary === tool.input.command) return t('Run this command?')

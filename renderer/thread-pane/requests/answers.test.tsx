@@ -2,6 +2,8 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../theme/theme.css'
+import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
+import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -53,6 +55,17 @@ it.each([
   await expect
     .poll(() => host.called('resolveThreadServerRequest'))
     .toEqual([{ threadId: 't1', requestId, method: 'requestPermission', response }])
+})
+
+it.each([
+  ['codex', 'Give this task to Codex?'],
+  ['Tester', 'Give this task to Tester?'],
+])('calls who would get a task, %s, by the name that the user knows', async (agent, title) => {
+  const codex = { ...testAgent('codex', testCapabilities(['oak'])), label: 'Codex' }
+  useAgentDiscoveryStore.setState({ agentStatuses: [codex] })
+  const input = { agent, prompt: 'Test it' }
+  await open('permission', { details: { toolName: 'mcp__crossagents__spawn_agent', input }, options })
+  await expect.element(page.getByText(title, { exact: true })).toBeVisible()
 })
 
 it('shows a command as it will run, also where it holds characters that turn others around', async () => {
