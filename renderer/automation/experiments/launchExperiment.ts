@@ -215,8 +215,7 @@ async function register(experiment: Experiment, project: Project, specs: readonl
 }
 
 async function generateTitle({ id, title, prompt, candidates }: Experiment, project: Project): Promise<void> {
-  const readers = candidates.map(({ agentKind }) => agentKind)
-  const text = await generateThreadTitle(project.location, projectAgents(project), prompt, readers)
+  const text = await generateThreadTitle(project.location, projectAgents(project), prompt, candidates)
   const generated = text?.trim()
   if (generated && generated !== title) await storeExperimentTitle(id, generated, title)
 }

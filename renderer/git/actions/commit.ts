@@ -2,7 +2,7 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
-import { agentsAllowedToRead } from '../../agents/utilityTask.ts'
+import { agentsAllowedToRead, readerOf } from '../../agents/utilityTask.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -229,9 +229,7 @@ export function writersOf({
   const hostId = projectLocation.remoteServerId ?? project.remoteServerId
   const settings = getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId))
   const agents = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
-  const readers = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath).map(
-    ({ agentKind }) => agentKind,
-  )
+  const readers = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath).map(readerOf)
   return {
     ...settings,
     agentStatuses: settings.provider === 'auto' ? agentsAllowedToRead(agents, readers) : agents,

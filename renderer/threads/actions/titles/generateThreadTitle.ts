@@ -1,3 +1,4 @@
+import type { Reader } from '../../../agents/utilityTask.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'
@@ -11,7 +12,7 @@ export function generateThreadTitle(
   projectLocation: ProjectLocation,
   agentStatuses: readonly AgentStatus[],
   prompt: string,
-  readers: readonly string[],
+  readers: readonly Reader[],
 ): Promise<string> | undefined {
   const settings = settingsOfHost(projectLocation.remoteServerId)
   const { provider, ...choice } =

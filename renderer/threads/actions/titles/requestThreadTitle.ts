@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { readerOf } from '../../../agents/utilityTask.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -15,9 +16,9 @@ export function requestThreadTitle(
   titleToReplace = makeThreadTitle(titlePrompt),
 ): void {
   const find = () => useAppStore.getState().threads.find(({ id }) => id === threadId)
-  const agentKind = find()?.agentKind
-  if (!agentKind) return
-  const title = generateThreadTitle(projectLocation, agentStatuses, titlePrompt, [agentKind])
+  const thread = find()
+  if (!thread) return
+  const title = generateThreadTitle(projectLocation, agentStatuses, titlePrompt, [readerOf(thread)])
   const rename = title?.then((text) => {
     if (text.trim() && find()?.title === titleToReplace) renameThreadCommand(threadId, text.trim())
   })

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
+import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { runTitleGeneration, type TitleRequest } from './runTitleGeneration.ts'
 
@@ -52,9 +53,27 @@ it.each([
 ])('asks %s', async (_name, readers, expected) => {
   const local = testAgent('codex:home', testCapabilities(['qwen'], { supportsOneShot: true }))
   const agentStatuses = [...agents, { ...local, hasLocalModel: true }]
-  expect(await runTitleGeneration(request({ agentStatuses, readers }))).toMatch(expected)
-  const failing = request({ agentStatuses, readers: ['codex:home'], invoke: failFor('codex:home') })
+  const asked = request({ agentStatuses, readers: readers.map((agentKind) => ({ agentKind })) })
+  expect(await runTitleGeneration(asked)).toMatch(expected)
+  const failing = request({
+    agentStatuses,
+    readers: [{ agentKind: 'codex:home' }],
+    invoke: failFor('codex:home'),
+  })
   await expect(runTitleGeneration(failing)).rejects.toThrow('codex:home: busy')
+})
+
+it.each([
+  ['own/large', 'opencode own/large'],
+  ['openai/large', 'opencode openai/mini'],
+  ['opencode/large', 'opencode opencode/big-pickle'],
+])('leaves what %s has read to its provider', async (model, expected) => {
+  titleTask.register('opencode', { model: 'opencode/big-pickle' })
+  const models = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
+  const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
+  const agentStatuses = [...agents, opencode]
+  const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
+  expect((await runTitleGeneration(asked)).trim()).toBe(expected)
 })
 
 it('never asks an agent that is switched off, unless the user chose it for titles', async () => {

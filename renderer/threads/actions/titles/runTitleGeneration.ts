@@ -3,6 +3,7 @@ import {
   completeUtilityTaskSelection,
   findMiniModelId,
   listUtilityTaskProviders,
+  type Reader,
   resolveUtilityTaskModel,
   type UtilityTaskChoice,
   type UtilityTaskModel,
@@ -21,8 +22,8 @@ export type TitleRequest = {
   /** `auto`, or the one agent that may write the title. */
   provider: string
   prompt: string
-  /** The kinds of those who have the prompt anyway. */
-  readers?: readonly string[]
+  /** Who has the prompt anyway. */
+  readers?: readonly Reader[]
   selection?: ModelSelection | undefined
   model?: string
   effort?: string
@@ -38,8 +39,9 @@ export async function runTitleGeneration(request: TitleRequest): Promise<string>
   const { projectLocation, provider, prompt, readers = [], language, invoke } = request
   const agentStatuses =
     provider === 'auto' ? agentsAllowedToRead(request.agentStatuses, readers) : request.agentStatuses
+  const isReader = ({ kind }: AgentStatus) => readers.some(({ agentKind }) => agentKind === kind)
   const candidates = listTitleProviders(agentStatuses, provider, request.disabledAgents).toSorted(
-    (a, b) => Number(readers.includes(b.kind)) - Number(readers.includes(a.kind)),
+    (a, b) => Number(isReader(b)) - Number(isReader(a)),
   )
   if (candidates.length === 0) throw new Error('No agent available to generate title')
 
