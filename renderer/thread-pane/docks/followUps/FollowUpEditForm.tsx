@@ -7,6 +7,7 @@ import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
 import { segmentPromptText, segmentsToPromptText, setQuotesApart } from '../../../runtime/values/segments.ts'
+import { withoutQuote } from './followUpContent.ts'
 
 type Props = {
   segments: PromptSegment[]
@@ -94,7 +95,9 @@ export function FollowUpEditForm({
             title={segment.kind === 'attachment' ? segment.path : undefined}
             className="truncate text-muted"
           >
-            {segment.kind === 'attachment' ? pathBasename(segment.path) : segmentPromptText(segment)}
+            {segment.kind === 'attachment'
+              ? pathBasename(segment.path)
+              : segmentPromptText(withoutQuote(segment))}
           </span>
         ),
       )}

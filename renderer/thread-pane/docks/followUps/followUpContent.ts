@@ -9,17 +9,17 @@ export function followUpSegments({ prompt, segments }: FollowUp): PromptSegment[
   return read?.length ? read : [{ kind: 'text', content: prompt }]
 }
 
+/** In one row, the line that a comment is about would leave no room for the comment. */
+export const withoutQuote = (segment: PromptSegment): PromptSegment =>
+  segment.kind === 'diff_comment' ? { ...segment, lineText: undefined } : segment
+
 /** A message of nothing but files goes by their names. */
 export function followUpText(followUp: FollowUp): string {
   const segments = followUpSegments(followUp)
   const files = segments.flatMap((segment) =>
     segment.kind === 'attachment' ? attachmentName(segment.path) : [],
   )
-  // In its one row, the line that a comment is about would leave no room for the comment.
-  const words = segments.map((segment) =>
-    segment.kind === 'diff_comment' ? { ...segment, lineText: undefined } : segment,
-  )
-  return segmentsToPromptText(words) || files.join(', ')
+  return segmentsToPromptText(segments.map(withoutQuote)) || files.join(', ')
 }
 
 /** Before which item one lands that is moved to `index`: null for the end, nothing when it stays. */
