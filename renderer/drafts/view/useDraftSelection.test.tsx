@@ -4,6 +4,7 @@ import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../contracts/settings/sharedSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { moveDraftToGroupMember } from '../../projects/groups/moveDraftToGroupMember.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
@@ -69,4 +70,17 @@ it("goes back to the chat's agent after a look at the CLI, which it lacks", asyn
   await act(() => void result.current.pickModel({ agentKind: 'gemini', model: 'oak' }))
   await act(() => result.current.changePresentationMode('gui'))
   expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'gui' })
+})
+
+it('still plans first in the project to which its text is taken', async () => {
+  const agentStatuses = [testAgent('codex', { ...testCapabilities(['oak']), modes: ['agent', 'plan'] })]
+  const content = { segments: [{ kind: 'text' as const, content: 'Saw' }], attachments: [] }
+  useAppStore.setState({ projects: [testProject('shed'), testProject('yard')] })
+  const show = (id: string) =>
+    renderHook(() => useDraftSelection({ project: testProject(id), agentStatuses }))
+  const { result, act } = await show('shed')
+  useAppStore.getState().saveDraftContent('shed', content)
+  await act(() => result.current.patch({ mode: 'plan' }))
+  moveDraftToGroupMember('shed', 'yard', { onSelectProject: () => undefined })
+  expect((await show('yard')).result.current.launchConfig).toMatchObject({ mode: 'plan' })
 })

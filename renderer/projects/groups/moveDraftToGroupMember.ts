@@ -63,6 +63,8 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
 
   if (!source.lastDraftConfig) return
   const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
+  // A text that asks for a plan first must not set an agent to work.
+  if (drafts?.selection('project', source.id)?.mode === 'plan') selection.mode = 'plan'
   app.updateProjectDraftConfig(target.id, selection)
   drafts?.saveSelection('project', target.id, selection)
 }
