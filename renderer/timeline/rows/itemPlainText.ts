@@ -21,6 +21,7 @@ export function contentSearchText(content: unknown): string {
 function partText(part: Record<string, unknown>): string {
   if (part.kind === 'text') return firstText(part, 'text') ?? ''
   if (part.kind === 'file') return part.source === 'attachment' ? '' : (firstText(part, 'path') ?? '')
+  if (part.kind === 'diff_comment') return `${firstText(part, 'body') ?? ''}\n`
   const isMention = part.kind === 'mcp' || part.kind === 'thread'
   return isMention ? `@${firstText(part, 'name', 'title', 'threadId') ?? ''}` : ''
 }
