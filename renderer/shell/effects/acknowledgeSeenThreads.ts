@@ -35,6 +35,7 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
     if (Date.now() - lastLifeAt > AWAY_AFTER_MS) return
     const { view, threads } = useAppStore.getState()
     const seen = shownIds(view).filter((threadId) => isInSight(threadId) && unacknowledged.delete(threadId))
+    if (seen.length === 0) return
     for (const id of seen) acknowledge(id)?.catch(() => untold.add(id))
     const marked = markShownThreadsSeen(threads, seen)
     isMarking = true
