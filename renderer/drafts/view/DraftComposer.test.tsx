@@ -1,6 +1,9 @@
 import { expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
+import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { setDraftChoices } from '../../threads/submissions/draftChoices.ts'
@@ -23,4 +26,17 @@ it("means the worktree's own copy by a file that is dragged in from the project'
   await expect
     .poll(() => useAppStore.getState().draftContents.mill?.attachments)
     .toMatchObject([{ path: 'src/a.ts' }])
+})
+
+it("leads back to a chat in the quick composer, too, after the agent's own interface was shown last", async () => {
+  const presentationModes = ['gui' as const, 'terminal' as const]
+  const agent = testAgent('claude', { ...testCapabilities(['oak']), presentationModes })
+  useSharedSettingsStore.setState({ lastPresentationModeByAgent: { claude: 'terminal' } })
+  await render(
+    <DraftComposer quickComposer project={testProject('oven')} agentStatuses={[agent]} onStart={vi.fn()} />,
+  )
+  const chat = page.getByRole('tab', { name: 'Chat' })
+  await expect.element(chat).toHaveAttribute('aria-selected', 'false')
+  await chat.click()
+  await expect.element(chat).toHaveAttribute('aria-selected', 'true')
 })

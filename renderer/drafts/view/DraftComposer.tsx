@@ -125,8 +125,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
   const offers = (mode: 'gui' | 'terminal') =>
     choice.agents.some((agent) => supportsPresentationMode(agent, mode))
-  const showsModeTabs =
-    choice.selection && !props.chatOnly && !props.quickComposer && offers('gui') && offers('terminal')
+  const showsModeTabs = choice.selection && !props.chatOnly && offers('gui') && offers('terminal')
   const worktreeControls = <DraftWorktreeControls project={project} worktree={worktree} />
 
   return (
