@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
+import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { fetchForPull, pull } from './network.ts'
@@ -942,6 +943,31 @@ describe('worktrees', () => {
     expect(await merge()).toEqual({ merged: true })
     expect(folder.git('show', 'main:b')).toBe('late\n')
     expect((await call('gitListWorktrees', { projectLocation })).worktrees).toHaveLength(2)
+  })
+
+  it('tells what a hook has against a merge', async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    const worktree = testFolder()
+    mine.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
+    commit(worktree, { b: '1' })
+    commit(mine, { c: '1' })
+    commit(theirs, { d: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    const hook = join(mine.path, '.git/hooks/commit-msg')
+    writeFileSync(hook, '#!/bin/sh\necho "no ticket"\nexit 1\n', { mode: 0o755 })
+    const refused = { message: `The commit-msg hook failed.${ERROR_DETAILS_SEPARATOR}no ticket` }
+    await expect(mergeFeature(mine, worktree)).rejects.toMatchObject(refused)
+    mine.write({ a: 'local' })
+    const pull = { projectLocation: mine.location, preserveLocalChanges: true }
+    await expect(call('gitPull', pull)).rejects.toMatchObject(refused)
+    expect(mine.git('status', '--porcelain')).toBe(' M a\n')
+    const worktreeLocation = worktree.location
+    const fromSource = { worktreeLocation, sourceBranch: 'main', preserveLocalChanges: false }
+    await expect(call('gitPullFromSource', fromSource)).rejects.toMatchObject(refused)
+    // Another message may be all that it takes.
+    expect(await call('getGitStatus', { projectLocation: worktreeLocation })).toMatchObject({
+      unfinishedCommand: 'merge',
+    })
   })
 
   it('brings news of the source in around local changes, and gives those back', async () => {

@@ -9,7 +9,7 @@ import type { GitFailure } from './gitFailure.ts'
 /** Git ends the same way for all hooks and doesn't name the one that refused. `hooks`: those that the command runs. */
 export async function hookFailure(
   folder: string,
-  { printed }: GitFailure,
+  { printed }: Pick<GitFailure, 'printed'>,
   hooks: readonly string[],
 ): Promise<HostError | undefined> {
   const [present, ...others] = (await Promise.all(hooks.map((hook) => presentHook(folder, hook)))).flat()
@@ -21,6 +21,16 @@ export async function hookFailure(
         ? 'The pre-commit hook failed, so nothing was committed.'
         : `The ${present} hook failed.`
   return new HostError(422, 'git_hook_failed', `${sentence}${ERROR_DETAILS_SEPARATOR}${printed}`)
+}
+
+/** For merges. Git's last line tells only how to complete one in a terminal, also where it is undone at once. */
+export async function mergeHookFailure(
+  folder: string,
+  { printed }: Pick<GitFailure, 'printed'>,
+): Promise<HostError | undefined> {
+  const reasons = printed.replace(/^Not committing merge;.*$/m, '').trim()
+  if (reasons === printed) return undefined
+  return hookFailure(folder, { printed: reasons }, ['pre-merge-commit', 'prepare-commit-msg', 'commit-msg'])
 }
 
 async function presentHook(folder: string, hook: string): Promise<string[]> {

@@ -14,6 +14,7 @@ import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
+import { mergeHookFailure } from './hookFailure.ts'
 import { hasChanges, isPlainClone, isPushed } from './keptElsewhere.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { currentBranch } from './readHead.ts'
@@ -120,7 +121,10 @@ export async function mergeToSource(
       const error = `The merge has conflicts, so it was undone. Pull from "${sourceBranch}" into the worktree, resolve them there, then merge again.`
       return { merged: false, error, conflictFiles }
     }
-    const { printed, sentence } = new GitFailure(['merge'], result)
+    const failure = new GitFailure(['merge'], result)
+    const refusal = await mergeHookFailure(checkout, failure)
+    if (refusal) throw refusal
+    const { printed, sentence } = failure
     // Git's own sentence doesn't say where these changes are, and the user looks at the worktree.
     const error = /would be overwritten/.test(printed)
       ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit or stash them, then merge again.`
@@ -248,6 +252,8 @@ export async function pullFromSource(
   const outcome = stash === undefined ? undefined : await putChangesBack(folder, stash)
   if (result.exitCode !== 0) {
     const failure = new GitFailure(['merge'], result)
+    const refusal = outcome?.stashPreserved ? undefined : await mergeHookFailure(folder, failure)
+    if (refusal) throw refusal
     const needsStash =
       !preserveLocalChanges && /would be overwritten|uncommitted changes/.test(failure.printed)
     return { merged: false, needsStash, error: failure.sentence, ...preserved(outcome) }

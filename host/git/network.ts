@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
-import { hookFailure } from './hookFailure.ts'
+import { hookFailure, mergeHookFailure } from './hookFailure.ts'
 import { GitFailure, withDetails } from './gitFailure.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
@@ -93,6 +93,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
     const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder, options))
     if (stash !== undefined) await requireChangesBack(folder, stash)
+    if (error instanceof HostError && error.code === 'git_hook_failed') throw error
     throw isUndone ? new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE) : error
   }
   if (stash !== undefined) await requireChangesBack(folder, stash)
@@ -176,7 +177,8 @@ async function pullBranch(
       await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
     }
   } catch (error) {
-    throw error instanceof GitFailure ? explainPull(error, tracking || branch) : error
+    if (!(error instanceof GitFailure)) throw error
+    throw (await mergeHookFailure(folder, error)) ?? explainPull(error, tracking || branch)
   }
   // Where the user's settings have git stash by itself, it succeeds also when the changes don't fit any more.
   if (await findNewStash(folder, { branch, before, message: /^autostash$/ })) {
