@@ -11,7 +11,7 @@ import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
 /** Who has touched nothing for so long may have left the desk, and must be reached elsewhere. */
-const AWAY_AFTER_MS = 60_000
+const AWAY_AFTER_MS = 180_000
 
 /**
  * Tells a host when the user has seen that a turn is over, so that the thread is no news on other devices either. The
