@@ -14,6 +14,7 @@ import {
   type SessionNotification,
   type SessionUpdate,
   type StopReason,
+  type Usage,
 } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -39,7 +40,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
-import { startFolderServices } from './openCodePort.ts'
+import { countOpenCodeTokens, startFolderServices } from './openCodePort.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
 import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
@@ -317,6 +318,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       questions.taken = new AbortController()
       const { port, taken } = questions
       answerSubAgents(port, { sessionId: opened.id, listener }, taken.signal)
+      const counted = { sessionId: opened.id, directory: cwd }
+      state.countTokens = countOpenCodeTokens(port, counted, taken.signal)
       startFolderServices(port, cwd, taken.signal)
     }
     return describeSession(process, opened, state, background, async () => {
@@ -342,6 +345,8 @@ type SessionState = {
   isAsOffered: boolean
   isChanging: boolean
   meter: TurnMeter
+  /** Of the turn that has just ended, where the agent's answer doesn't count all. */
+  countTokens?: () => Promise<Usage | undefined>
   steered: SteeredMessages
   /** The running turn has failed, as far as the agent tells, with what it says of it. */
   hasFailed: boolean
@@ -522,7 +527,7 @@ function describeSession(
             prompt: wellFormedPrompt(prompt),
           })
         })
-        if (usage) state.meter.noteAnswer(usage)
+        if (usage) state.meter.noteAnswer((await state.countTokens?.()) ?? usage)
         if (stopReason === 'cancelled') return stopReason
         background.endTurn()
         if (state.hasFailed) throw new Error(state.failure.trim())

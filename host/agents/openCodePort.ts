@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import type { Usage } from '@agentclientprotocol/sdk/unstable'
+import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 
 /**
@@ -35,4 +37,43 @@ export async function askOpenCode(
 export function startFolderServices(port: number, directory: string, signal: AbortSignal): void {
   const listed = askOpenCode(port, '/file', { query: { directory, path: '' }, signal })
   ignoreFailure(listed.then((answer) => answer.body?.cancel()))
+}
+
+const SessionSchema = z.object({
+  tokens: z.object({
+    input: z.number(),
+    output: z.number(),
+    reasoning: z.number(),
+    cache: z.object({ read: z.number(), write: z.number() }),
+  }),
+})
+const COUNT_LIMIT_MS = 10_000
+
+/**
+ * Tells at the end of each turn what it has used up. In its answer to a prompt, OpenCode counts only the last time that it
+ * asked its model, and an agent at work does so many times.
+ */
+export function countOpenCodeTokens(
+  port: number,
+  { sessionId, directory }: { sessionId: string; directory: string },
+  ended: AbortSignal,
+): () => Promise<Usage | undefined> {
+  async function readSum() {
+    const signal = AbortSignal.any([ended, AbortSignal.timeout(COUNT_LIMIT_MS)])
+    const answer = await askOpenCode(port, `/session/${sessionId}`, { query: { directory }, signal })
+    return SessionSchema.parse(await answer.json()).tokens
+  }
+  const sumNow = () => readSum().catch(() => undefined)
+  let sum = sumNow()
+  return async () => {
+    const before = await sum
+    const now = await (sum = sumNow())
+    if (!before || !now) return undefined
+    const inputTokens = now.input - before.input
+    const outputTokens = now.output + now.reasoning - before.output - before.reasoning
+    const cachedReadTokens = now.cache.read - before.cache.read
+    const cachedWriteTokens = now.cache.write - before.cache.write
+    const totalTokens = inputTokens + outputTokens + cachedReadTokens + cachedWriteTokens
+    return { inputTokens, outputTokens, cachedReadTokens, cachedWriteTokens, totalTokens }
+  }
 }
