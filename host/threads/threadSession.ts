@@ -326,7 +326,9 @@ export class ThreadSession {
       this.#interject({ blocks: this.#toBlocks(input), onRead })
       return true
     }
-    const isTaken = await this.#session.steer(this.#toBlocks(input), () => {
+    const blocks = this.#toBlocks(input)
+    const message = isSlashCommand(blocks) ? arrangeCommand(blocks, this.#options.definition) : blocks
+    const isTaken = await this.#session.steer(message, () => {
       this.#delegation?.allowWaits()
       onRead()
     })
