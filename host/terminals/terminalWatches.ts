@@ -41,6 +41,8 @@ export class TerminalWatches {
   readonly #find: (id: string) => Terminal | undefined
   readonly #watches = new Map<string, Map<HostSocket, Watch>>()
   readonly #timers = new Map<string, NodeJS.Timeout>()
+  /** The shells that each window starts anew. */
+  readonly #lost = new WeakMap<HostSocket, Set<string>>()
 
   constructor(find: (id: string) => Terminal | undefined) {
     this.#find = find
@@ -57,7 +59,17 @@ export class TerminalWatches {
     this.#watches.set(id, watches.set(socket, watch))
     const terminal = this.#find(id)
     if (terminal) answer(id, watch, terminal)
+    else if (this.#isNewlyLost(socket, id, request)) this.#giveUp(id, watch)
     else watch.notFoundTimer = setTimeout(() => this.#giveUp(id, watch), AWAIT_START_MS).unref()
+  }
+
+  /** A shell that the window has seen ended with an earlier host. Its window starts another one once it knows. */
+  #isNewlyLost(socket: HostSocket, id: string, request: TerminalWatchRequest | undefined): boolean {
+    if (!id.startsWith('shell:') || request?.version !== 2 || !request.resume) return false
+    const lost = this.#lost.get(socket) ?? new Set<string>()
+    const isNew = !lost.has(id)
+    this.#lost.set(socket, lost.add(id))
+    return isNew
   }
 
   has(id: string): boolean {

@@ -103,6 +103,14 @@ it('gives up on a terminal that never starts, in a way that lets clients try aga
   expect(results).toEqual([{ status: 'error', code: 'not-found', retryable: true }])
 })
 
+it('says at once that a shell is gone which the window has seen, and then waits for the next one', () => {
+  const { results, socket } = viewer('shell:a')
+  const chunks = { maxChunkBytes: 4096, maxWindowBytes: 8192, resume: { generation: 1, cursor: 5 } }
+  for (const watchId of ['before', 'after'])
+    watches.watch(socket, 'shell:a', { version: 2, watchId, ...chunks })
+  expect(results).toEqual([{ status: 'error', code: 'not-found', retryable: true }])
+})
+
 it('queues nothing for a slow window, which then sees the newest output', async () => {
   const slow = viewer('flood')
   const terminal = run(
