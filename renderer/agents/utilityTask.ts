@@ -103,7 +103,7 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   const providers = read.map(providerOf)
   if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
   const models = capabilities.models.filter(({ id }) => providers.includes(providerOf(id)))
-  if (models.length === 0 || models.length === capabilities.models.length) return status
+  if (models.length === 0) return status
   // Where nothing suits the task better, the first does it.
   models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))
   return { ...status, capabilities: { ...capabilities, models } }

@@ -65,11 +65,13 @@ it.each([
 
 it.each([
   ['own/large', 'opencode own/large'],
+  ['own/large', 'opencode own/large', ['own/small', 'own/large']],
   ['openai/large', 'opencode openai/mini'],
   ['opencode/large', 'opencode opencode/big-pickle'],
-])('leaves what %s has read to its provider', async (model, expected) => {
+])('leaves what %s has read to its provider', async (model, expected, only?: string[]) => {
   titleTask.register('opencode', { model: 'opencode/big-pickle' })
-  const models = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
+  const all = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
+  const models = only ?? all
   const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
   const agentStatuses = [...agents, opencode]
   const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
