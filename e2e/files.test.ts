@@ -199,6 +199,7 @@ journey(
     await press(file)
     await page.keyboard.press('Control+,')
     await page.getByRole('navigation', { name: 'Settings' }).waitFor()
+    await page.keyboard.press('Control+w')
     await page.keyboard.press('Escape')
     await page.locator('[data-overlay-surface]').waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: /^Review changes of bakery/ }).first())

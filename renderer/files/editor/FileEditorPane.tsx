@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../../shell/chrome/titleBar.ts'
+import { isWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { FileEditorBody } from './FileEditorBody.tsx'
 import { FileEditorTabs } from './FileEditorTabs.tsx'
@@ -63,6 +64,7 @@ function handleWindowKey(event: KeyboardEvent): void {
   const letter = event.shiftKey ? undefined : commandLetter(event)
   if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
-  if (letter === 'w') void closeEditorTab(activePath)
-  else saveOpenFile()
+  if (letter === 's') saveOpenFile()
+  // Below the settings, nobody would see it go.
+  else if (!isWorkspaceCovered()) void closeEditorTab(activePath)
 }
