@@ -14,6 +14,11 @@ vi.mock('../../remote/adapters/hostAdapterFor.ts', async (load) => ({
   ...(await load<object>()),
   hostAdapterForThreadId: (hostId: string) => ({
     hostId,
+    isCurrent: () => true,
+    async withClient() {
+      if (host.isAway) throw new Error('Away')
+      return { page: {} }
+    },
     async sendThreadCommand({ threadId }: { threadId: string }) {
       if (host.isAway) throw new Error('Away')
       told.push(threadId)
@@ -59,18 +64,22 @@ it('takes nothing for seen that ends at an empty desk, until somebody is back', 
   expect(told).toEqual(['t1'])
 })
 
-it('tells a host that was away of what was seen, once it is there', async () => {
+it.each([
+  ['tells a host that was away of what was seen, once it is there', 'idle', ['t1']],
+  ['says nothing of a turn that ended while the host was away', 'finished', []],
+] as const)('%s', async (_name, status, expected) => {
   host.isAway = true
   watch()
   become('finished')
+  useAppStore.setState({ view: { kind: 'thread', panes: [] } })
+  stop()
+  await new Promise((resolve) => setTimeout(resolve))
   host.isAway = false
+  useAppStore.setState({ threads: [testThread('t1', { status })] })
   setConnectionLive('desk', true)
-  await expect
-    .poll(() => {
-      hostSocketChanged.send('desk')
-      return told
-    })
-    .toEqual(['t1'])
+  hostSocketChanged.send('desk')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(told).toEqual(expected)
 })
 
 it("takes a side chat's answers for seen beside its thread", () => {

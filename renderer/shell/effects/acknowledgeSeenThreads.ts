@@ -1,13 +1,12 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
-import { hostAdapterForThreadId } from '../../remote/adapters/hostAdapterFor.ts'
-import { onHostReached } from '../../runtime/connections/onHostReached.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { markShownThreadsSeen } from '../../state/view/shownThreads.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { WorkspaceView } from '../../state/view/workspaceView.ts'
 import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
+import { acknowledgeEnd, acknowledgeThread } from './acknowledgeThread.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
 /** Who has touched nothing for so long may have left the desk, and must be reached elsewhere. */
@@ -23,8 +22,6 @@ const AWAY_AFTER_MS = 180_000
 export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSight): () => void {
   const shownIds = (view: WorkspaceView) => (besideId ? [besideId] : shownPanes(view))
   const unacknowledged = new Set(besideId ? [besideId] : [])
-  /** Their host was away, as it always is when a page opens with the thread that was left open. */
-  const untold = new Set<string>()
   /** Threads whose failure the host knows to be read. */
   const readFailures = new Set<string>()
   let isMarking = false
@@ -36,7 +33,7 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
     const { view, threads } = useAppStore.getState()
     const seen = shownIds(view).filter((threadId) => isInSight(threadId) && unacknowledged.delete(threadId))
     if (seen.length === 0) return
-    for (const id of seen) acknowledge(id)?.catch(() => untold.add(id))
+    seen.forEach(acknowledgeEnd)
     const marked = markShownThreadsSeen(threads, seen)
     isMarking = true
     if (marked) useAppStore.setState({ threads: marked })
@@ -63,7 +60,7 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
       if (threadsById(threads).get(id)?.status !== 'error' || readFailures.has(id) || !isInSight(id)) continue
       readFailures.add(id)
       // At worst the user is told of it once more.
-      ignoreFailure(acknowledge(id))
+      ignoreFailure(acknowledgeThread(id))
     }
   }
 
@@ -79,24 +76,13 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
     noteFinished()
   })
   const stopWatchingSight = subscribePanesInSight(flush)
-  const stopWaiting = onHostReached(() => {
-    for (const id of untold) unacknowledged.add(id)
-    untold.clear()
-    flush()
-  })
   noteFinished()
   window.addEventListener('focus', noteLife)
   for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, noteLife, { passive: true, capture: true })
   return () => {
     stop()
     stopWatchingSight()
-    stopWaiting()
     window.removeEventListener('focus', noteLife)
     for (const sign of SIGNS_OF_LIFE) window.removeEventListener(sign, noteLife, { capture: true })
   }
-}
-
-function acknowledge(threadId: string): Promise<unknown> | undefined {
-  const host = hostAdapterForThreadId(threadId)
-  return host?.sendThreadCommand({ kind: 'acknowledge', threadId: host.hostId })
 }
