@@ -61,8 +61,9 @@ it.each([
   showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
   // While other tabs are asked for the user, they come back to this one.
   useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
-  const stopReading = readBesidePanes('beside')
+  // Something lies over the other one.
+  const stops = [readBesidePanes('beside', () => true), readBesidePanes('own', () => false)]
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
-  stopReading()
+  stops.forEach((stop) => stop())
 })

@@ -22,14 +22,19 @@ type Props = { prNumber: number; session: PrAskSession; variant?: 'panel' | 'pag
 export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
   const { threadId, error, starting } = session
   const conversationId = error ? undefined : threadId
+  const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     // The field of the first question has taken the focus with it.
     const isUnclaimed = document.activeElement === document.body
     if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
   }, [conversationId])
-  useEffect(() => (conversationId ? readBesidePanes(conversationId) : undefined), [conversationId])
+  useEffect(() => {
+    // Settings or a run of its checks may lie over the pull request, which stays open beneath.
+    const isInSight = () => !panel.current?.closest('[data-covered]')
+    return conversationId ? readBesidePanes(conversationId, isInSight) : undefined
+  }, [conversationId])
   return (
-    <div data-pr-ask-chat="" className="flex size-full min-h-0 flex-col bg-content">
+    <div ref={panel} data-pr-ask-chat="" className="flex size-full min-h-0 flex-col bg-content">
       {variant === 'panel' && <PrAskPanelHeader prNumber={prNumber} session={session} />}
       {conversationId ? (
         <div className="min-h-0 flex-1">
