@@ -10,7 +10,7 @@ import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
-import { showGitError, tellMergeFailure } from '../../threads/actions/git/gitErrors.ts'
+import { isRefusedByHook, showGitError, tellMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { pullFromSource } from '../../threads/actions/git/gitSync.ts'
 
 export function PullFromSourceStashDialog() {
@@ -45,7 +45,7 @@ export function PullFromSourceStashDialog() {
   )
 }
 
-/** False when git couldn't even be asked, so that the user can try again. */
+/** False when git couldn't begin to merge, so that the user can try again. */
 async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDialogRequest): Promise<boolean> {
   const target = findReviewTarget(projectId, worktreePath)
   if (!target) return true
@@ -64,7 +64,12 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
   await withActionPhase(
     target,
     'pulling',
-    ({ withFlag }) => withFlag('isPullingFromSource', pull).catch(showGitError),
+    ({ withFlag }) =>
+      withFlag('isPullingFromSource', pull).catch((error: unknown) => {
+        // The merge waits to be committed, and the changes are back.
+        isDone ||= isRefusedByHook(error)
+        showGitError(error)
+      }),
     { waits: true },
   )
   void rereadCheckouts(target)

@@ -27,15 +27,18 @@ export const OUTDATED_GIT_ERROR: ReportOptions = {
   ] satisfies HostFunctionName[],
 }
 
+/** It would refuse again, perhaps after minutes of tests. */
+export const isRefusedByHook = (error: unknown): boolean =>
+  isRecord(error) && error.code === 'git_hook_failed'
+
 /** Tells why git did not do something. Where only local changes stand in the way, the user may set them aside. */
 export function showGitError(
   error: unknown,
   { capture = false, onStashAndPull }: { capture?: boolean; onStashAndPull?: () => Promise<unknown> } = {},
 ): void {
   if (capture) captureRendererException(error, { featureArea: 'git' })
-  const isOfHook = isRecord(error) && error.code === 'git_hook_failed'
   if (!onStashAndPull || !isPullBlockedByLocalChanges(error))
-    return showFailure(error, { ...(isOfHook && failureDetails(error)), ...OUTDATED_GIT_ERROR })
+    return showFailure(error, { ...(isRefusedByHook(error) && failureDetails(error)), ...OUTDATED_GIT_ERROR })
   showFailure(error, {
     ...OUTDATED_GIT_ERROR,
     actionProps: {
