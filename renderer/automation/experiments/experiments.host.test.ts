@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync, truncateSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { installStandInAgent } from '../../../e2e/world/standInAgent.ts'
@@ -414,6 +414,21 @@ describe('a merge', () => {
     expect(toast.info).toHaveBeenCalledWith(expect.stringMatching(/nothing to merge/))
     const decided = getExperimentById(id)!
     expect(decided.mergedCommit).toBe(decided.baseCommit)
+  })
+
+  it('shows what a hook has against it, and runs that once', async () => {
+    const { id } = await crowned()
+    repository.write({ 'b.txt': 'mine\n' })
+    repository.git('add', '--all')
+    repository.git('commit', '--message=mine')
+    const runs = join(scratch.path, 'runs')
+    const hook = join(repository.path, '.git/hooks/pre-merge-commit')
+    writeFileSync(hook, `#!/bin/sh\necho run >> '${runs}'\necho "no ticket"\nexit 1\n`, { mode: 0o755 })
+    expect(await mergeExperimentWinner(id)).toBe(false)
+    expect([said('danger'), readFileSync(runs, 'utf8')]).toEqual([
+      'The pre-merge-commit hook failed. no ticket',
+      'run\n',
+    ])
   })
 
   it('loses nothing when it conflicts, and admits nothing else meanwhile', async () => {

@@ -5,7 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
+import { isRefusedByHook, showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
 import { mergeWorktreeToSource } from '../../threads/actions/git/gitSync.ts'
 import {
   candidateWorktreeLocation,
@@ -102,7 +102,10 @@ async function mergeCandidate(
       expectedWorktreeCommit,
     })
   // The first may have lost only its answer. Merging the same commit again changes nothing, and says how things stand.
-  const result = await merge().catch(merge)
+  const result = await merge().catch((error: unknown) => {
+    if (isRefusedByHook(error)) throw error
+    return merge()
+  })
   if (result.merged) return { headCommit: expectedWorktreeCommit }
   if (result.conflictFiles?.length) {
     // Git review pulls nothing into a candidate's worktree, which is what the host would advise.

@@ -5,6 +5,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
+import { isRefusedByHook, showGitError } from '../../threads/actions/git/gitErrors.ts'
 import { candidateIds, findThreadAtWork } from './candidateThreads.ts'
 import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 
@@ -38,7 +39,9 @@ export async function withExperimentOperation(
       return false
     }
     return operation(experiment, project).catch((error: unknown) => {
-      showFailure(error, { ...(failure && { title: failure }) })
+      // What the hook printed says what to mend.
+      if (isRefusedByHook(error)) showGitError(error)
+      else showFailure(error, { ...(failure && { title: failure }) })
       return false
     })
   })
