@@ -59,12 +59,12 @@ export function FileEditorPane({
 
 /** For what neither a key binding nor the code editor has taken. */
 function handleWindowKey(event: KeyboardEvent): void {
-  const { activePath } = useFileEditorStore.getState()
+  const { activePath, overlayMode } = useFileEditorStore.getState()
   if (event.defaultPrevented || !activePath || !(event.ctrlKey || event.metaKey) || event.altKey) return
   const letter = event.shiftKey ? undefined : commandLetter(event)
   if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
   if (letter === 's') saveOpenFile()
-  // Below the settings, nobody would see it go.
-  else if (!isWorkspaceCovered()) void closeEditorTab(activePath)
+  // Below the settings, nobody would see it go. Over the whole window, the editor itself is what covers.
+  else if (overlayMode === 'fullscreen' || !isWorkspaceCovered()) void closeEditorTab(activePath)
 }
