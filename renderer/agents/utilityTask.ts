@@ -100,6 +100,8 @@ export function agentsAllowedToRead(
  */
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
+  // One that can't do any task, such as Pi, would leave it to nobody.
+  if (!capabilities.supportsOneShot) return status
   const providers = read.map(providerOf)
   if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
   const models = capabilities.models.filter(({ id }) => providers.includes(providerOf(id)))

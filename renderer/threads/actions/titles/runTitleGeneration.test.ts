@@ -78,6 +78,14 @@ it.each([
   expect((await runTitleGeneration(asked)).trim()).toBe(expected)
 })
 
+it('asks another agent about what one has read that can only chat', async () => {
+  const pi = testAgent('pi', testCapabilities(['openai/large'], {}))
+  const readers = [{ agentKind: 'pi', model: 'openai/large' }]
+  expect(await runTitleGeneration(request({ agentStatuses: [...agents, pi], readers }))).toMatch(
+    /^(claude|codex) /,
+  )
+})
+
 it('never asks an agent that is switched off, unless the user chose it for titles', async () => {
   useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
   const ask = (provider: string) => runTitleGeneration(request({ provider }))
