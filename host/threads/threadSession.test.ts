@@ -2,14 +2,16 @@ import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
 import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
 import { testFolder } from '../git/testRepository.ts'
+import { Delegation } from '../crossagents/delegation.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
 import { watchSleep } from './watchSleep.ts'
 
 /** An agent that takes its time to be set up. */
-function setUp(more: object = {}) {
+function setUp(more: object = {}, { crossagentMcp = false } = {}) {
   const changes: (() => void)[] = []
   const configs: object[] = []
   let exit = () => {}
@@ -43,7 +45,7 @@ function setUp(more: object = {}) {
     threadId: 'thread',
     definition: { kind: 'agent', label: 'Agent', ...more },
     cwd: '/',
-    config: { model: 'any', crossagentMcp: false },
+    config: { model: 'any', crossagentMcp },
     userMcpServers: { names: [], withheld: [] },
     feed: {
       record,
@@ -56,7 +58,7 @@ function setUp(more: object = {}) {
     agents: { noteSession: nothing, noteSignIn: nothing },
     usage: { recordTurn: nothing },
     activity: { noteRuns: nothing },
-    settings: { read: nothing },
+    settings: { read: () => DEFAULT_SHARED_SETTINGS },
     transcript: 'What was said before',
     memories: () => [],
     takeAppContext: nothing,
@@ -73,6 +75,7 @@ function setUp(more: object = {}) {
     onTurnEnded: nothing,
     onFailed: nothing,
     onLeftRunning: () => void session.close(),
+    onResting: nothing,
   }
   const session: ThreadSession = new ThreadSession(options as never)
   return {
@@ -245,6 +248,25 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   exit()
   expect(await second).toEqual({ outcome: { outcome: 'cancelled' } })
   expect(statuses.at(-1)).toBe('error')
+})
+
+it('gives an agent a command with a file as it reads one, also while its helpers work', async () => {
+  const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, { crossagentMcp: true })
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(Delegation.prototype, 'isOwed', 'get').mockImplementation(() => prompt.mock.calls.length < 2)
+  const rests = vi.spyOn(Delegation.prototype, 'takeLateResults')
+  rests.mockImplementation((spoken) => spoken.then(() => []))
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  send('Work')
+  await finishSetup()
+  await vi.waitFor(() => expect(rests).toHaveBeenCalled())
+  const file = { kind: 'file' as const, path: 'a.ts' }
+  const segments = [{ kind: 'text' as const, content: '/review ' }, file]
+  await session.steer({ prompt: '', segments, config: { model: 'any' } } as never, () => {})
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledTimes(2))
+  expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
 
 it('says that an agent works with the earlier permissions until its turn ends', async () => {

@@ -326,9 +326,7 @@ export class ThreadSession {
       this.#interject({ blocks: this.#toBlocks(input), onRead })
       return true
     }
-    const blocks = this.#toBlocks(input)
-    const message = isSlashCommand(blocks) ? arrangeCommand(blocks, this.#options.definition) : blocks
-    const isTaken = await this.#session.steer(message, () => {
+    const isTaken = await this.#session.steer(this.#arrange(this.#toBlocks(input)), () => {
       this.#delegation?.allowWaits()
       onRead()
     })
@@ -563,7 +561,7 @@ export class ThreadSession {
     // Some agents name the conversation after its first words.
     let reason = await session.prompt(
       isSlashCommand(message)
-        ? arrangeCommand([...message, ...known, ...briefing], this.#options.definition)
+        ? this.#arrange([...message, ...known, ...briefing])
         : [...briefing, ...message, ...known],
     )
     while (reason === 'end_turn' && delegation?.isOwed) {
@@ -573,9 +571,8 @@ export class ThreadSession {
       if (results.length + said.length === 0 || this.#isCancelled) break
       this.#recordSpent()
       this.#report(this.#mapper.endTurn())
-      const news = [...results, ...said.flatMap(({ blocks }) => blocks)]
-      this.#notePermissionsOf(session, news)
-      const answered = session.prompt(news)
+      this.#notePermissionsOf(session, [...results, ...said.flatMap(({ blocks }) => blocks)])
+      const answered = session.prompt([...results, ...said.flatMap(({ blocks }) => this.#arrange(blocks))])
       for (const { onRead } of said) onRead()
       reason = await answered
     }
@@ -862,6 +859,10 @@ export class ThreadSession {
     const { readThread } = this.#options
     const capabilities = this.#session?.about.agentCapabilities?.promptCapabilities
     return toPromptBlocks({ ...input, readThread }, this.cwd, capabilities)
+  }
+
+  #arrange(message: ContentBlock[]): ContentBlock[] {
+    return isSlashCommand(message) ? arrangeCommand(message, this.#options.definition) : message
   }
 }
 
