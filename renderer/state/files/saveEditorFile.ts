@@ -83,7 +83,7 @@ async function presentVersion(root: FilesRootContext, path: string): Promise<num
   return (await readEditorFile(root, path)).modifiedAtMs
 }
 
-/** Whose conflicts a save has settled since the last commit. */
+/** Whose conflicts a save has settled since the last commit, unless the merge was given up. */
 const settled = new Set<string>()
 
 /**
@@ -98,7 +98,8 @@ function stageResolvedFile(root: FilesRootContext, path: string): void {
   const key = worktreePath === undefined ? projectId : worktreeKey(projectId, worktreePath)
   const place = JSON.stringify([key, status?.headSha, path])
   if (isAmong(status?.conflictFiles)) settled.add(place)
-  else if (!settled.has(place) || !(status?.mergeInProgress || isAmong(status?.staged))) return
+  else if (!settled.has(place)) return
+  else if (!status?.mergeInProgress && !isAmong(status?.staged)) return void settled.delete(place)
   git.optimisticStageFile(key, path, worktreePath !== undefined)
   callHost('gitStage', { projectLocation, filePath: path }).catch((error: unknown) =>
     captureRendererException(error, { featureArea: 'git' }),

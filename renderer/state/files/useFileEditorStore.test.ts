@@ -195,7 +195,7 @@ it.each([
   await saved
 })
 
-it('stages a conflicting file once it is saved without its markers, and until the merge is committed', async () => {
+it('stages a conflicting file once it is saved without its markers, and until the merge is over', async () => {
   const change = { path: 'a.ts', status: 'U', staged: false, insertions: 0, deletions: 0 }
   const merging = { mergeInProgress: true, headSha: 'a', staged: [], unstaged: [] }
   useGitStatusStore.setState({ statuses: { p: { ...merging, conflictFiles: [change] } as never } })
@@ -220,6 +220,12 @@ it('stages a conflicting file once it is saved without its markers, and until th
   expect(nextCall()).toMatchObject({ name: 'gitStage' })
   useGitStatusStore.setState({ statuses: { p: { ...merging, headSha: 'b' } as never } })
   await save('3')
+  expect(calls).toEqual([])
+  const givenUp = { ...merging, mergeInProgress: false }
+  useGitStatusStore.setState({ statuses: { p: givenUp as never } })
+  await save('4')
+  useGitStatusStore.setState({ statuses: { p: { ...givenUp, staged: [change] } as never } })
+  await save('5')
   expect(calls).toEqual([])
 })
 
