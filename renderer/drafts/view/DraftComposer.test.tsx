@@ -6,7 +6,8 @@ import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/compos
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
-import { setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { giveBackSelection, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { ThreadDraftView } from '../ThreadDraftView.tsx'
 import { DraftComposer } from './DraftComposer.tsx'
 
 it("means the worktree's own copy by a file that is dragged in from the project's folder", async () => {
@@ -39,4 +40,13 @@ it("leads back to a chat in the quick composer, too, after the agent's own inter
   await expect.element(chat).toHaveAttribute('aria-selected', 'false')
   await chat.click()
   await expect.element(chat).toHaveAttribute('aria-selected', 'true')
+})
+
+it('shows the model of a text that comes back while its composer is open for the next', async () => {
+  const agent = testAgent('codex', testCapabilities(['oak', 'elm']))
+  const project = testProject('yard')
+  await render(<ThreadDraftView hideHero project={project} agentStatuses={[agent]} onStart={vi.fn()} />)
+  await expect.element(page.getByRole('button', { name: 'Model: oak' })).toBeVisible()
+  giveBackSelection('yard', { agentKind: 'codex', model: 'elm' })
+  await expect.element(page.getByRole('button', { name: 'Model: elm' })).toBeVisible()
 })

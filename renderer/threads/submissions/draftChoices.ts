@@ -2,7 +2,11 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
 import { lazy } from '../../contracts/kit.ts'
-import { PresentationModeSchema, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
+import {
+  type DraftSelection,
+  PresentationModeSchema,
+  ThreadConfigSchema,
+} from '../../contracts/records/threads/threadConfig.ts'
 import { dropKey, setKey, withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
@@ -113,6 +117,16 @@ export function takeOverDraftChoices(projectId: string): void {
   if (Object.keys(draftChoices(projectId)).length > 0) return
   const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForOthers(projectId)) ?? '')).data
   if (left) setDraftChoices(projectId, left)
+}
+
+const useReturns = create<Record<string, number>>()(() => ({}))
+
+/** Grows when a text comes back, which a composer that is open by now must show with its own model and mode. */
+export const useDraftReturns = (projectId: string): number => useReturns((all) => all[projectId] ?? 0)
+
+export function giveBackSelection(projectId: string, selection: DraftSelection): void {
+  getComposerDraftStore()?.saveSelection('project', projectId, selection)
+  useReturns.setState((all) => ({ [projectId]: (all[projectId] ?? 0) + 1 }))
 }
 
 /** For a window that was out of sight while the text may have been given another place. */

@@ -15,7 +15,7 @@ import { getThread } from '../../state/selectors/records.ts'
 import { promptTitleText } from '../../state/threads/threadTitles.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import type { ProjectSubmission } from '../actions/launch/submission.ts'
-import { draftChoices, setDraftChoices, ToolFlagsSchema } from './draftChoices.ts'
+import { draftChoices, giveBackSelection, setDraftChoices, ToolFlagsSchema } from './draftChoices.ts'
 import { discardClientSubmission } from './send.ts'
 import {
   type ClientSubmission,
@@ -48,9 +48,8 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   }
   if (!isFree) return
   setDraftChoices(projectId, launchChoices(configuration as ProjectSubmission))
-  const drafts = getComposerDraftStore()
-  if (selection) drafts?.saveSelection('project', projectId, selection)
-  await drafts?.flushDraft('project', projectId)
+  if (selection) giveBackSelection(projectId, selection)
+  await getComposerDraftStore()?.flushDraft('project', projectId)
   await discardClientSubmission(record.id)
 }
 

@@ -9,7 +9,7 @@ import {
 } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getLaunchedThread } from '../../state/selectors/records.ts'
-import { draftChoices, forgetDraftChoices, setDraftChoices } from './draftChoices.ts'
+import { draftChoices, forgetDraftChoices, giveBackSelection, setDraftChoices } from './draftChoices.ts'
 import { discardClientSubmission, type PreparedSubmission, settleClientSubmission } from './send.ts'
 import { isPendingLaunchSubmission } from './submissionRecord.ts'
 import { readClientSubmission } from './submissions.ts'
@@ -60,7 +60,7 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
         setDraftChoices(projectId, choices)
       }
       const selection = hasLeft && submission?.checkpoint.selection
-      if (selection) drafts?.saveSelection('project', projectId, selection)
+      if (selection) giveBackSelection(projectId, selection)
       await discardClientSubmission(submission?.id)
     },
   }
