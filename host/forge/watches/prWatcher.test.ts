@@ -56,6 +56,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   const toldMeanwhile: (string | undefined)[] = []
   let refusal: Error | undefined
   let wake: (() => void) | undefined
+  const { save } = records
 
   const read = () =>
     Promise.resolve({
@@ -118,7 +119,11 @@ function setUp(order: Partial<PrWatch> = {}) {
     config: { model: 'quick' },
     ...order,
   }
-  watcher.save(watch)
+  const switchOn = () => {
+    watcher.save(watch)
+    watcher.wake()
+  }
+  switchOn()
   return {
     forge,
     facts,
@@ -129,7 +134,13 @@ function setUp(order: Partial<PrWatch> = {}) {
     watch: () => watcher.find('p', 7),
     switchOffAndOn() {
       watcher.remove('p', 7)
-      watcher.save(watch)
+      switchOn()
+    },
+    fillDisk(isFull: boolean) {
+      records.save = (stored) => {
+        if (isFull) throw new Error('database or disk is full')
+        save(stored)
+      }
     },
     loseAgent: () => (hasAgent = false),
     breakSetup: () => (isSetupFailed = true),
@@ -140,8 +151,9 @@ function setUp(order: Partial<PrWatch> = {}) {
     /** Looks as often as the host would in this time. */
     async pass(polls = 1) {
       for (let poll = 0; poll < polls; poll += 1) {
-        watcher.wake()
-        wake?.()
+        const look = wake
+        wake = undefined
+        look?.()
         for (let turn = 0; turn < 10; turn += 1) await settle()
         now += POLL_MS
       }
@@ -592,6 +604,16 @@ it.each<[string, (scene: Scene) => unknown]>([
   prepare(scene)
   await scene.pass(5)
   expect(scene.merged).toEqual([])
+})
+
+it('goes on once a full disk has room again', async () => {
+  const { forge, runs, pass, fillDisk } = setUp()
+  forge.checks.unit = 'FAILURE'
+  fillDisk(true)
+  await pass()
+  fillDisk(false)
+  await pass()
+  expect(runs).toHaveLength(1)
 })
 
 it('says why it does nothing', async () => {

@@ -102,6 +102,8 @@ export function createPrWatcher(
         if (isForgeRefusal(error, 'unreachable', 'timedOut', 'limited')) return
         change(projectId, prNumber, ({ watch }) => ({ watch: { ...watch, lastError: textOf(error) } }))
       })
+      // A full disk takes no note either, and must not end all further looks.
+      .catch((error: unknown) => host.log('forge', `A watched pull request: ${textOf(error)}`))
       .finally(() => looks.delete(key))
     looks.set(key, look)
     return look
