@@ -321,6 +321,20 @@ it("takes git's merge message only in place of none or of its own", () => {
   expect(panel().commitMessage).toBe('')
 })
 
+it('takes no refused commit for staged still when it is tried again at once', async () => {
+  const settled = testStatus({ unstaged: [testChange('a.ts')] })
+  hostAnswers(async (name) => {
+    if (name === 'gitCommit') throw new Error('The hook has failed.')
+    await new Promise((resolve) => setTimeout(resolve))
+    return settled
+  })
+  setTargetStatus(review, testStatus({ staged: [{ ...testChange('a.ts'), staged: true }] }))
+  await commit(review, { pushAfter: false })
+  await commit(review, { pushAfter: false })
+  const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
+  expect(commits.map(([, payload]) => payload)).toMatchObject([{ addAll: false }, { addAll: true }])
+})
+
 it.each([
   ['gitCommit', () => commit(review, { pushAfter: false })],
   ['gitStage', () => toggleStaged(review, testChange('a.ts'))],

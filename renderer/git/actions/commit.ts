@@ -18,6 +18,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -73,6 +74,7 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
 
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance, withFlag } = handle
+    let isRefused = false
     await withFlag('isCommitting', async () => {
       if (generates) await fillMessageFor(review, { addAll, shown }, handle)
       advance('committing')
@@ -86,9 +88,14 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
       advance('pushing')
       await withFlag('isSyncing', () => push(review))
       await options.afterPush?.(handle)
-    }).catch((error: unknown) => showCommitFailure(review, error))
+    }).catch((error: unknown) => {
+      isRefused = !isHostConnectionError(error)
+      showCommitFailure(review, error)
+    })
     // Also after a failure: a hook may have changed files.
-    void rereadGitStatus(review)
+    const reread = rereadGitStatus(review)
+    // What was staged only for this commit may still seem to be. The next try would take nothing else, and find nothing.
+    if (isRefused) await reread
   })
 }
 
