@@ -1,19 +1,32 @@
 import { expect, it } from 'vitest'
 import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { testProject } from '../../../state/app/testStore.ts'
+import { testProject, testThread } from '../../../state/app/testStore.ts'
+import { createDraftPaneId } from '../../../state/drafts/draftPaneId.ts'
+import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { switchHomeScope } from './switchHomeScope.ts'
 
-it('takes a new thread out of Home, with its text, when that is switched off', async () => {
-  const written = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
-  useAppStore.setState({
-    projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
-    view: { kind: 'draft', projectId: HOME_PROJECT_ID },
-    draftContents: { [HOME_PROJECT_ID]: written },
-  })
-  switchHomeScope(true)
-  expect(useAppStore.getState().view).toMatchObject({ projectId: HOME_PROJECT_ID })
-  switchHomeScope(false)
-  await expect.poll(() => useAppStore.getState().view).toMatchObject({ projectId: 'p1' })
-  expect(useAppStore.getState().draftContents).toEqual({ p1: written })
-})
+it.each<[string, WorkspaceView, object]>([
+  ['alone', { kind: 'draft', projectId: HOME_PROJECT_ID }, { projectId: 'p1' }],
+  [
+    'beside a thread',
+    { kind: 'thread', panes: ['t1', createDraftPaneId(HOME_PROJECT_ID)] },
+    { panes: ['t1', expect.stringMatching(/^draft:p1#/)] },
+  ],
+])(
+  'takes a new thread that is %s out of Home, with its text, when that is switched off',
+  (_name, view, moved) => {
+    const written = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+    useAppStore.setState({
+      projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
+      threads: [testThread('t1', { projectId: 'p1' })],
+      view,
+      draftContents: { [HOME_PROJECT_ID]: written },
+    })
+    switchHomeScope(true)
+    expect(useAppStore.getState().view).toEqual(view)
+    switchHomeScope(false)
+    expect(useAppStore.getState().view).toMatchObject(moved)
+    expect(useAppStore.getState().draftContents).toEqual({ p1: written })
+  },
+)

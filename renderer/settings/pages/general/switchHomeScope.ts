@@ -1,14 +1,21 @@
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { moveDraftToGroupMember } from '../../../projects/groups/moveDraftToGroupMember.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getDraftPaneProjectId } from '../../../state/drafts/draftPaneId.ts'
 import { getProject } from '../../../state/selectors/records.ts'
+import { shownPanes } from '../../../state/view/viewPanes.ts'
 import { draftProjectBeside } from '../../../threads/actions/navigation/newThreadDrafts.ts'
 
 /** Whoever comes from a new thread in Home finds it in another project: no list would show what is started there. */
 export function switchHomeScope(isOn: boolean): void {
   useSharedSettingsStore.getState().setHomeScopeEnabled(isOn)
   const { view } = useAppStore.getState()
-  const shown = view.kind === 'draft' ? getProject(view.projectId) : undefined
+  if (view.kind === 'draft') leaveHome(view.projectId)
+  for (const paneId of shownPanes(view)) leaveHome(getDraftPaneProjectId(paneId), paneId)
+}
+
+function leaveHome(projectId: string | null, paneId?: string): void {
+  const shown = projectId === null ? undefined : getProject(projectId)
   const usable = shown && draftProjectBeside(shown)
-  if (usable) moveDraftToGroupMember(shown.id, usable.id)
+  if (usable) moveDraftToGroupMember(shown.id, usable.id, { paneId })
 }
