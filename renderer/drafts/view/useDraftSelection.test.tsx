@@ -72,7 +72,7 @@ it("goes back to the chat's agent after a look at the CLI, which it lacks", asyn
   expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'gui' })
 })
 
-it('still plans first in the project to which its text is taken', async () => {
+it('plans first in the project to which its text is taken, as long as the text asks for that', async () => {
   const agentStatuses = [testAgent('codex', { ...testCapabilities(['oak']), modes: ['agent', 'plan'] })]
   const content = { segments: [{ kind: 'text' as const, content: 'Saw' }], attachments: [] }
   useAppStore.setState({ projects: [testProject('shed'), testProject('yard')] })
@@ -82,5 +82,9 @@ it('still plans first in the project to which its text is taken', async () => {
   useAppStore.getState().saveDraftContent('shed', content)
   await act(() => result.current.patch({ mode: 'plan' }))
   moveDraftToGroupMember('shed', 'yard', { onSelectProject: () => undefined })
-  expect((await show('yard')).result.current.launchConfig).toMatchObject({ mode: 'plan' })
+  const yard = await show('yard')
+  expect(yard.result.current.launchConfig).toMatchObject({ mode: 'plan' })
+  await yard.act(() => yard.result.current.patch({ mode: 'agent' }))
+  moveDraftToGroupMember('yard', 'shed', { onSelectProject: () => undefined })
+  expect((await show('shed')).result.current.launchConfig).toMatchObject({ mode: 'agent' })
 })

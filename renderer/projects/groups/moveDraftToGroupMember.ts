@@ -56,15 +56,19 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   const drafts = getComposerDraftStore()
   const moved = withAttachmentSources(content, source)
   const held = app.draftContents[target.id]
+  const isAlone = isEmptyDraft(held ?? emptyDraft)
+  const isPlanned = ({ id }: Project) => drafts?.selection('project', id)?.mode === 'plan'
+  const asksForPlan = isPlanned(source) || (!isAlone && isPlanned(target))
   // What was once chosen there for a text that nobody wrote isn't for this one.
-  if (isEmptyDraft(held ?? emptyDraft)) forgetDraftChoices(target.id)
+  if (isAlone) forgetDraftChoices(target.id)
   drafts?.transferIdentity('project', source.id, target.id)
   app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)
 
   if (!source.lastDraftConfig) return
   const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
   // A text that asks for a plan first must not set an agent to work.
-  if (drafts?.selection('project', source.id)?.mode === 'plan') selection.mode = 'plan'
+  if (asksForPlan) selection.mode = 'plan'
+  else if (selection.mode === 'plan') selection.mode = 'agent'
   app.updateProjectDraftConfig(target.id, selection)
   drafts?.saveSelection('project', target.id, selection)
 }
