@@ -4,6 +4,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import type { Store } from '../store/openStore.ts'
 import {
   isNewer,
+  isTyped,
   MAX_NOTE_LENGTH,
   type MemoryState,
   type ProjectRepoKeys,
@@ -63,15 +64,15 @@ export function createMemories(store: Store) {
           'memory_too_long',
           'This is too long to be remembered. Keep to what matters.',
         )
-      // Words that the user chose are not for an agent to change.
-      const lockedByUser = before?.note?.lockedByUser || (before?.note && before.note.body !== note.body)
+      const isChanged = before !== undefined && before.note?.body !== note.body
+      const lockedByUser = before?.note?.lockedByUser || isChanged || isTyped(note)
       const { repoKey, formerPath } = before ?? {}
       write({
         ...(repoKey && { repoKey }),
         ...(formerPath && projectId === before?.projectId && { formerPath }),
         id,
         projectId: note.scope === 'project' ? projectId : null,
-        note: { ...note, lockedByUser: lockedByUser ?? false },
+        note: { ...note, lockedByUser },
         updatedAt: timeAfter(before),
       })
     },

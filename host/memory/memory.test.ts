@@ -156,11 +156,11 @@ it('files a note of another host under its own project, not under that host’s'
   expect(result.map(({ body }) => body)).toContain('rye')
 })
 
-it('has an agent join what is noted twice, but not what the user pinned, and can undo that', async () => {
+it('has an agent join what is noted twice, but not what the user pinned or typed, and can undo that', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-memory-'))
   const plan = {
-    merge: [{ ids: ['a', 'a', 'b', 'pinned'], text: 'Rye, at 220°' }],
-    drop: ['pinned', 'unknown'],
+    merge: [{ ids: ['a', 'a', 'b', 'pinned', 'typed'], text: 'Rye, at 220°' }],
+    drop: ['pinned', 'typed', 'unknown'],
   }
   installStandInAgent({ bin }, 'opencode', { models: { one: 'One' }, says: `Sure: ${JSON.stringify(plan)}` })
   const host = await startTestHost({ agentPath: bin })
@@ -174,13 +174,14 @@ it('has an agent join what is noted twice, but not what the user pinned, and can
       ['a', 'Rye'],
       ['b', 'Rye at 220°'],
     ])
-      await run({ action: 'save', entry: { ...draft(text!), id } })
-    await run({ action: 'save', entry: draft('Salt', { id: 'pinned', pinned: true }) })
+      await run({ action: 'save', entry: draft(text!, { id, quote: text }) })
+    await run({ action: 'save', entry: draft('Salt', { id: 'pinned', pinned: true, quote: 'Salt' }) })
+    await run({ action: 'save', entry: draft('Yeast', { id: 'typed' }) })
     expect(await run({ action: 'dream' })).toEqual({ report: '2 joined, 0 dropped' })
-    expect(await notes()).toEqual(['Rye, at 220°', 'Salt'])
+    expect(await notes()).toEqual(['Rye, at 220°', 'Salt', 'Yeast'])
     await run({ action: 'save', entry: draft('Rye, at 230°', { id: 'a' }) })
     await run({ action: 'undo' })
-    expect(await notes()).toEqual(['Rye', 'Rye at 220°', 'Rye, at 230°', 'Salt'])
+    expect(await notes()).toEqual(['Rye', 'Rye at 220°', 'Rye, at 230°', 'Salt', 'Yeast'])
 
     const memory = { dreamProvider: 'auto', dreamModel: '' }
     await host.client.post('/api/settings', { memory, disabledAgents: ['opencode', 'practice'] })

@@ -37,8 +37,12 @@ export type StoredMemory = SharedMemory & {
 /** Project ids of this host to the keys of their repositories. */
 export type ProjectRepoKeys = Readonly<Record<string, string>>
 
+/** What was learned names the words that say so. All else the user has written, which is not for an agent to change. */
+export const isTyped = ({ quote }: { quote?: string | undefined }): boolean => !quote
+
 export function toEntry({ id, note, projectId = null, updatedAt }: StoredMemory): MemoryEntry | undefined {
-  return note && { id, ...note, projectId, updatedAt }
+  // Earlier versions locked only what was edited.
+  return note && { id, ...note, lockedByUser: note.lockedByUser || isTyped(note), projectId, updatedAt }
 }
 
 /** Nothing of a project that only this host could recognise. */
