@@ -70,7 +70,8 @@ export class CrossagentRun {
   #held: { approvalPolicy: string | undefined; label: string; rights(): RunRights } | undefined
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
-  #hasBegun = false
+  /** What it has said and done. Some agents give a failure as their answer first, which is then taken back. */
+  readonly #told = new Set<string>()
   /** As it last asked for a permission. */
   #wasRefused = false
   /** It takes no more messages, though its agent may still be ending. */
@@ -142,9 +143,10 @@ export class CrossagentRun {
       try {
         return await this.#attempt(selection)
       } catch (error) {
-        this.#show(this.#mapper.endTurn(this.#stopping.signal.aborted ? 'cancelled' : 'failed'))
+        const state = this.#stopping.signal.aborted ? 'cancelled' : 'failed'
+        this.#show(this.#mapper.endTurn(state, agentErrorMessage(error)))
         // Work that is half done is not begun again unasked.
-        const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || !this.#hasBegun)
+        const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || this.#told.size === 0)
         if (!mayRetry || selection === selections.at(-1)) throw error
       }
     }
@@ -252,10 +254,11 @@ export class CrossagentRun {
     const shown = events.flatMap((event): RuntimeEvent | [] => {
       // The thread's context is the lead's.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
+      if (event.type === 'content.delta' && event.replace && !event.delta) this.#told.delete(event.itemId)
       if (event.type === 'content.delta' && event.itemId === this.#answer.itemId)
-        this.#answer.text += event.delta
+        this.#answer.text = event.replace ? event.delta : this.#answer.text + event.delta
       if (event.type !== 'item.started' || event.parentItemId) return event
-      if (event.itemType !== 'error') this.#hasBegun = true
+      if (event.itemType !== 'error') this.#told.add(event.itemId)
       if (event.itemType === 'assistant_message') this.#answer = { itemId: event.itemId, text: '' }
       return { ...event, parentItemId: this.#itemId }
     })

@@ -184,6 +184,13 @@ describe("a crew's lead", () => {
     expect((await thread.run())?.payload).toMatchObject({ crossagentStatus: 'completed', result: 'Turned.' })
   })
 
+  it('gets a fallback for a member that only said why it cannot work', async () => {
+    const failing = spawn({ say: 'API Error: No network' }, { fail: 'API Error: No network' })
+    const thread = await lead(script(failing, wait), { fallbacks: [{ ...selection, model: 'steady' }] })
+    await thread.until('finished')
+    expect((await thread.run())?.payload).toMatchObject({ progress: { model: 'steady' } })
+  })
+
   it('hears of a member that died', async () => {
     const thread = await lead(script(spawn({ say: 'Starting.' }, { crash: 3 }), wait))
     await thread.until('finished')

@@ -113,6 +113,7 @@ it.each([
   ['run echo hello', 'interrupted', 'approval-required'],
   ['question', 'interrupted', 'reply-required'],
   [script({ fail: 'No credit' }), 'failed', 'retry-pending'],
+  [script({ say: 'API Error: No network' }, { fail: 'API Error: No network' }), 'failed', 'retry-pending'],
   [script({ crash: 1 }), 'failed', 'retry-pending'],
   [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
@@ -247,11 +248,11 @@ it('leaves one message of a heartbeat whose agent cannot work, however often it 
   const own = await startTestHost()
   const thread = await driveThread(own.client, script({ say: 'Hi' }))
   await thread.until('finished')
-  const prompt = script({ fail: 'No credit' })
+  const prompt = script({ say: 'No credit' }, { fail: 'No credit' })
   const beat = await create({ prompt, automation: heartbeat(thread.threadId) }, own.client)
   await beat.run()
   const lines = await thread.lines()
-  expect(lines.slice(2)).toEqual([`user: ${prompt}`, 'error: No credit'])
+  expect(lines.slice(2)).toEqual([`user: ${prompt}`, 'agent: ', 'error: No credit'])
   await own.restart(() => {
     const store = openStore(join(own.dataDir, 'quorvane.sqlite'))
     store.prepare("UPDATE schedule_runs SET record = json_set(record, '$.phase.at', 0)").run()

@@ -3,6 +3,7 @@ import { isAbsolute, relative } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem } from '../agents/updateMapper.ts'
@@ -73,7 +74,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         return feed.recordNow(threadId, [{ type: 'runtime.truncated', threadId, ...cut }])
       }
       // Somebody has gone on there.
-      if (item.id !== messageId && item.type !== 'error') return
+      if (item.id !== messageId && !tellsNothing(item)) return
       removed.push(item.id)
     }
   }
@@ -190,7 +191,7 @@ function withReport(
   for (const { item, position } of histories.items.backwards(threadId)) {
     if (position <= start) break
     const { type, payload, streams, parentItemId } = item
-    hasBegun ||= type !== 'error'
+    hasBegun ||= !tellsNothing(item)
     if (type === 'assistant_message' && !parentItemId) {
       const said = streams.assistant_text?.trim() ?? ''
       reported.summary ||= said.length > SUMMARY_LENGTH ? `${said.slice(0, SUMMARY_LENGTH)}…` : said
@@ -207,6 +208,11 @@ function withReport(
   if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
   return { ...reported, changedFiles: [...files].sort() }
 }
+
+/** Some agents give a failure as their answer first. That is blank once it has been taken back. */
+const tellsNothing = ({ type, payload, streams }: HostRuntimeItem): boolean =>
+  type === 'error' ||
+  (type === 'assistant_message' && !streams.assistant_text?.trim() && payload.content === undefined)
 
 function shortPath(folder: string, path: string): string {
   const within = isAbsolute(path) ? relative(folder, path) : path
