@@ -54,7 +54,13 @@ async function findWithObstacles(forge: ForgeReach, number: number) {
 const isUnknown = ({ state, mergeStateStatus }: z.infer<typeof PullRequestSchema>) =>
   state === 'OPEN' && mergeStateStatus === 'UNKNOWN'
 
-type Merge = { method: PrMergeMethod; admin: boolean; expectedHeadSha?: string }
+type Merge = {
+  method: PrMergeMethod
+  admin: boolean
+  expectedHeadSha?: string
+  /** Asked last: it takes seconds to learn what stands in the way. */
+  isStillWanted?(): boolean
+}
 
 /**
  * The forge lets an administrator merge past the repository's rules without a question, so they are looked at here. One
@@ -63,7 +69,7 @@ type Merge = { method: PrMergeMethod; admin: boolean; expectedHeadSha?: string }
 export async function mergePullRequest(
   forge: ForgeReach,
   number: number,
-  { method, admin, expectedHeadSha }: Merge,
+  { method, admin, expectedHeadSha, isStillWanted }: Merge,
 ) {
   const found = await findWithObstacles(forge, number)
   const { id, state, headRefOid, mergeable, mergeStateStatus } = found
@@ -72,6 +78,7 @@ export async function mergePullRequest(
   if (isUnknown(found) && !admin) refuse('forge_not_mergeable', STILL_UNKNOWN)
   const obstacle = mergeable === 'CONFLICTING' ? OBSTACLES.DIRTY : OBSTACLES[mergeStateStatus]
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
+  if (isStillWanted && !isStillWanted()) return
   const wanted = { pullRequestId: id, expectedHeadOid: headRefOid }
   // The queue has a method of its own.
   const merge =

@@ -56,6 +56,8 @@ function setUp(order: Partial<PrWatch> = {}) {
   const toldMeanwhile: (string | undefined)[] = []
   let refusal: Error | undefined
   let wake: (() => void) | undefined
+  let endSetup = () => {}
+  let beforeMerge = () => {}
   const { save } = records
 
   const read = () =>
@@ -83,7 +85,9 @@ function setUp(order: Partial<PrWatch> = {}) {
       records,
       {
         read,
-        async merge(_project, _watch, sha, method) {
+        async merge(_project, _watch, { expectedHeadSha: sha, method, isStillWanted }) {
+          beforeMerge()
+          if (!isStillWanted()) return
           if (mergeRefusal) {
             toldMeanwhile.push(watcher.find('p', 7)?.lastError)
             throw mergeRefusal
@@ -95,7 +99,12 @@ function setUp(order: Partial<PrWatch> = {}) {
         isInUse: () => Promise.resolve(isInUse),
         async checkout(_project, _watch, signal) {
           if (refusal) throw refusal
-          if (isSettingUp) await new Promise((end) => signal.addEventListener('abort', end))
+          if (isSettingUp) {
+            await new Promise<void>((end) => {
+              endSetup = end
+              signal.addEventListener('abort', () => end())
+            })
+          }
           return { isSetupFailed: isSettingUp || isSetupFailed }
         },
         work: (request) =>
@@ -144,7 +153,13 @@ function setUp(order: Partial<PrWatch> = {}) {
     },
     loseAgent: () => (hasAgent = false),
     breakSetup: () => (isSetupFailed = true),
-    holdSetup: (isHeld: boolean) => (isSettingUp = isHeld),
+    holdSetup(isHeld: boolean) {
+      isSettingUp = isHeld
+      endSetup()
+    },
+    switchOff: () => watcher.remove('p', 7),
+    /** While the forge works out whether it can merge. */
+    meanwhile: (act: () => void) => (beforeMerge = act),
     refuseCheckout: (error: Error | undefined) => (refusal = error),
     refuseMerge: (error: Error | undefined) => (mergeRefusal = error),
     useCheckout: (isUsed: boolean | 'asks') => (isInUse = isUsed),
@@ -484,6 +499,22 @@ it('has one agent at work, also when it is switched off and on meanwhile', async
   switchOffAndOn()
   await pass(2)
   expect(runs).toHaveLength(1)
+})
+
+it('sends no agent and merges nothing once it was switched off', async () => {
+  const fixed = setUp()
+  fixed.forge.checks.unit = 'FAILURE'
+  fixed.holdSetup(true)
+  await fixed.pass()
+  fixed.switchOff()
+  fixed.holdSetup(false)
+  await fixed.pass()
+  expect(fixed.runs).toEqual([])
+
+  const { merged, pass, meanwhile, switchOff } = setUp({ autoMerge: true })
+  meanwhile(switchOff)
+  await pass(5)
+  expect(merged).toEqual([])
 })
 
 it('merges the head that it has seen pass for a while, unless an agent is at work on the next, and then lets go', async () => {

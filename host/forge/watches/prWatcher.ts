@@ -54,7 +54,12 @@ type FixEnd = {
 /** What watching needs of the world. */
 export type WatchWorld = {
   read(project: Project, watch: PrWatch): Promise<SeenPullRequest>
-  merge(project: Project, watch: PrWatch, headSha: string, method: PrMergeMethod): Promise<void>
+  /** Does nothing if it is no longer wanted once the forge can be asked. */
+  merge(
+    project: Project,
+    watch: PrWatch,
+    terms: { expectedHeadSha: string; method: PrMergeMethod; isStillWanted(): boolean },
+  ): Promise<void>
   /** Whether some other agent is changing the branch's checkout now, or would, had it an answer. */
   isInUse(project: Project, watch: PrWatch): Promise<boolean | 'asks'>
   /** Where an agent works on the branch. */
@@ -192,10 +197,12 @@ export function createPrWatcher(
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
     const method = allowed && !allowed.includes(prMergeMethod) ? allowed[0] : prMergeMethod
-    await world.merge(project, watch, headSha, method ?? 'merge')
+    const isStillWanted = () => records.find(projectId, prNumber)?.watch.autoMerge === true
+    await world.merge(project, watch, { expectedHeadSha: headSha, method: method ?? 'merge', isStillWanted })
     const after = await world.read(project, watch)
     tellWindows(watch, after)
     if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
+    if (!isStillWanted()) return
     // The forge's merge queue may send it back with something to mend.
     change(projectId, prNumber, ({ head, watch: now }) => ({
       head: head && { ...head, wasQueued: true },
@@ -240,6 +247,8 @@ export function createPrWatcher(
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
       // An agent that begins now would keep the host from ending. The next one sends another.
       if (stop.signal.aborted) return {}
+      // Its set-up takes minutes, in which the user may have switched this off, or merged.
+      if (!records.find(projectId, prNumber)) return {}
       const end = await world.work({
         threadId,
         place,

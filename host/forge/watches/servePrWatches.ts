@@ -84,11 +84,11 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
       ])
       return { ...read, threads, viewer: forge.account.login }
     },
-    async merge(project, watch, expectedHeadSha, method) {
+    async merge(project, watch, terms) {
       const forge = await reach(project, watch)
       const remote = forge.fork?.remote ?? forge.remote
       await requireNothingLeftOut(project, { remote, headBranch: watch.headBranch })
-      await mergePullRequest(forge, watch.prNumber, { method, admin: false, expectedHeadSha })
+      await mergePullRequest(forge, watch.prNumber, { ...terms, admin: false })
     },
     async isInUse(project, { headBranch }) {
       const checkout = await findCheckout(project, headBranch)
