@@ -1,5 +1,5 @@
 import { symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
 import { scanSkills } from './scanSkills.ts'
@@ -27,6 +27,20 @@ it.each([
     agentKind,
   })
   expect(scan.effectiveSkillIds).toEqual(['project:claude:bake', 'global:shared:mix'])
+})
+
+it.each([
+  ['.claude/skills', '.agents/skills'],
+  ['.agents/skills', '.claude/skills'],
+])('lists a skill once where %s is a link to %s', async (link, folder) => {
+  const home = testRepository({
+    [`${folder}/bake/SKILL.md`]: skill('bake'),
+    [`${dirname(link)}/skills.off/mix/SKILL.md`]: skill('mix'),
+  })
+  symlinkSync(join(home.path, folder), join(home.path, link))
+  const scan = await scanSkills({ home: home.path, dataDir: home.path, agentKind: 'claude' })
+  expect(scan.skills.map(({ name }) => name).sort()).toEqual(['bake', 'mix'])
+  expect(scan.effectiveSkillIds).toEqual(['global:shared:bake'])
 })
 
 it.each([

@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
 import { readYamlEntries } from '../readYamlEntries.ts'
@@ -29,11 +29,12 @@ export async function scanSkills({
   const issues: SkillScan['issues'] = []
   const roots = skillRoots(place)
   await Promise.all(roots.map(hideFormerlyDisabled))
+  const folders = roots.flatMap((root) =>
+    [root.path, ...foldersOfDisabled(root.path)].map((path) => ({ root, path })),
+  )
   const found = (
     await Promise.all(
-      roots.flatMap((root) =>
-        [root.path, ...foldersOfDisabled(root.path)].map((path) => readRoot(root, path, issues)),
-      ),
+      (await withoutSharedTwice(folders)).map(({ root, path }) => readRoot(root, path, issues)),
     )
   ).flat()
   const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]
@@ -54,6 +55,21 @@ export async function scanSkills({
     issues,
     canLinkToGlobal: true,
   }
+}
+
+type SkillsFolder = { root: SkillRoot; path: string }
+
+/**
+ * Many let an agent's folder be a link to the shared one. Its skills are no copies: whoever deleted the second entry of one
+ * would take it from every agent.
+ */
+async function withoutSharedTwice(folders: readonly SkillsFolder[]): Promise<SkillsFolder[]> {
+  const isShared = ({ root }: SkillsFolder) => root.keeper.availability === 'shared'
+  const placeOf = async ({ root, path }: SkillsFolder) =>
+    `${root.scope}:${await realpath(path).catch(() => path)}`
+  const shared = new Set(await Promise.all(folders.filter(isShared).map(placeOf)))
+  const places = await Promise.all(folders.map(placeOf))
+  return folders.filter((folder, index) => isShared(folder) || !shared.has(places[index]!))
 }
 
 async function readRoot(root: SkillRoot, path: string, issues: SkillScan['issues']): Promise<FoundSkill[]> {
