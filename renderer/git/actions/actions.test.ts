@@ -4,7 +4,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { noteFailedCall } from '../../runtime/failureReports.ts'
+import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -348,8 +348,12 @@ it.each([
   takeMergeMessage(review, 'Merge a')
   await act()
   const close = vi.spyOn(toast, 'close')
+  const { projectLocation } = review
+  withdrawReports({ name: 'gitStage', args: [{ projectLocation, filePath: 'b.ts' }] })
+  const told = danger.mock.results.at(-1)!.value
+  expect(close).not.toHaveBeenCalledWith(told)
   takeMergeMessage(review, null)
-  expect(close).toHaveBeenCalledWith(danger.mock.results.at(-1)!.value)
+  expect(close).toHaveBeenCalledWith(told)
 })
 
 it.each([

@@ -4,7 +4,8 @@ import { askToConfirm, type Question } from '../../frame/controls/askToConfirm.t
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { callHost } from '../../runtime/bridge.ts'
+import { callHost, type HostFunctionName } from '../../runtime/bridge.ts'
+import type { ReportOptions } from '../../runtime/failureReports.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
@@ -23,6 +24,7 @@ export function toggleStaged(review: Review, { path: filePath, staged }: GitFile
     () =>
       statuses()[staged ? 'optimisticUnstageFile' : 'optimisticStageFile'](storeKey, filePath, isWorktree),
     () => callHost(staged ? 'gitUnstage' : 'gitStage', { projectLocation, filePath }),
+    filePath,
   )
 }
 
@@ -69,16 +71,29 @@ export function openInEditor(review: Review, { path, status, staged }: GitFileCh
   return openProjectFileInEditor(review.project, review.worktreePath, review.worktreeBranch, path, options)
 }
 
-async function move(review: Review, showMove: () => void, call: () => Promise<void>): Promise<void> {
+/** A conflict can be settled without staging its file, but not by staging another one. */
+const reportOfConflict = (filePath: string | undefined): ReportOptions => ({
+  identify: ([payload]) => [
+    OUTDATED_GIT_ERROR.identify?.([payload]),
+    (isRecord(payload) && payload.filePath) || filePath,
+  ],
+  settledBy: ['gitCommit', 'gitAbortMerge'] satisfies HostFunctionName[],
+})
+
+async function move(
+  review: Review,
+  showMove: () => void,
+  call: () => Promise<void>,
+  filePath?: string,
+): Promise<void> {
   const before = getTargetStatus(review)
   showMove()
   const guess = getTargetStatus(review)
   try {
     await call()
   } catch (error) {
-    // A conflict can be settled without staging its file.
     const isOfConflict = isRecord(error) && error.code === 'open_conflicts'
-    showFailure(error, isOfConflict ? OUTDATED_GIT_ERROR : undefined)
+    showFailure(error, isOfConflict ? reportOfConflict(filePath) : undefined)
     // Without a connection no read would take the move back.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
   }
