@@ -99,6 +99,12 @@ it('tells the most important within bounds', () => {
   for (const part of [/- long long .*…$/m, /- (?:word )+word$/m, /- pinned$/m]) expect(full).toMatch(part)
 })
 
+it('tells what the user wrote before what was learned since', () => {
+  const memories = memoriesWith('Bake with rye')
+  for (let i = 0; i < 20; i++) memories.save(draft(`${i} ${'learned '.repeat(90)}`, { quote: 'learned' }))
+  expect(memoryBriefing(memories.entries())).toMatch(/:\n\n- Bake with rye\n- \d+ learned/)
+})
+
 it('gives a project its notes back when it is removed and added again', () => {
   const memories = memoriesWith()
   memories.save(draft('rye', { scope: 'project', projectId: 'old' }))

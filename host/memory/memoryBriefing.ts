@@ -8,7 +8,11 @@ const SHORTEST_PART = 500
 
 /** What a new session is told of earlier ones: what comes first counts most. Nothing when there is nothing. */
 export function memoryBriefing(entries: readonly MemoryEntry[]): string | undefined {
-  const notes = entries.map(({ body }) => `- ${body.trim().replaceAll('\n', '\n  ')}`)
+  // What was learned this week must not push out a rule that the user wrote in spring.
+  const rank = ({ pinned, lockedByUser }: MemoryEntry) => (pinned ? 0 : lockedByUser ? 1 : 2)
+  const notes = entries
+    .toSorted((a, b) => rank(a) - rank(b))
+    .map(({ body }) => `- ${body.trim().replaceAll('\n', '\n  ')}`)
   let left = MAX_LENGTH
   const fits = (note: string) => {
     if (note.length >= left) return false
