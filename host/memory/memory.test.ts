@@ -3,11 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
+import type { HostContext } from '../hostContext.ts'
 import { openStore } from '../store/openStore.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { createMemories, type MemoryDraft } from './memories.ts'
 import { memoryBriefing } from './memoryBriefing.ts'
+import { tidyMemories } from './tidyMemories.ts'
 
 const draft = (text: string, more: Partial<MemoryDraft> = {}): MemoryDraft => ({
   scope: 'global',
@@ -20,11 +22,12 @@ const draft = (text: string, more: Partial<MemoryDraft> = {}): MemoryDraft => ({
 })
 
 function memoriesWith(...texts: string[]) {
-  const memories = createMemories(openStore(':memory:'))
+  const store = openStore(':memory:')
+  const memories = createMemories(store)
   for (const text of texts) memories.save(draft(text))
   const listed = () => memories.entries().map(({ body }) => body)
   const idOf = (text: string) => memories.entries().find(({ body }) => body === text)!.id
-  return { ...memories, texts: listed, idOf }
+  return { ...memories, store, texts: listed, idOf }
 }
 
 it('comes to the same on two hosts, whoever changed what last', () => {
@@ -63,6 +66,21 @@ it('forgets deletions after a year, also when another host still tells of them',
   a.merge(b.exportState({}), {})
   const deletions = a.exportState({}).memories.filter(({ note }) => !note)
   expect([deletions.length, a.texts()]).toEqual([1, ['three']])
+})
+
+it('keeps what two hosts have joined with the same note while they were apart', async () => {
+  const [a, b] = [memoriesWith(), memoriesWith()]
+  for (const text of ['rye', 'salt', 'yeast']) a.save(draft(text, { id: text, quote: text }))
+  b.merge(a.exportState({}), {})
+  const join = (host: typeof a, ...ids: string[]) => {
+    const answer = JSON.stringify({ merge: [{ ids, text: ids.join(' and ') }] })
+    return tidyMemories(host as unknown as HostContext, host, async () => answer, [])
+  }
+  await join(a, 'rye', 'salt')
+  await join(b, 'rye', 'yeast')
+  b.merge(a.exportState({}), {})
+  a.merge(b.exportState({}), {})
+  for (const { texts } of [a, b]) expect(texts().toSorted()).toEqual(['rye and salt', 'rye and yeast'])
 })
 
 it('leaves a note in its own clone of a repository when another host changes it', () => {

@@ -19,7 +19,7 @@ type LastRun = {
   summary: string
   counts?: Counts
   before: StoredMemory[]
-  /** Notes that were learned. */
+  /** Notes that were learned, or joined from others. */
   added?: string[]
 }
 
@@ -76,8 +76,9 @@ export async function tidyMemories(
 ): Promise<{ report?: string }> {
   const open = memories.entries().filter(({ pinned, lockedByUser }) => !pinned && !lockedByUser)
   // What was learned stays learned if the agent fails now, and can be undone.
-  if (added.length > 0) noteRun(host, { before: [], added, merged: 0, removed: 0 })
-  if (open.length < 2) return added.length > 0 ? { report: summaryOf(added.length, 0, 0) } : {}
+  const learned = added.length
+  if (learned > 0) noteRun(host, { before: [], added, learned, merged: 0, removed: 0 })
+  if (open.length < 2) return learned > 0 ? { report: summaryOf(learned, 0, 0) } : {}
   const notes = open.map((entry) => ({
     id: entry.id,
     place: placeOf(entry),
@@ -99,41 +100,47 @@ export async function tidyMemories(
     return taken
   }
   const before: StoredMemory[] = []
+  const joined: string[] = []
   let merged = 0
-  const removed: string[] = []
+  let removed = 0
   host.store.transaction(() => {
     for (const { ids, text } of plan.merge) {
-      const [first, ...others] = take(ids)
-      if (!first || others.length === 0 || others.some((other) => placeOf(other) !== placeOf(first))) continue
-      before.push(...memories.copyOf([first.id, ...others.map(({ id }) => id)]))
-      const [copy] = memories.copyOf([first.id])
-      if (copy?.note) memories.restore([{ ...copy, note: { ...copy.note, summary: text, body: text } }])
-      for (const { id } of others) memories.remove(id)
-      merged += 1 + others.length
+      const sources = take(ids)
+      if (sources.length < 2 || new Set(sources.map(placeOf)).size > 1) continue
+      const copies = memories.copyOf(sources.map(({ id }) => id))
+      const [first] = copies
+      if (!first?.note) continue
+      before.push(...copies)
+      // Under the id of one of them it would give way to what another host has made of that one, with all others gone.
+      const id = randomUUID()
+      memories.restore([{ ...first, id, note: { ...first.note, summary: text, body: text } }])
+      joined.push(id)
+      for (const source of sources) memories.remove(source.id)
+      merged += sources.length
     }
     for (const { id } of take(plan.drop)) {
       before.push(...memories.copyOf([id]))
       memories.remove(id)
-      removed.push(id)
+      removed += 1
     }
     if (before.length === 0) return
-    noteRun(host, { before, added, merged, removed: removed.length })
+    noteRun(host, { before, added: [...added, ...joined], learned, merged, removed })
   })
-  return before.length + added.length > 0 ? { report: summaryOf(added.length, merged, removed.length) } : {}
+  return before.length + learned > 0 ? { report: summaryOf(learned, merged, removed) } : {}
 }
 
 function summaryOf(learned: number, merged: number, removed: number): string {
   return `${learned > 0 ? `${learned} learned, ` : ''}${merged} joined, ${removed} dropped`
 }
 
-type Run = Required<Pick<LastRun, 'before' | 'added'>> & { merged: number; removed: number }
+type Run = Required<Pick<LastRun, 'before' | 'added'>> & Record<'learned' | 'merged' | 'removed', number>
 
-function noteRun({ store }: HostContext, { before, added, merged, removed }: Run): void {
+function noteRun({ store }: HostContext, { before, added, learned, merged, removed }: Run): void {
   const run: LastRun = {
     id: randomUUID(),
     at: new Date().toISOString(),
-    summary: summaryOf(added.length, merged, removed),
-    counts: { promoted: added.length, suggested: 0, retired: removed },
+    summary: summaryOf(learned, merged, removed),
+    counts: { promoted: learned, suggested: 0, retired: removed },
     before,
     added,
   }
