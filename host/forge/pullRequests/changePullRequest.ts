@@ -95,11 +95,14 @@ const refuseOldHead = () =>
   refuse('forge_head_changed', 'The pull request has new commits. Reload it before you merge.')
 
 /** Clients offer to merge as an administrator when they read "base branch policy". */
-const OBSTACLES: Record<string, string> = {
+export const OBSTACLES: Record<string, string> = {
   BLOCKED: 'The base branch policy prohibits the merge: a review or a check is missing.',
   BEHIND: 'The base branch policy prohibits the merge: the branch is not up to date with its base.',
   DIRTY: 'The pull request conflicts with its base branch. Resolve the conflicts first.',
 }
+
+/** Whoever merges by hand may do so all the same, where the forge doesn't insist on them. */
+export const CHECKS_LEFT = "Some checks haven't passed."
 
 const STILL_UNKNOWN = 'The forge is still checking whether this can be merged. Try again in a moment.'
 

@@ -8,6 +8,7 @@ import {
   type PrReviewThread,
   type PrSummary,
 } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { CHECKS_LEFT, OBSTACLES } from '../pullRequests/changePullRequest.ts'
 import type { StoredWatch } from './watchStore.ts'
 
 /** A pull request as the forge shows it now. */
@@ -188,16 +189,28 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     }
   }
 
+  if (!watch.autoMerge || !isSettled(head, now) || isRunning) return { kind: 'wait' }
+  const obstacle = findObstacle(seen)
+  if (obstacle) return { kind: 'wait', trouble: obstacle }
   const isAllowed =
     !pr.isDraft &&
-    pr.reviewDecision !== 'CHANGES_REQUESTED' &&
-    pr.reviewDecision !== 'REVIEW_REQUIRED' &&
-    pr.mergeable !== 'CONFLICTING' &&
+    !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
-  const isClear =
-    !isRunning && failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
-  if (!watch.autoMerge || !isSettled(head, now) || !isAllowed || !isClear) return { kind: 'wait' }
+  const isClear = failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
+  if (!isAllowed || !isClear) return { kind: 'wait' }
   return head?.wasQueued ? { kind: 'wait', trouble: LEFT_QUEUE } : { kind: 'merge' }
+}
+
+const needsReview = ({ reviewDecision }: PrSummary) =>
+  reviewDecision === 'CHANGES_REQUESTED' || reviewDecision === 'REVIEW_REQUIRED'
+
+/** What keeps it from being merged until the user sees to it. Reviewers are merely waited for. */
+function findObstacle({ pr, details }: SeenPullRequest): string | undefined {
+  const status = pr.mergeable === 'CONFLICTING' ? 'DIRTY' : pr.mergeStateStatus
+  if (status === 'DIRTY' || status === 'BEHIND') return OBSTACLES[status]
+  const isHeldBack = status === 'UNSTABLE' || status === 'BLOCKED'
+  const isLeft = (check: PrCheck) => isFailed(check) || outcomeOf(check) === 'CANCELLED'
+  return isHeldBack && !needsReview(pr) && details.checks.some(isLeft) ? CHECKS_LEFT : undefined
 }
 
 const MAX_QUOTED = 20_000

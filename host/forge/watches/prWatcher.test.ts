@@ -531,6 +531,25 @@ it('merges the head that it has seen pass for a while, unless an agent is at wor
   expect(watch()).toBeUndefined()
 })
 
+it.each<[string, RegExp, (scene: Scene) => unknown]>([
+  ['conflicts with its base', /conflicts with/, ({ facts }) => (facts.mergeable = 'CONFLICTING')],
+  ['is behind its base', /not up to date/, ({ facts }) => (facts.mergeStateStatus = 'BEHIND')],
+  [
+    'has a cancelled check',
+    /checks haven't passed/,
+    ({ facts, forge }) => {
+      facts.mergeStateStatus = 'UNSTABLE'
+      forge.checks.unit = 'CANCELLED'
+    },
+  ],
+])('asks for the user when what it would merge %s', async (_name, told, prepare) => {
+  const scene = setUp({ autoMerge: true })
+  prepare(scene)
+  await scene.pass(5)
+  expect(scene.merged).toEqual([])
+  expect(scene.watch()?.lastError).toMatch(told)
+})
+
 it('says all the while why it does not merge: the forge refuses, or another agent waits for its user', async () => {
   const { merged, toldMeanwhile, watch, pass, refuseMerge, useCheckout } = setUp({ autoMerge: true })
   refuseMerge(new Error('Sign your commits.'))
@@ -629,7 +648,6 @@ it.each<[string, (scene: Scene) => unknown]>([
   ['somebody waits for an answer', ({ forge }) => forge.threads.push(comment('robin', 'Wait.'))],
   ['it is a draft', ({ facts }) => (facts.isDraft = true)],
   ['a review is missing', ({ facts }) => Object.assign(facts, { reviewDecision: 'REVIEW_REQUIRED' })],
-  ['it conflicts with its base', ({ facts }) => (facts.mergeable = 'CONFLICTING')],
 ])('does not merge while %s', async (_name, prepare) => {
   const scene = setUp({ autoMerge: true })
   prepare(scene)
