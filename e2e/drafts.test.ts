@@ -12,7 +12,11 @@ import { picker } from './steps/picker.ts'
 
 const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message' })
 
-async function choose({ page, press }: App, control: string, option: RegExp): Promise<void> {
+async function choose(
+  { page, press }: Pick<App, 'page' | 'press'>,
+  control: string,
+  option: RegExp,
+): Promise<void> {
   await press(picker(page, control))
   const menu = page.getByRole('dialog')
   await press(
@@ -262,6 +266,10 @@ journey(
     await page.keyboard.press('Control+Shift+Space')
     await quick.page.getByRole('button', { name: 'Where the thread works: New worktree' }).waitFor()
     await expect.poll(() => editorOf(quick).innerText()).toBe('Proof the dough')
+    // What is chosen there counts in the main window as well, whose composer is still open.
+    await choose(quick, 'Where the thread works', /^Project folder/)
+    await page.getByRole('button', { name: 'Where the thread works: Project folder' }).waitFor()
+    await editorOf(quick).focus()
     await quick.page.keyboard.press('Enter')
     // It takes a moment to leave, and a quick hand writes on.
     await quick.page.keyboard.press('!')

@@ -8,6 +8,8 @@ import { moveDraftToGroupMember } from '../../projects/groups/moveDraftToGroupMe
 import { remoteServers } from '../../remote/servers/state.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
+import { ComposerDraftStore } from '../../state/drafts/composerDraftStore.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { useDraftSelection } from './useDraftSelection.ts'
 
 vi.mock('../../remote/clients/withClient.ts', () => ({
@@ -87,4 +89,40 @@ it('plans first in the project to which its text is taken, as long as the text a
   await yard.act(() => yard.result.current.patch({ mode: 'agent' }))
   moveDraftToGroupMember('yard', 'shed', { onSelectProject: () => undefined })
   expect((await show('shed')).result.current.launchConfig).toMatchObject({ mode: 'agent' })
+})
+
+it('follows what another window chooses for the text, until it is sent there', async () => {
+  const agentStatuses = [
+    testAgent('codex', { ...testCapabilities(['oak', 'elm']), modes: ['agent', 'plan'] }),
+  ]
+  const project = testProject('pier')
+  const { result, act } = await renderHook(() => useDraftSelection({ project, agentStatuses }))
+  await act(() => void result.current.pickModel({ agentKind: 'codex', model: 'elm' }))
+  await getComposerDraftStore()?.flushRequired()
+  const other = new ComposerDraftStore({
+    storage: localStorage,
+    database: () => null,
+    newId: () => crypto.randomUUID(),
+    onSaveFailure: () => undefined,
+  })
+  const tell = () => {
+    other.flush()
+    window.dispatchEvent(new StorageEvent('storage'))
+  }
+  other.save('project', 'pier', { segments: [{ kind: 'text', content: 'Saw' }], attachments: [] })
+  const chosen = {
+    ...result.current.selection!.config,
+    agentKind: 'codex',
+    mode: 'plan' as const,
+    worktreeMode: true,
+  }
+  other.saveSelection('project', 'pier', chosen)
+  await act(tell)
+  expect(result.current).toMatchObject({
+    worktreeMode: 'new',
+    launchConfig: { model: 'elm', mode: 'plan' },
+  })
+  other.remove('project', 'pier', true)
+  await act(tell)
+  expect(result.current).toMatchObject({ worktreeMode: 'none', launchConfig: { mode: 'agent' } })
 })

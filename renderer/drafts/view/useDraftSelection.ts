@@ -1,7 +1,8 @@
-import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { isWorkflowModel } from '../../agents/modelOptions.ts'
 import type { ConfigEditOrigin, ModelPick, ModelPickOptions } from '../../composer/types.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type {
   CrewBinding,
   DraftSelection,
@@ -18,6 +19,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import {
+  catchUpProjectDraft,
   type DraftChoices,
   draftChoices,
   setDraftChoices,
@@ -62,11 +64,12 @@ export function useDraftSelection(props: AgentChoiceProps) {
     () => agentStatuses.filter(({ installed, kind }) => installed && !disabledAgents.includes(kind)),
     [agentStatuses, disabledAgents],
   )
-  const [own] = useState<DraftSelection | null | undefined>(() =>
+  const [own, setOwn] = useState(() =>
     draftSelection
       ? { ...draftSelection.initial.config, agentKind: draftSelection.initial.agentKind }
-      : getComposerDraftStore()?.selection('project', project.id),
+      : storedSelection(project.id),
   )
+  const known = useRef(own)
   const last = own ?? props.lastDraftConfig
   const [standIn, setStandIn] = useState(() =>
     draftSelection || isUnwritten(project.id) ? undefined : draftChoices(project.id).standIn,
@@ -76,7 +79,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   const [ownTools, setOwnTools] = useState<ToolFlags>({})
   const { tools: projectTools = {} } = useDraftChoices(draftSelection ? undefined : project.id)
   const tools = draftSelection ? ownTools : projectTools
-  const [worktreeMode, setWorktreeMode] = useState<WorktreeMode>(last?.worktreeMode ? 'new' : 'none')
+  const [worktreeMode, setWorktreeMode] = useState(worktreeModeOf(last))
 
   const { crews } = useCrewsForScope(crewScopeFor(project.location, project.remoteServerId))
 
@@ -111,6 +114,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     }
     const record = { ...config, agentKind, worktreeMode: mode !== 'none' }
     getComposerDraftStore()?.saveSelection('project', project.id, record)
+    known.current = storedSelection(project.id)
     useAppStore.getState().updateProjectDraftConfig(project.id, record)
     setProjectDraftConfigOnHost(project.id, record)
   }
@@ -129,6 +133,27 @@ export function useDraftSelection(props: AgentChoiceProps) {
     persist(step)
     return true
   }
+
+  // The draft is everybody's: what another window has chosen for its text must not be lost here.
+  const followOthers = useEffectEvent(() => {
+    if (draftSelection) return
+    catchUpProjectDraft(project.id)
+    const stored = storedSelection(project.id)
+    if (isSameData(stored, known.current)) return
+    known.current = stored
+    setOwn(stored)
+    setPicked(undefined)
+    setContextTouched(false)
+    setWorktreeMode(worktreeModeOf(stored ?? props.lastDraftConfig))
+    if (!standIn) return
+    setStandIn(undefined)
+    setDraftChoices(project.id, { standIn: undefined })
+  })
+  useEffect(() => {
+    const listener = () => followOthers()
+    window.addEventListener('storage', listener)
+    return () => window.removeEventListener('storage', listener)
+  }, [])
 
   // A caller that keeps the selection and came without a model learns which one the draft starts with.
   const lackedModel =
@@ -191,6 +216,12 @@ export function useDraftSelection(props: AgentChoiceProps) {
     },
   }
 }
+
+const storedSelection = (projectId: string): DraftSelection | null =>
+  getComposerDraftStore()?.selection('project', projectId) ?? null
+
+const worktreeModeOf = (selection: DraftSelection | undefined): WorktreeMode =>
+  selection?.worktreeMode ? 'new' : 'none'
 
 export const isUnwritten = (projectId: string): boolean =>
   isEmptyDraft(useAppStore.getState().draftContents[projectId] ?? emptyDraft)

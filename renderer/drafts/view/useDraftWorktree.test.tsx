@@ -108,6 +108,15 @@ it('takes the worktree over with a text that another tab has written since, and 
   await act(chooseThere)
   await act(() => catchUpProjectDraft('p4'))
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
+  // What is changed or taken back over there counts here as well, also after a choice of one's own.
+  for (const worktree of [{ isWorktree: true, worktreePath: '/pie' }, undefined]) {
+    await act(() => result.current.choose({ isWorktree: true, worktreePath: '/tart' }))
+    localStorage.setItem('quorvane-draft-choices:p4', JSON.stringify({ worktree }))
+    await act(() => catchUpProjectDraft('p4'))
+    expect(result.current.existing).toEqual(worktree)
+  }
+  await act(() => result.current.choose(undefined))
+  expect(localStorage.getItem('quorvane-draft-choices:p4')).toBe('{}')
   send()
   catchUpProjectDraft('p4')
   expect(draftChoices('p4')).toEqual({})

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import { parseJson } from '../../contracts/helpers/parseJson.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { lazy } from '../../contracts/kit.ts'
 import {
   type DraftSelection,
@@ -101,22 +102,32 @@ export function forgetDraftChoices(projectId: string): void {
 
 const keyForOthers = (projectId: string) => `quorvane-draft-choices:${projectId}`
 
-/** A text is everybody's: a browser's next tab, or the quick composer, must not send it to the project's folder. */
+/**
+ * A text is everybody's: a browser's next tab, or the quick composer, must not send it to the project's folder. That nothing
+ * is chosen for it any more is told as well.
+ */
 function leaveToOthers(projectId: string): void {
   try {
     const left = JSON.stringify(KeptSchema.parse(draftChoices(projectId)))
-    if (left === '{}') localStorage.removeItem(keyForOthers(projectId))
+    const text = useAppStore.getState().draftContents[projectId] ?? emptyDraft
+    if (left === '{}' && isEmptyDraft(text)) localStorage.removeItem(keyForOthers(projectId))
     else localStorage.setItem(keyForOthers(projectId), left)
   } catch {
-    // No storage: the text isn't left either.
+    // Where storage is full, an earlier choice must not count as the last.
+    webStorage()?.removeItem(keyForOthers(projectId))
   }
 }
 
-/** For a text that is there, unless something was chosen for it in this window. */
+/** For a text that is there. Whichever window has chosen last has done so for all. */
 export function takeOverDraftChoices(projectId: string): void {
-  if (Object.keys(draftChoices(projectId)).length > 0) return
   const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForOthers(projectId)) ?? '')).data
-  if (left) setDraftChoices(projectId, left)
+  if (!left) return
+  const here = draftChoices(projectId)
+  const { worktree, movesChanges, tools } = left
+  // Each window keeps its candidates in line with its composer: two would correct each other for ever.
+  const candidates = Object.keys(here).length > 0 ? here.candidates : left.candidates
+  const next = withFields(here, { worktree, movesChanges, tools, candidates })
+  if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
 }
 
 const useReturns = create<Record<string, number>>()(() => ({}))
