@@ -127,6 +127,16 @@ it.each([
   expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
 })
 
+it.each([
+  ['folder was deleted', PRACTICE_AGENT_KIND],
+  ['agent was removed', 'claude:gone'],
+])('pauses a schedule whose %s', async (_name, agentKind) => {
+  const project = mkdtempSync(join(folder, 'lost-'))
+  const schedule = await create({ agentKind, projectId: await addProject(host.client, project) })
+  if (agentKind === PRACTICE_AGENT_KIND) rmSync(project, { recursive: true })
+  expect(await schedule.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
+})
+
 const lastWordIn = async (threadId: string | undefined) =>
   (await readConversation(host.client, threadId!)).at(-1)
 

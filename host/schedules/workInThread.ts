@@ -7,6 +7,7 @@ import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/r
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem } from '../agents/updateMapper.ts'
+import { isFolderDeleted } from '../git/isFolderDeleted.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
@@ -174,7 +175,7 @@ function ownThread(
 
 /** Adds what the agent said last and which files it edited. */
 function withReport(
-  { host: { catalog }, histories }: ThreadParts,
+  { host: { catalog }, agents, histories }: ThreadParts,
   threadId: string,
   messageId: string,
   end: RunEnd,
@@ -203,8 +204,9 @@ function withReport(
       Object.assign(reported, { status: 'failed', error: payload.message })
     }
   }
-  // Without a network or a login, agents fail before they have done anything.
-  if (end.status === 'failed' && !hasBegun) reported.stopReason = 'agent-unavailable'
+  // Without a network or a login, agents fail before they have done anything. What was deleted does not come back by itself.
+  const isGone = !agents.isKnown(thread.agentKind) || isFolderDeleted(folder)
+  if (end.status === 'failed' && !hasBegun && !isGone) reported.stopReason = 'agent-unavailable'
   if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
   return { ...reported, changedFiles: [...files].sort() }
 }
