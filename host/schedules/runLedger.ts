@@ -92,8 +92,8 @@ export function createRunLedger(
         if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
       }
 
-      const iterations =
-        status === 'skipped' ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
+      const isUnworked = status === 'skipped' || (isUnavailable && !ended.phase)
+      const iterations = isUnworked ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
       const isFault = error !== undefined && !isUnavailable && !isPlanUsedUp(schedule.agentKind, error)
       const isPausing = stopOnError && isFault && !ended.phase && schedule.enabled
       // Who relies on the schedule must learn that nothing comes any more.

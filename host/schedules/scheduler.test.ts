@@ -397,3 +397,12 @@ it('leaves the last thread in sight where an agent stays away', async () => {
   expect(runs()).toContain('331 failed agent-unavailable')
   expect([...agent.putAway]).toEqual([1, 2, 3, 4, 5, 6, 7, 8])
 })
+
+it('counts no run in which no agent could work', async () => {
+  const { until, runs, next, agent } = setUp({ misfirePolicy: 'coalesce', maxIterations: 1 })
+  agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
+  await until(332)
+  agent.answer = DONE
+  await until(360)
+  expect([runs().filter((run) => run.endsWith('succeeded')).length, next()]).toEqual([1, 'paused'])
+})
