@@ -50,8 +50,13 @@ export async function performRun(agents: RunAgents, request: RunRequest): Promis
   const { mode, completionPolicy } = request.schedule.automation
   if (end.status !== 'succeeded' || mode.kind !== 'heartbeat' || completionPolicy.kind === 'none') return end
   const { stopWhen: condition, confidenceThreshold } = completionPolicy
+  const judge = () => agents.judge(request, condition)
   try {
-    const { met, reason, confidence } = await agents.judge(request, condition)
+    // One slow or garbled answer must not pause a schedule whose work is done.
+    const { met, reason, confidence } = await judge().catch((error: unknown) => {
+      if (request.signal.aborted) throw error
+      return judge()
+    })
     return {
       ...end,
       completionEvaluation: { condition, reason, confidence },

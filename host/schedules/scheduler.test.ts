@@ -1,5 +1,5 @@
 import { setImmediate as settle } from 'node:timers/promises'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import {
   normalizeScheduleAutomation,
   type ScheduleAutomation,
@@ -280,11 +280,16 @@ const atLimit = () => {
   throw new Error(LIMIT)
 }
 
+const notJudged = () => JSON.parse('') as never
+const judgedAtLast = vi.fn((): Judgement => ({ met: false, reason: '', confidence: 1 }))
+judgedAtLast.mockImplementationOnce(notJudged)
+
 it.each([
   ['met', () => ({ met: true, reason: '', confidence: 0.8 }), '10 succeeded completion-condition', 'paused'],
   ['met, but not surely', () => ({ met: true, reason: '', confidence: 0.79 }), '10 succeeded', 20],
   ['surely not met', () => ({ met: false, reason: '', confidence: 1 }), '10 succeeded', 20],
-  ['not judged', () => JSON.parse('') as never, '10 succeeded completion-evaluation-error', 'paused'],
+  ['judged at the second try', judgedAtLast, '10 succeeded', 20],
+  ['not judged', notJudged, '10 succeeded completion-evaluation-error', 'paused'],
   ['not judged for a plan that is used up', atLimit, '10 succeeded completion-evaluation-error', 20],
 ])('a stop condition that is %s', async (_name, judge, run, then) => {
   const { agent, until, runs, next } = setUp({
