@@ -90,14 +90,14 @@ it('takes neither the words of others for those of the user, nor what a schedule
   expect(ask.mock.calls[0]![0]).not.toMatch(/send me|at eight/)
 })
 
-it('reads nothing of a thread that is left out, nor while learning is off', () => {
+it('reads nothing of a thread that is left out or not for this agent, nor while learning is off', () => {
   const learning = start()
   say('1', 'Always use rye')
   vi.setSystemTime(Date.now() + 200_000)
   learning.setMode('t', 'recall')
   expect([learning.modeOf('t'), learning.waitingCount()]).toEqual(['recall', 0])
   learning.setMode('t', 'learn')
-  expect(learning.waitingCount()).toBe(1)
+  expect([learning.waitingCount(), learning.waitingCount(() => false)]).toEqual([1, 0])
   memory = { enabled: true, learning: false }
   expect(learning.waitingCount()).toBe(0)
 })

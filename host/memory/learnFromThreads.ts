@@ -16,6 +16,10 @@ import {
   writeLearning,
 } from './learningState.ts'
 import type { Memories } from './memories.ts'
+import type { MemoryKeeper } from './memoryKeeper.ts'
+
+/** The rest waits for an agent that may. */
+type MayRead = MemoryKeeper['mayRead']
 
 type Asked = { thread: Thread; messages: string[]; readUntil: string }
 
@@ -55,7 +59,7 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
     if (wasOn) write({ ...readOrBegin(), since: new Date().toISOString() })
   })
 
-  function waiting(now = Date.now()): Asked[] {
+  function waiting(mayRead: MayRead = () => true): Asked[] {
     if (!isOn()) return []
     const { since, threads } = readOrBegin()
     return catalog.threads().flatMap((thread): Asked[] => {
@@ -63,7 +67,7 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
       const { isLeftOut, readUntil = since } = threads[id] ?? {}
       const after = readUntil > since ? readUntil : since
       if (presentationMode !== 'gui' || isLeftOut || !lastTurnEndedAt || lastTurnEndedAt <= after) return []
-      if (now - Date.parse(lastTurnEndedAt) < SETTLED_MS) return []
+      if (Date.now() - Date.parse(lastTurnEndedAt) < SETTLED_MS || !mayRead(thread)) return []
       const messages = messagesAfter(id, after)
       return messages.length > 0 ? [{ thread, messages, readUntil: lastTurnEndedAt }] : []
     })
@@ -93,7 +97,7 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
 
   return {
     isOn,
-    waitingCount: () => waiting().length,
+    waitingCount: (mayRead?: MayRead) => waiting(mayRead).length,
     lastAt: () => read()?.lastAt,
     modeOf: (threadId: string | undefined) =>
       threadId && isThreadLeftOut(store, threadId) ? ('recall' as const) : ('learn' as const),
@@ -101,8 +105,12 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
       setThreadLeftOut(store, threadId, mode === 'recall'),
 
     /** Answers the ids of the new notes. */
-    async learn(memories: Memories, ask: (prompt: string) => Promise<string>): Promise<string[]> {
-      const asked = withinLimits(waiting())
+    async learn(
+      memories: Memories,
+      ask: (prompt: string) => Promise<string>,
+      mayRead?: MayRead,
+    ): Promise<string[]> {
+      const asked = withinLimits(waiting(mayRead))
       if (asked.length === 0) return []
       const known = memories.entries().map(({ body }) => body)
       const conversations = asked.map(({ messages }, index) => ({ conversation: index + 1, messages }))

@@ -16,6 +16,7 @@ import { procedure } from '../http/procedure.ts'
 import { post } from '../http/route.ts'
 import { createLearning } from './learnFromThreads.ts'
 import { createMemories } from './memories.ts'
+import { chooseMemoryKeeper } from './memoryKeeper.ts'
 import { MemoryStateSchema, type ProjectRepoKeys } from './memoryState.ts'
 import { askAboutMemory, lastTidying, tidyMemories, undoTidying } from './tidyMemories.ts'
 
@@ -36,18 +37,21 @@ export function serveMemory(
 
   /** Two at once would read the same messages. */
   function dream(signal: AbortSignal): Promise<{ report?: string }> {
-    const ask = (prompt: string) => askAboutMemory(host, agents, prompt, signal)
-    const run = async () => tidyMemories(host, memories, ask, await learning.learn(memories, ask))
+    const keeper = chooseMemoryKeeper(host, agents)
+    const ask = (prompt: string) => askAboutMemory(host, agents, keeper, prompt, signal)
+    const run = async () =>
+      tidyMemories(host, memories, ask, await learning.learn(memories, ask, keeper?.mayRead))
     dreaming ??= run().finally(() => (dreaming = undefined))
     return dreaming
   }
+
+  const waitingCount = () => learning.waitingCount(chooseMemoryKeeper(host, agents)?.mayRead)
 
   const ending = new AbortController()
   let triedAt = 0
   const timer = setInterval(() => {
     const isRested = Date.now() - Date.parse(learning.lastAt() ?? '1970-01-01') >= DAY_MS
-    if (!learning.isOn() || !isRested || learning.waitingCount() === 0 || Date.now() < triedAt + RETRY_MS)
-      return
+    if (!learning.isOn() || !isRested || waitingCount() === 0 || Date.now() < triedAt + RETRY_MS) return
     triedAt = Date.now()
     dream(ending.signal).catch((error: unknown) => host.log('memory', String(error)))
   }, CHECK_MS).unref()
@@ -73,7 +77,7 @@ export function serveMemory(
           // Whether this host can learn. Whether it may is a setting.
           learning: true,
           captureTiming: 'settle-2m',
-          pendingCandidates: learning.waitingCount(),
+          pendingCandidates: waitingCount(),
           threadMode: learning.modeOf(command.threadId),
           entryCount: memories.entries().length,
           lastDreamAt: last?.at ?? null,

@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
-import type { MemorySettings } from '../../renderer/contracts/settings/settingsGroups.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
-import type { AgentDefinition } from '../agents/agentTable.ts'
 import { askOnce } from '../agents/askOnce.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Memories } from './memories.ts'
+import type { MemoryKeeper } from './memoryKeeper.ts'
 import { MAX_NOTE_LENGTH, type StoredMemory } from './memoryState.ts'
 
 type Counts = { promoted: number; suggested: number; retired: number }
@@ -43,21 +42,24 @@ const TASK = [
 export const lastTidying = ({ store }: Pick<HostContext, 'store'>) =>
   readHostValue<LastRun | null>(store, LAST_RUN)
 
-/** Asks the agent that the user chose to look after memory. */
 export async function askAboutMemory(
   host: HostContext,
   agents: AgentRegistry,
+  keeper: MemoryKeeper | undefined,
   prompt: string,
   signal: AbortSignal,
 ): Promise<string> {
-  const { memory, disabledAgents } = host.settings.read()
+  if (!keeper)
+    throw new HostError(
+      422,
+      'no_agent',
+      'No agent of this machine can tidy up memories. Install one, or sign in.',
+    )
+  const { kind, model } = keeper
+  const { dreamEffort, dreamFast } = host.settings.read().memory
   return askOnce({
-    definition: chooseAgent(agents, memory, disabledAgents),
-    config: {
-      model: memory.dreamModel,
-      ...(memory.dreamEffort && { effort: memory.dreamEffort }),
-      fast: memory.dreamFast,
-    },
+    definition: agents.require(kind, { model }),
+    config: { model, ...(dreamEffort && { effort: dreamEffort }), fast: dreamFast },
     prompt,
     appVersion: host.appVersion,
     signal,
@@ -161,21 +163,3 @@ export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Mem
 }
 
 const placeOf = ({ scope, projectId }: MemoryEntry) => (scope === 'global' ? 'everywhere' : (projectId ?? ''))
-
-function chooseAgent(
-  agents: AgentRegistry,
-  { dreamProvider: kind, dreamModel: model }: Pick<MemorySettings, 'dreamProvider' | 'dreamModel'>,
-  disabledAgents: readonly string[],
-): AgentDefinition {
-  if (kind !== 'auto') return agents.require(kind, { model })
-  for (const { kind: candidate, installed, authState } of agents.report().windows) {
-    const isOffered = installed && authState !== 'missing' && !disabledAgents.includes(candidate)
-    const definition = isOffered ? agents.find(candidate) : undefined
-    if (definition?.withoutTools) return definition
-  }
-  throw new HostError(
-    422,
-    'no_agent',
-    'No agent of this machine can tidy up memories. Install one, or sign in.',
-  )
-}

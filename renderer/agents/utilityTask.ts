@@ -1,5 +1,4 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
-import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../frame/text/t.ts'
@@ -68,50 +67,6 @@ export function listUtilityTaskProviders(
   })
   return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : offered)
 }
-
-/** A thread, or whatever else shows a text to an agent. */
-export type Reader = { agentKind: string; model?: string | undefined }
-
-export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'config'>): Reader => ({
-  agentKind,
-  model: config.model,
-})
-
-/**
- * Whom `auto` may show what these have read. What was meant for a model of the user's own alone must not end up with a
- * company.
- */
-export function agentsAllowedToRead(
-  statuses: readonly AgentStatus[],
-  readers: readonly Reader[],
-): readonly AgentStatus[] {
-  const allowed = statuses.map((status) => {
-    const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
-    return withProvidersOf(models, status)
-  })
-  const known = allowed.filter(({ kind }) => readers.some(({ agentKind }) => agentKind === kind))
-  const isTheirsAlone = (status: AgentStatus) => status.hasLocalModel || !statuses.includes(status)
-  return known.length > 0 && known.every(isTheirsAlone) ? known : allowed
-}
-
-/**
- * Some agents, such as OpenCode, have models of many providers, called "provider/model", and any of them may be the user's
- * own machine. The agent's own service is like those of others.
- */
-function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
-  const { kind, capabilities } = status
-  // One that can't do any task, such as Pi, would leave it to nobody.
-  if (!capabilities.supportsOneShot) return status
-  const providers = read.map(providerOf)
-  if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
-  const models = capabilities.models.filter(({ id }) => providers.includes(providerOf(id)))
-  if (models.length === 0) return status
-  // Where nothing suits the task better, the first does it.
-  models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))
-  return { ...status, capabilities: { ...capabilities, models } }
-}
-
-const providerOf = (model: string): string => model.slice(0, Math.max(0, model.indexOf('/')))
 
 export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {
   return statuses.toSorted((a, b) => getProviderUtilityOrder(a.kind) - getProviderUtilityOrder(b.kind))

@@ -2,7 +2,7 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
-import { agentsAllowedToRead, readerOf } from '../../agents/utilityTask.ts'
+import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'

@@ -1,4 +1,4 @@
-import type { Reader } from '../../../agents/utilityTask.ts'
+import type { Reader } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { readSharedSettings } from '../../../contracts/settings/sharedSettingsStore.ts'

@@ -1,5 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { readerOf } from '../../../agents/utilityTask.ts'
+import { readerOf } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'

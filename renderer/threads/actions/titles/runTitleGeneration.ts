@@ -1,15 +1,14 @@
 import {
-  agentsAllowedToRead,
   completeUtilityTaskSelection,
   findMiniModelId,
   listUtilityTaskProviders,
-  type Reader,
   resolveUtilityTaskModel,
   type UtilityTaskChoice,
   type UtilityTaskModel,
 } from '../../../agents/utilityTask.ts'
 import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
+import { agentsAllowedToRead, type Reader } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../../contracts/records/threads/threadConfig.ts'

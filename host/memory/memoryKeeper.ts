@@ -1,0 +1,46 @@
+import { agentsAllowedToRead, readerOf } from '../../renderer/contracts/records/agents/agentsAllowedToRead.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { HostContext } from '../hostContext.ts'
+
+/** The agent that looks after memory, with the model that it does so with: none for its own choice. */
+export type MemoryKeeper = { kind: string; model: string; mayRead: (thread: Thread) => boolean }
+
+/** Whom the user chose may read everything. `auto` must not show a company what was said to a model of the user's own. */
+export function chooseMemoryKeeper(
+  { settings, catalog }: Pick<HostContext, 'settings' | 'catalog'>,
+  agents: Pick<AgentRegistry, 'find' | 'report'>,
+): MemoryKeeper | undefined {
+  const { memory, disabledAgents } = settings.read()
+  if (memory.dreamProvider !== 'auto')
+    return { kind: memory.dreamProvider, model: memory.dreamModel, mayRead: () => true }
+  const statuses = agents.report().windows
+  const keeper = statuses.find(
+    ({ kind, installed, authState }) =>
+      installed &&
+      authState !== 'missing' &&
+      !disabledAgents.includes(kind) &&
+      agents.find(kind)?.withoutTools,
+  )
+  if (!keeper) return undefined
+  const { kind } = keeper
+  // One with models of many providers stays with the provider that the user works with.
+  const [latest] = catalog
+    .threads()
+    .filter((thread) => thread.agentKind === kind && thread.lastTurnEndedAt)
+    .toSorted((a, b) => b.lastTurnEndedAt!.localeCompare(a.lastTurnEndedAt!))
+  const [narrowed = keeper] = latest ? agentsAllowedToRead([keeper], [readerOf(latest)]) : []
+  const model = narrowed === keeper ? '' : (narrowed.capabilities.models[0]?.id ?? '')
+  return {
+    kind,
+    model,
+    mayRead: (thread) =>
+      // Of a profile that was removed nobody can tell whose model it had.
+      statuses.some((status) => status.kind === thread.agentKind) &&
+      agentsAllowedToRead(statuses, [readerOf(thread)]).some(
+        (status) =>
+          status === keeper ||
+          (status.kind === kind && status.capabilities.models.some(({ id }) => id === model)),
+      ),
+  }
+}
