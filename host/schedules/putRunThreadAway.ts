@@ -9,7 +9,7 @@ import type { StoredRun } from './scheduleStore.ts'
  */
 export function putRunThreadAway(
   { host: { catalog, store, events }, histories }: ThreadParts,
-  { id, threadId, result }: StoredRun,
+  { id, threadId, result }: Pick<StoredRun, 'id' | 'threadId' | 'result'>,
   archivedAt: string | null,
 ): void {
   const thread = threadId === undefined ? undefined : catalog.thread(threadId)

@@ -50,6 +50,7 @@ function setUp(order: Partial<PrWatch> = {}) {
   }
   const runs: (RunRequest & { end(end: RunEnd): void })[] = []
   const merged: string[] = []
+  const putAway: string[] = []
   let [now, hasAgent, isSetupFailed, isSettingUp] = [0, true, false, false]
   let isInUse: boolean | 'asks' = false
   let mergeRefusal: Error | undefined
@@ -112,6 +113,7 @@ function setUp(order: Partial<PrWatch> = {}) {
             request.signal.addEventListener('abort', () => end({ status: 'cancelled' }))
             runs.push({ ...request, end })
           }),
+        putAway: ({ threadId }) => void putAway.push(threadId),
         isPlanUsedUp: (_kind, error) => error === LIMIT,
         isAgentThere: () => hasAgent,
       },
@@ -138,6 +140,8 @@ function setUp(order: Partial<PrWatch> = {}) {
     facts,
     runs,
     merged,
+    /** Threads that are gone from sight. */
+    putAway,
     /** While the forge is asked for a merge that it refuses. */
     toldMeanwhile,
     watch: () => watcher.find('p', 7),
@@ -235,7 +239,7 @@ it.each<[string, RunEnd]>([
   ['cannot begin', { status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' }],
   ['has used its plan up', { status: 'failed', error: LIMIT }],
 ])('sends the next agent for the same after a growing rest when one %s', async (_name, end) => {
-  const { forge, runs, watch, pass, restart } = setUp()
+  const { forge, runs, putAway, watch, pass, restart } = setUp()
   forge.checks.unit = 'FAILURE'
   await pass()
   for (const [index, minutes] of [1, 4, 16, 64, 240, 240].entries()) {
@@ -253,6 +257,7 @@ it.each<[string, RunEnd]>([
   runs.at(-1)!.end({ status: 'succeeded' })
   await pass(500)
   expect(runs).toHaveLength(7)
+  expect(putAway).toEqual(runs.slice(1, -1).map(({ threadId }) => threadId))
 })
 
 it('lets no agent rest any longer once the user has pushed', async () => {

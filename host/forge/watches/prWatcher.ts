@@ -65,6 +65,8 @@ export type WatchWorld = {
   /** Where an agent works on the branch. */
   checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<Checkout>
   work(request: RunRequest): Promise<RunEnd>
+  /** Marks the thread of such work as done, unless somebody has gone on there. */
+  putAway(run: { id: string; threadId: string }): void
   /** Whether the agent failed with this for the limits of its account's plan. */
   isPlanUsedUp(kind: string, error: string): boolean
   isAgentThere(kind: string): boolean
@@ -219,7 +221,7 @@ export function createPrWatcher(
     const { projectId, prNumber, agentKind, config } = watch
     const key = keyOf(watch)
     const counter = plan.causes.includes(CHECKS) ? 'checkFixes' : 'commentFixes'
-    const threadId = randomUUID()
+    const [threadId, runId] = [randomUUID(), randomUUID()]
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
     // Newer commits may have come meanwhile, and nobody has looked at their checks.
@@ -251,6 +253,7 @@ export function createPrWatcher(
       if (!records.find(projectId, prNumber)) return {}
       const end = await world.work({
         threadId,
+        runId,
         place,
         signal: stop.signal,
         onPrompted: noteCause,
@@ -301,6 +304,7 @@ export function createPrWatcher(
       })
       .then(({ fixError: error, failure, couldNotWork, waitsForUser }) => {
         fixes.delete(key)
+        const isRepeated = couldNotWork && Boolean(records.find(projectId, prNumber)?.rest?.tries)
         const fixError = error && couldNotWork ? `${error}\n${TRIED_AGAIN}` : error
         note((now) => ({
           ...(couldNotWork ? leaveOpen(now, waitsForUser) : { rest: undefined }),
@@ -308,6 +312,8 @@ export function createPrWatcher(
           failures: withFailure(now.failures, failure),
           watch: { ...now.watch, lastError: fixError, activeThreadId: activeThreadOf(now.watch) },
         }))
+        // The first has told the user. A week without a login would else leave a failed thread for every four hours.
+        if (isRepeated) world.putAway({ id: runId, threadId })
       })
     fixes.set(key, { threadId, stop, ended })
   }

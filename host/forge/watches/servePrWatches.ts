@@ -10,6 +10,7 @@ import { isSamePath } from '../../files/hostPath.ts'
 import { notFound } from '../../http/hostError.ts'
 import { get, post, remove, type Route } from '../../http/route.ts'
 import { type Clock, systemClock } from '../../schedules/scheduler.ts'
+import { putRunThreadAway } from '../../schedules/putRunThreadAway.ts'
 import { createThreadWork } from '../../schedules/workInThread.ts'
 import type { ThreadParts } from '../../threads/threadParts.ts'
 import { mergePullRequest } from '../pullRequests/changePullRequest.ts'
@@ -107,6 +108,7 @@ function watchedWorld(parts: ThreadParts): WatchWorld {
       return checkoutOfBranch(host, project, { remote: fork?.remote ?? remote, headBranch, signal })
     },
     work: createThreadWork(parts),
+    putAway: (run) => host.store.transaction(() => putRunThreadAway(parts, run, new Date().toISOString())),
     isPlanUsedUp: (kind, error) => isPlanUsedUp(host.store, kind, error),
     isAgentThere: (kind) => agents.find(kind) !== undefined,
   }
