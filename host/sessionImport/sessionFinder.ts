@@ -9,7 +9,7 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
 import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
 import type { HostContext } from '../hostContext.ts'
-import { readDeletedSessions } from './deletedSessions.ts'
+import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
 
 /** Knows the conversations that this machine's agents had outside this program. */
@@ -98,8 +98,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
 
   /** Imported ones stay, so that the list can say so. */
   function withoutOwn(sessions: ImportableSession[]): ImportableSession[] {
-    const own = host.catalog.threads().filter(({ config }) => !config.importedFrom)
-    const ownIds = new Set(own.map(({ sessionRef }) => sessionRef?.providerSessionId))
+    const ownIds = new Set(host.catalog.threads().map(ownSessionId))
     const deletedIds = new Set(readDeletedSessions(host.store))
     return sessions.filter(({ providerSessionId: id }) => !ownIds.has(id) && !deletedIds.has(id))
   }

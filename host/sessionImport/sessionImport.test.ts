@@ -97,3 +97,27 @@ it.each([
 ])('refuses %s', async (_name, id, path) => {
   await expect(importAs(randomUUID(), id, path)).rejects.toMatchObject({ code: 'session_not_found' })
 })
+
+it('lists none that a thread left behind when a message was taken back or another agent took over', async () => {
+  const own = await driveThread(host().client, script({ say: 'Mine' }))
+  await own.until('finished')
+  const { thread: first, runtimeItems } = await own.history()
+  const { id } = runtimeItems.find(({ type }) => type === 'user_message')!
+  await own.post('checkpoint-revert', { checkpointItemId: id, operationKey: 'back' })
+  const start = (agentKind: string) =>
+    host().client.post('/api/threads/start', {
+      threadId: own.threadId,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind,
+      config,
+      prompt: script({ say: 'Anew' }),
+    })
+  await start(PRACTICE_AGENT_KIND)
+  await own.until('finished')
+  const { thread: second } = await own.history()
+  await start('acp-generic:other')
+  const ids = [first, second].map(({ sessionRef }) => sessionRef!.providerSessionId)
+  expect(new Set(ids).size).toBe(2)
+  writeFileSync(file, JSON.stringify(ids.map((each) => earlierSession(each, 'Own', folder))))
+  expect(await list({ fresh: true })).toMatchObject({ sessions: [], unlisted: [] })
+})

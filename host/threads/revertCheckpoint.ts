@@ -5,6 +5,7 @@ import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { FileCheckpoints, type FilesReverted } from '../git/fileCheckpoints.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import type { ThreadParts } from './threadParts.ts'
 
 /** Takes files and conversation back to before a message. */
@@ -70,6 +71,7 @@ export function truncateConversation(
     histories.states.touch(threadId)
     const thread = catalog.thread(threadId)
     if (thread) {
+      noteDeletedSessions(store, [thread])
       // A failure or a break that the row still tells of went with the turns that were dropped.
       const { sessionRef: _forgotten, errorMessage: _failure, interruptedTurn: _break, ...rest } = thread
       const hasFailed = rest.status === 'error'

@@ -1,4 +1,5 @@
 import type { ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import { applyThreadCommand, requireThread, withHeldPermissions } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -19,12 +20,16 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
     applyThreadCommand(host, { kind: 'unarchive', threadId })
     tellWindows()
   }
-  const { sessionRef, ...known } = requireThread(host, threadId)
+  const former = requireThread(host, threadId)
+  const { sessionRef, ...known } = former
+  const { importedFrom } = known.config
   const isHandoff = providerSwitch !== undefined || agentKind !== known.agentKind
+  if (isHandoff) noteDeletedSessions(host.store, [former])
   const thread = {
     ...known,
     agentKind,
-    config,
+    // Composers don't know where a thread came from.
+    config: { ...config, ...(importedFrom && { importedFrom }) },
     ...(agentInstanceId && { agentInstanceId }),
     ...(presentationMode && { presentationMode }),
     // Another agent can't go on with the session of the last one.

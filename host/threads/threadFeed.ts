@@ -9,6 +9,7 @@ import {
 } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
+import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import { explainDiskFailure, isDiskFailure, writeIfRoom } from '../store/diskFailure.ts'
 import { announceOutcomes } from './announceOutcomes.ts'
 import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
@@ -107,7 +108,9 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     const thread = catalog.thread(threadId)
     if (!thread) return
     const next = changedThread(thread, change)
+    const hasNewSession = next.sessionRef?.providerSessionId !== thread.sessionRef?.providerSessionId
     const completedTurn = store.quickTransaction(() => {
+      if (hasNewSession) noteDeletedSessions(store, [thread])
       catalog.saveThread(next)
       const { lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = next
       if (!lastTurnStartedAt || !lastTurnEndedAt || lastTurnEndedAt === thread.lastTurnEndedAt)
