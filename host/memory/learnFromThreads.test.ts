@@ -4,6 +4,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { createHistories, type Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
 import { runMessageId } from '../schedules/runMessage.ts'
+import { replayToEvents } from '../sessionImport/replayToEvents.ts'
 import { openStore, type Store } from '../store/openStore.ts'
 import { createLearning } from './learnFromThreads.ts'
 import { createMemories } from './memories.ts'
@@ -122,6 +123,17 @@ it('reads neither what was said before learning was on nor what the user took ba
   settle()
   await learning.learn(createMemories(store), ask)
   expect(ask.mock.calls[1]![0]).toMatch(/"Use rye"/)
+})
+
+it('reads nothing that was said before the thread came here', async () => {
+  const learning = start()
+  const content = { type: 'text' as const, text: 'My secret' }
+  histories.apply('t', replayToEvents('t', [{ sessionUpdate: 'user_message_chunk', content }]))
+  say('1', 'Use rye')
+  settle()
+  const ask = vi.fn(async (_prompt: string) => '{"notes": []}')
+  await learning.learn(createMemories(store), ask)
+  expect(ask.mock.calls[0]![0]).toMatch(/"messages":\["Use rye"\]/)
 })
 
 it('reads again what an agent gave no answer to', async () => {

@@ -10,9 +10,9 @@ import { isRunMessage } from '../schedules/runMessage.ts'
 import {
   isThreadLeftOut,
   type Learning,
+  noteThreadLearning,
   readLearning,
   readOrBeginLearning,
-  setThreadLeftOut,
   writeLearning,
 } from './learningState.ts'
 import type { Memories } from './memories.ts'
@@ -83,7 +83,7 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
     return histories.items
       .allOf(threadId, 'user_message')
       .filter(({ position, item }) => position > from && position <= to && !item.parentItemId)
-      .filter(({ item }) => !isRunMessage(item.id))
+      .filter(({ item }) => !isRunMessage(item.id) && !item.payload.isImported)
       .map(({ item }) => textOf(item.payload.content))
       .filter(Boolean)
   }
@@ -102,7 +102,7 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
     modeOf: (threadId: string | undefined) =>
       threadId && isThreadLeftOut(store, threadId) ? ('recall' as const) : ('learn' as const),
     setMode: (threadId: string, mode: 'learn' | 'recall') =>
-      setThreadLeftOut(store, threadId, mode === 'recall'),
+      noteThreadLearning(store, threadId, { isLeftOut: mode === 'recall' }),
 
     /** Answers the ids of the new notes. */
     async learn(

@@ -6,8 +6,9 @@ export type Learning = {
   since: string
   lastAt?: string
   /** The end of the last turn that was read. Places in a conversation are taken again once it was taken back. */
-  threads: Record<string, { isLeftOut?: boolean; readUntil?: string }>
+  threads: Record<string, ThreadLearning>
 }
+type ThreadLearning = { isLeftOut?: boolean; readUntil?: string | undefined }
 
 const NAME = 'memory-learning'
 
@@ -19,9 +20,9 @@ export const readOrBeginLearning = (store: Store): Learning =>
 export const isThreadLeftOut = (store: Store, threadId: string): boolean =>
   readLearning(store)?.threads[threadId]?.isLeftOut === true
 
-export function setThreadLeftOut(store: Store, threadId: string, leavesOut: boolean): void {
+export function noteThreadLearning(store: Store, threadId: string, changes: ThreadLearning): void {
   const learning = readOrBeginLearning(store)
-  const thread = { ...learning.threads[threadId], isLeftOut: leavesOut }
+  const thread = { ...learning.threads[threadId], ...changes }
   writeLearning(store, { ...learning, threads: { ...learning.threads, [threadId]: thread } })
 }
 

@@ -14,7 +14,8 @@ export function replayToEvents(threadId: string, updates: readonly SessionUpdate
     chunks = []
     if (!text.trim()) return
     const itemId = `user-${randomUUID()}`
-    const payload = { content: [{ kind: 'text', text }] }
+    // Said elsewhere, before anyone knew that memory would learn from it.
+    const payload = { content: [{ kind: 'text', text }], isImported: true }
     events.push(
       ...mapper.endTurn('completed'),
       { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },

@@ -13,7 +13,7 @@ import { threadFolder } from '../files/attachments.ts'
 import { findRepository } from '../git/repository.ts'
 import { readHistoryFile } from '../history/portableHistory.ts'
 import { HostError, notFound } from '../http/hostError.ts'
-import { setThreadLeftOut } from '../memory/learningState.ts'
+import { noteThreadLearning } from '../memory/learningState.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { createUnheardMessages } from '../threads/unheardMessages.ts'
@@ -127,7 +127,11 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
-      if (manifest.thread.isLeftOutOfMemory) setThreadLeftOut(host.store, threadId, true)
+      // What was said before is for the memory of the host that it comes from, which keeps the thread.
+      noteThreadLearning(host.store, threadId, {
+        isLeftOut: manifest.thread.isLeftOutOfMemory,
+        readUntil: histories.turns.page(threadId, 1).turns[0]?.endedAt,
+      })
       const { config } = thread
       const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
       histories.apply(threadId, createUnheardMessages(histories).adopt(threadId, unsent))

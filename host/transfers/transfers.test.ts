@@ -23,6 +23,8 @@ import type {
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { type TestFolder, testFolder, testRepository } from '../git/testRepository.ts'
 import { threadFolder } from '../files/attachments.ts'
+import { readLearning } from '../memory/learningState.ts'
+import { openStore } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { readConversation } from '../testing/readHistory.ts'
@@ -395,6 +397,21 @@ it('has all of a thread or nothing when the destination is killed at any moment'
     expect(count('branch')).toBe(branches + threads.length)
   }
   await host.kill()
+})
+
+it('leaves what was said before the move to the memory of the source', async () => {
+  const thread = await startThread()
+  const dataDir = mkdtempSync(join(home, 'memory-'))
+  const host = await startHostProcess(dataDir, { ...process.env, HOME: home })
+  const client = await createTestClient(host.address, host.credential)
+  const there = { client, projectId: await addProject(client, clone.path) }
+  const { commit } = await carry(thread.threadId, undefined, there)
+  await ask(client, commit)
+  await host.kill()
+  const store = openStore(join(dataDir, 'quorvane.sqlite'))
+  const { endedAt } = (await thread.history()).completedTurns.at(-1)!
+  expect(readLearning(store)?.threads[commit.threadId]?.readUntil).toBe(endedAt)
+  store.close()
 })
 
 it('says why a thread cannot go', async () => {
