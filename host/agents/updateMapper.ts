@@ -87,6 +87,7 @@ type OpenCall = {
   isPast: boolean
 }
 
+const RETRY = 'retry-'
 const MAX_FAILURE_LENGTH = 10_000
 /** Some commands are never shown. */
 const MAX_EARLY_LENGTH = 100_000
@@ -385,7 +386,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     },
     retry(message) {
       if (retryId) return [{ type: 'item.updated', threadId, itemId: retryId, payload: { message } }]
-      retryId = `retry-${randomUUID()}`
+      retryId = `${RETRY}${randomUUID()}`
       const payload = { message, severity: 'warning' }
       return [{ type: 'item.started', threadId, itemId: retryId, itemType: 'error', payload }]
     },
@@ -431,6 +432,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     },
   }
 }
+
+/** Whether the agent asked its model's service again here. It stays, without its words, once that is over. */
+export const isRetryNotice = ({ id, type }: { id: string; type: string }): boolean =>
+  type === 'error' && id.startsWith(RETRY)
 
 /**
  * An error in the timeline. It is an item like any other, so that a live client and one that reads the history

@@ -4,7 +4,10 @@ import type { StoredRun, StoredSchedule } from './scheduleStore.ts'
 
 /** How a run ended. */
 export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
-  Partial<Pick<ScheduleRunResult, 'stopReason' | 'summary' | 'changedFiles' | 'completionEvaluation'>>
+  Partial<Pick<ScheduleRunResult, 'stopReason' | 'summary' | 'changedFiles' | 'completionEvaluation'>> & {
+    /** Its model's service gave no answer any more, however often the agent asked. */
+    isServiceLost?: boolean
+  }
 
 export type RunRequest = {
   schedule: StoredSchedule

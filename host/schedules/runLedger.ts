@@ -66,7 +66,7 @@ export function createRunLedger(
     },
 
     end({ phase: _done, ...run }: StoredRun, end: RunEnd): void {
-      const { status, error, stopReason } = end
+      const { status, error, stopReason, isServiceLost } = end
       const ended: StoredRun = { ...run, status, error, result: resultOf(end) }
       // Its thread may wait for the user all night.
       const isRepeated = status === 'skipped' && records.runsOf(run.scheduleId, 2)[1]?.status === 'skipped'
@@ -94,7 +94,8 @@ export function createRunLedger(
 
       const isUnworked = status === 'skipped' || (isUnavailable && !ended.phase)
       const iterations = isUnworked ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
-      const isFault = error !== undefined && !isUnavailable && !isPlanUsedUp(schedule.agentKind, error)
+      const isPassing = isUnavailable || isServiceLost
+      const isFault = error !== undefined && !isPassing && !isPlanUsedUp(schedule.agentKind, error)
       const isPausing = stopOnError && isFault && !ended.phase && schedule.enabled
       // Who relies on the schedule must learn that nothing comes any more.
       if (isPausing) ended.result = { ...ended.result!, pausedSchedule: true }
@@ -130,7 +131,13 @@ export function createRunLedger(
   }
 }
 
-function resultOf({ status, error, changedFiles = [], ...told }: RunEnd): ScheduleRunResult {
+function resultOf({
+  status,
+  error,
+  changedFiles = [],
+  isServiceLost: _passing,
+  ...told
+}: RunEnd): ScheduleRunResult {
   const isAsWanted = (status === 'succeeded' && !error) || status === 'cancelled'
   const severity = status === 'failed' ? 'error' : isAsWanted ? 'info' : 'warning'
   return { ...told, changedFiles, severity, unread: status !== 'cancelled', archivedAt: null }

@@ -137,6 +137,16 @@ it.each([
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
 })
 
+it('pauses no schedule whose agent lost its connection at work', async () => {
+  const codex = { error: { message: 'Reconnecting 5/5', willRetry: true } }
+  const reconnecting = { sessionUpdate: 'session_info_update' as const, _meta: { codex } }
+  const lost = [{ updates: [reconnecting] }, { say: 'No network' }, { fail: 'No network' }]
+  const { status, result } = await (
+    await create({ prompt: script({ run: 'ls' }, ...lost), config: trusted })
+  ).run()
+  expect([status, result?.stopReason, result?.pausedSchedule]).toEqual(['failed', undefined, undefined])
+})
+
 const lastWordIn = async (threadId: string | undefined) =>
   (await readConversation(host.client, threadId!)).at(-1)
 

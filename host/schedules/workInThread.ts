@@ -6,7 +6,7 @@ import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/proje
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
-import { errorItem } from '../agents/updateMapper.ts'
+import { errorItem, isRetryNotice } from '../agents/updateMapper.ts'
 import { isFolderDeleted } from '../git/isFolderDeleted.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
@@ -193,6 +193,7 @@ function withReport(
     if (position <= start) break
     const { type, payload, streams, parentItemId } = item
     hasBegun ||= !tellsNothing(item)
+    if (end.status === 'failed' && !hasBegun && isRetryNotice(item)) reported.isServiceLost = true
     if (type === 'assistant_message' && !parentItemId) {
       const said = streams.assistant_text?.trim() ?? ''
       reported.summary ||= said.length > SUMMARY_LENGTH ? `${said.slice(0, SUMMARY_LENGTH)}…` : said

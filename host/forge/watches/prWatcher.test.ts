@@ -238,6 +238,7 @@ it('sends no agent after agent for checks that none can mend, until somebody els
 it.each<[string, RunEnd]>([
   ['cannot begin', { status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' }],
   ['has used its plan up', { status: 'failed', error: LIMIT }],
+  ['lost its connection', { status: 'failed', error: 'No network.', isServiceLost: true }],
 ])('sends the next agent for the same after a growing rest when one %s', async (_name, end) => {
   const { forge, runs, putAway, watch, pass, restart } = setUp()
   forge.checks.unit = 'FAILURE'

@@ -282,7 +282,9 @@ export function createPrWatcher(
         failure: failureOf(end),
         couldNotWork:
           end.status === 'failed' &&
-          (end.stopReason === 'agent-unavailable' || world.isPlanUsedUp(agentKind, end.error ?? '')),
+          (end.stopReason === 'agent-unavailable' ||
+            end.isServiceLost === true ||
+            world.isPlanUsedUp(agentKind, end.error ?? '')),
       }
     }
     /** What is still to be done stays open for an agent that can work, which nobody is there to send. */
