@@ -85,6 +85,26 @@ it.each([
   expect(run.shown()).toBe(3)
 })
 
+it('keeps a streak on alternate days whole when fewer days are shown', async () => {
+  const load = async (key: string, days: number, wholeKey?: string) => {
+    const sources = [0, 1].map((turn): StatsSource => {
+      const counts = Array.from({ length: days }, (_, day) => (day % 2 === turn ? 1 : 0))
+      const core = coreStats(`device ${turn}`, {
+        totals: { currentStreakDays: 1, longestStreakDays: 1 },
+        promptHeatmap: heatmap('2025-01-01', counts),
+      })
+      return { core: async () => core, tokens: async () => tokenStats(`device ${turn}`) }
+    })
+    const place = { scope: 'local', key, wholeKey, request: { utcOffsetMinutes: 0 } }
+    loadAllStats({ ...place, report: () => undefined }, [sources[0]!, sources[1]!], undefined)
+    await new Promise((resolve) => setTimeout(resolve))
+    return readProfileCache('local').coreByKey[key]?.totals
+  }
+  const streaks = { currentStreakDays: 40, longestStreakDays: 40 }
+  expect(await load('all', 40)).toMatchObject(streaks)
+  expect(await load('week', 7, 'all')).toMatchObject({ ...streaks, activeDays: 7 })
+})
+
 it('leaves out hosts that are away', async () => {
   const hosts = [heldSource('mine', 1), heldSource('desk', 10)]
   const run = load([hosts[0]!.source, hosts[1]!.source])

@@ -6,7 +6,7 @@ import type {
 } from '../../../contracts/records/usage/profile.ts'
 import { mergeProfileCoreStats } from '../../statistics/mergeProfileCoreStats.ts'
 import { mergeProfileTokenStats } from '../../statistics/mergeProfileTokenStats.ts'
-import type { EnvironmentSummary } from '../../statistics/records.ts'
+import type { CoreStats, EnvironmentSummary } from '../../statistics/records.ts'
 import type { StatsSource } from './statsSources.ts'
 import { changeProfileCache, readProfileCache } from './useProfileStatsCache.ts'
 
@@ -17,6 +17,8 @@ type Load = {
   /** Whose cache, and the place in it. */
   scope: string
   key: string
+  /** Where the same is for all time, when this is for less. */
+  wholeKey?: string | undefined
   request: ProfileStatsRequest
   report: (progress: LoadProgress) => void
 }
@@ -64,7 +66,7 @@ type Answer<Stats> = { source: StatsSource; stats: Stats }
  * The device of the first source is the user's own.
  */
 export function loadAllStats(
-  { scope, key, request, report }: Load,
+  { scope, key, wholeKey, request, report }: Load,
   sources: readonly [StatsSource, ...StatsSource[]],
   currentDeviceId: string | undefined,
 ): () => void {
@@ -105,8 +107,9 @@ export function loadAllStats(
       mine?.identity ?? entry.identity,
       mine?.device,
     )
+    const whole = wholeKey === undefined ? undefined : entry.coreByKey[wholeKey]
     changeProfileCache(scope, {
-      coreByKey: { ...entry.coreByKey, [key]: merged },
+      coreByKey: { ...entry.coreByKey, [key]: whole ? withStreaksOf(whole, merged) : merged },
       envsByKey: { ...entry.envsByKey, [key]: envs },
     })
     report({ isCoreLoading: false, error: undefined })
@@ -143,6 +146,13 @@ export function loadAllStats(
     })
   }
   return () => void (isWanted = false)
+}
+
+/** A streak on several devices is known only as far back as their days were asked for, and must not shrink with them. */
+function withStreaksOf({ totals: whole }: CoreStats, { totals, ...stats }: CoreStats): CoreStats {
+  const currentStreakDays = Math.max(whole.currentStreakDays, totals.currentStreakDays)
+  const longestStreakDays = Math.max(whole.longestStreakDays, totals.longestStreakDays)
+  return { ...stats, totals: { ...totals, currentStreakDays, longestStreakDays } }
 }
 
 function distinct<Stats extends ProfileCoreStats | ProfileTokenStats>(

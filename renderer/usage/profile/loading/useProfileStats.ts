@@ -63,7 +63,10 @@ export function useProfileStats(): ProfileStats {
   const [progress, setProgress] = useState<LoadProgress & { key?: string }>({})
 
   const { deviceId, provider, window } = selection
-  const key = [scope, selection.scope, deviceId ?? '', provider ?? '', window, locale].join('\0')
+  const keyFor = (span: StatsWindow) =>
+    [scope, selection.scope, deviceId ?? '', provider ?? '', span, locale].join('\0')
+  const key = keyFor(window)
+  const wholeKey = window === 'all' ? undefined : keyFor('all')
   // A page that was opened while its host was away asks once more when it is back.
   const connection = useOnlineGeneration(ownHostKey)
   const displayKey = `${key}\0${retries}\0${connection ?? ''}`
@@ -88,7 +91,7 @@ export function useProfileStats(): ProfileStats {
     const load = { scope, key, report }
     if (selection.scope === 'all') {
       const others = sourceList === '' ? [] : sourceList.split(',').map(pairedSource)
-      return loadAllStats({ ...load, request }, [ownSource, ...others], currentDeviceId)
+      return loadAllStats({ ...load, wholeKey, request }, [ownSource, ...others], currentDeviceId)
     }
     if (selectedHost) return loadDeviceStats({ ...load, request }, pairedSource(selectedHost), false)
     const isThisDevice = deviceId === undefined || deviceId === currentDeviceId
@@ -96,6 +99,7 @@ export function useProfileStats(): ProfileStats {
   }, [
     displayKey,
     key,
+    wholeKey,
     scope,
     selection.scope,
     deviceId,
