@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarHeight } from '../../shell/chrome/titleBar.ts'
 import { isWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -27,21 +27,23 @@ export function FileEditorPane({
 }: FileEditorPaneProps) {
   const root = useFileEditorStore((state) => state.rootContext)
   const hasTabs = useFileEditorStore((state) => state.tabs.length > 0)
+  const pane = useRef<HTMLDivElement>(null)
   useEffect(() => {
     guardUnsavedChanges()
-    window.addEventListener('keydown', handleWindowKey)
+    const handleKey = (event: KeyboardEvent) => handleWindowKey(event, pane.current)
+    window.addEventListener('keydown', handleKey)
     // Whoever was away may have changed there what nothing here tells of.
     const refresh = () => void useFileEditorStore.getState().refreshOpenBuffers()
     refresh()
     window.addEventListener('focus', refresh)
     return () => {
-      window.removeEventListener('keydown', handleWindowKey)
+      window.removeEventListener('keydown', handleKey)
       window.removeEventListener('focus', refresh)
     }
   }, [])
   if (!root) return null
   return (
-    <div className="flex size-full min-h-0 flex-col">
+    <div ref={pane} className="flex size-full min-h-0 flex-col">
       {mobileControls && <FileEditorMobileControls />}
       {!mobileControls && hasTabs && (
         <div
@@ -58,13 +60,15 @@ export function FileEditorPane({
 }
 
 /** For what neither a key binding nor the code editor has taken. */
-function handleWindowKey(event: KeyboardEvent): void {
+function handleWindowKey(event: KeyboardEvent, pane: Element | null): void {
   const { activePath, overlayMode } = useFileEditorStore.getState()
   if (event.defaultPrevented || !activePath || !(event.ctrlKey || event.metaKey) || event.altKey) return
   const letter = event.shiftKey ? undefined : commandLetter(event)
   if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
-  if (letter === 's') saveOpenFile()
-  // Below the settings, nobody would see it go. Over the whole window, the editor itself is what covers.
-  else if (overlayMode === 'fullscreen' || !isWorkspaceCovered()) void closeEditorTab(activePath)
+  if (letter === 's') return saveOpenFile()
+  // Below the settings, nobody would see it go. Where the editor takes the whole window, it covers that itself.
+  const isCovered =
+    overlayMode === 'fullscreen' ? Boolean(pane?.closest('[data-covered]')) : isWorkspaceCovered()
+  if (!isCovered) void closeEditorTab(activePath)
 }
