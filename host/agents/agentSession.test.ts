@@ -70,3 +70,40 @@ it('begins anew where an agent has lost a conversation and notices only at the n
   expect(await next.prompt(message)).toBe('end_turn')
   await next.close()
 })
+
+/** It asks whether it may go on, and needs no answer a moment later. */
+const TAKES_BACK = `
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  let turn
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, result } = JSON.parse(line)
+    if (method === 'initialize') send({ id, result: { protocolVersion: 1 } })
+    else if (method === 'session/new') send({ id, result: { sessionId: 's' } })
+    else if (method === 'session/prompt') {
+      turn = id
+      const [method, params] = JSON.parse(process.argv[1])
+      send({ id: 'question', method, params: { sessionId: 's', ...params } })
+      setTimeout(() => send({ method: '$/cancel_request', params: { requestId: 'question' } }), 50)
+    } else if (id === 'question') send({ id: turn, result: { stopReason: result ? 'end_turn' : 'refusal' } })
+  })`
+
+it.each([
+  ['session/request_permission', { toolCall: { toolCallId: 'call' }, options: [] }],
+  ['elicitation/create', { mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } }],
+])('tells when an agent takes back its %s', async (...question) => {
+  const untilTakenBack = (answer: object) => (_asked: unknown, signal: AbortSignal) =>
+    new Promise((resolve) => signal.addEventListener('abort', () => resolve(answer)))
+  const args = ['-e', TAKES_BACK, JSON.stringify(question)]
+  const session = await startAgentSession({
+    definition: { kind: 'x', label: 'X', command: process.execPath, args },
+    cwd: testFolder().path,
+    mcpServers: [],
+    appVersion: '0',
+    listener: {
+      onPermission: untilTakenBack({ outcome: { outcome: 'cancelled' } }),
+      onElicitation: untilTakenBack({ action: 'cancel' }),
+    } as never,
+  })
+  expect(await session.prompt([{ type: 'text', text: 'Go' }])).toBe('end_turn')
+  await session.close()
+})

@@ -55,8 +55,9 @@ export type SessionListener = {
   onReplay?(update: SessionUpdate): void
   /** Models, modes or commands are others than before. */
   onOptionsChanged(): void
-  onPermission(request: RequestPermissionRequest): Promise<RequestPermissionResponse>
-  onElicitation(request: CreateElicitationRequest): Promise<CreateElicitationResponse>
+  /** The signal: the agent takes its question back. */
+  onPermission(request: RequestPermissionRequest, signal?: AbortSignal): Promise<RequestPermissionResponse>
+  onElicitation(request: CreateElicitationRequest, signal?: AbortSignal): Promise<CreateElicitationResponse>
   onCommandOutput(terminalId: string, text: string): void
   onBackgroundTasks?(tasks: BackgroundTask[]): void
   /** What the account's plan allows, in the protocol's words. */
@@ -264,8 +265,12 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         if (spent && subSessionIds.has(spent.taskId))
           listener.onUpdate({ sessionUpdate: 'usage_update', used: spent.tokens, size: 0 }, spent.taskId)
       })
-      .onRequest(methods.client.session.requestPermission, ({ params }) => listener.onPermission(params))
-      .onRequest(methods.client.elicitation.create, ({ params }) => listener.onElicitation(params))
+      .onRequest(methods.client.session.requestPermission, ({ params, signal }) =>
+        listener.onPermission(params, signal),
+      )
+      .onRequest(methods.client.elicitation.create, ({ params, signal }) =>
+        listener.onElicitation(params, signal),
+      )
       .onRequest(methods.client.terminal.create, ({ params }) => {
         if (start.runsNoCommands) throw RequestError.methodNotFound(methods.client.terminal.create)
         return background.create(params)

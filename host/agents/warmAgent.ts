@@ -154,8 +154,9 @@ function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionLi
       onQuota: (quota) => tell((to) => to.onQuota?.(quota)),
       onRetry: (message) => tell((to) => to.onRetry?.(message)),
       onBackgroundTasks: (tasks) => tell((to) => to.onBackgroundTasks?.(tasks)),
-      onPermission: (request) => new Promise((resolve) => tell((to) => resolve(to.onPermission(request)))),
-      onElicitation: (request) => new Promise((resolve) => tell((to) => resolve(to.onElicitation(request)))),
+      onPermission: (...asked) => new Promise((resolve) => tell((to) => resolve(to.onPermission(...asked)))),
+      onElicitation: (...asked) =>
+        new Promise((resolve) => tell((to) => resolve(to.onElicitation(...asked)))),
     },
     handOver(listener) {
       owner = listener

@@ -177,8 +177,8 @@ export class CrossagentRun {
           this.#show(this.#mapper.map(update, subSessionId))
         },
         onOptionsChanged: () => undefined,
-        onPermission: (request) => this.#permit(request, rights(), asker),
-        onElicitation: (request) => requests.elicitation(request, asker),
+        onPermission: (request, withdrawn) => this.#permit(request, withdrawn, rights(), asker),
+        onElicitation: (request, withdrawn) => requests.elicitation(request, withdrawn, asker),
         onCommandOutput: (id, output) => this.#show(this.#mapper.terminalOutput(id, output)),
       },
     })
@@ -235,6 +235,7 @@ export class CrossagentRun {
 
   async #permit(
     asked: RequestPermissionRequest,
+    withdrawn: AbortSignal | undefined,
     rights: RunRights,
     asker: { name: string; signal: AbortSignal },
   ): Promise<RequestPermissionResponse> {
@@ -243,8 +244,8 @@ export class CrossagentRun {
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const answer =
       decideByRights(rights, request, this.#callKinds.get(toolCallId)) ??
-      (await this.#place.requests.permission(request, this.#mapper.itemOf(toolCallId), asker))
-    this.#wasRefused = !isAllowed(request, answer)
+      (await this.#place.requests.permission(request, withdrawn, this.#mapper.itemOf(toolCallId), asker))
+    this.#wasRefused = !withdrawn?.aborted && !isAllowed(request, answer)
     if (this.#wasRefused) this.#mapper.refuse(toolCallId)
     return answer
   }

@@ -27,13 +27,21 @@ import {
 
 /** What one agent waits for the user to answer. */
 export type OpenRequests = {
-  /** The call's item has the command or the diff, which some agents leave out of their question. */
+  /**
+   * The call's item has the command or the diff, which some agents leave out of their question. `withdrawn`: it was
+   * answered elsewhere, or the agent needs no answer any more.
+   */
   permission(
     request: RequestPermissionRequest,
+    withdrawn?: AbortSignal,
     itemId?: string,
     asker?: Asker,
   ): Promise<RequestPermissionResponse>
-  elicitation(request: CreateElicitationRequest, asker?: Asker): Promise<CreateElicitationResponse>
+  elicitation(
+    request: CreateElicitationRequest,
+    withdrawn?: AbortSignal,
+    asker?: Asker,
+  ): Promise<CreateElicitationResponse>
   /** False when nothing waits under that id. */
   answer(requestId: string, response: unknown): boolean
   /** Takes back every question, but for those of sessions that still wait for an answer. */
@@ -74,10 +82,10 @@ export function createOpenRequests(
     asked: RequestPayload,
     read: (response: unknown) => T,
     cancelled: T,
-    asker: Asker | undefined,
+    { withdrawn, asker }: { withdrawn: AbortSignal | undefined; asker: Asker | undefined },
     questions?: readonly Question[],
   ): Promise<T> {
-    if (asker?.signal.aborted) return Promise.resolve(cancelled)
+    if (asker?.signal.aborted || withdrawn?.aborted) return Promise.resolve(cancelled)
     const payload = asker
       ? { ...asked, summary: [asker.name, asked.summary].filter(Boolean).join(': '), asker: asker.name }
       : asked
@@ -103,7 +111,7 @@ export function createOpenRequests(
           ...(record
             ? [{ type: 'item.completed' as const, threadId, itemId, payload: record(response) }]
             : []),
-          ...(response === undefined ? [] : marked(false)),
+          ...(response === undefined && !withdrawn?.aborted ? [] : marked(false)),
           { type: 'request.resolved', threadId, requestId },
         ])
         resolve(outcome)
@@ -116,7 +124,8 @@ export function createOpenRequests(
         answer: (response) => close(read(response), response),
         cancel: () => close(cancelled),
       })
-      asker?.signal.addEventListener('abort', () => waiting.get(requestId)?.cancel())
+      for (const signal of [asker?.signal, withdrawn])
+        signal?.addEventListener('abort', () => waiting.get(requestId)?.cancel())
       report([
         // Noted at once: should the host be killed, the conversation still tells what was asked.
         ...(record
@@ -140,7 +149,7 @@ export function createOpenRequests(
     get status() {
       return waiting.values().next().value?.status
     },
-    permission(request, itemId, asker) {
+    permission(request, withdrawn, itemId, asker) {
       const { toolCall, options, sessionId } = request
       const questions = userQuestions(request)
       if (questions) {
@@ -149,7 +158,7 @@ export function createOpenRequests(
           { summary: toolCall.title ?? undefined, details: { userInputForm: { questions } } },
           (response) => answerQuestions(request, response),
           { outcome: { outcome: 'cancelled' } },
-          asker,
+          { withdrawn, asker },
           questions,
         )
       }
@@ -176,10 +185,10 @@ export function createOpenRequests(
           }
         },
         { outcome: { outcome: 'cancelled' } },
-        asker,
+        { withdrawn, asker },
       )
     },
-    elicitation(request, asker) {
+    elicitation(request, withdrawn, asker) {
       const questions = questionsOfForm(request)
       const { sessionId } = request as { sessionId?: string }
       if (questions) {
@@ -188,7 +197,7 @@ export function createOpenRequests(
           { summary: request.message, details: { userInputForm: { questions } } },
           (response) => answerForm(questions, response),
           { action: 'cancel' },
-          asker,
+          { withdrawn, asker },
           questions,
         )
       }
@@ -200,7 +209,7 @@ export function createOpenRequests(
           return typeof action === 'string' ? (response as CreateElicitationResponse) : { action: 'cancel' }
         },
         { action: 'cancel' },
-        asker,
+        { withdrawn, asker },
       )
     },
     answer(requestId, response) {

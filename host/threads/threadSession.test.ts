@@ -92,12 +92,15 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
     send: (text: string) => session.send({ prompt: text, config: options.config }),
     exit: () => exit(),
     report: (update: object) => listener!.onUpdate(update as never, undefined),
-    askToRun: (sessionId: string) =>
-      listener!.onPermission({
-        sessionId,
-        toolCall: { toolCallId: sessionId, title: 'Run it', kind: 'execute' },
-        options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
-      }),
+    askToRun: (sessionId: string, withdrawn?: AbortSignal) =>
+      listener!.onPermission(
+        {
+          sessionId,
+          toolCall: { toolCallId: sessionId, title: 'Run it', kind: 'execute' },
+          options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
+        },
+        withdrawn,
+      ),
     ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
     async finishSetup() {
       await vi.waitFor(() => expect(changes).toHaveLength(1))
@@ -234,7 +237,7 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
   for (const sessionId of ['first', 'second'])
     report({ sessionUpdate: 'subagent_update', sessionId, state: { state: 'running' } })
-  const [ofLead, first] = ['session', 'first'].map(askToRun)
+  const [ofLead, first] = ['session', 'first'].map((id) => askToRun(id))
   await vi.waitFor(() => expect(session.requestItems).toHaveLength(2))
   endTurn()
   expect(await ofLead).toEqual({ outcome: { outcome: 'cancelled' } })
@@ -248,6 +251,23 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   exit()
   expect(await second).toEqual({ outcome: { outcome: 'cancelled' } })
   expect(statuses.at(-1)).toBe('error')
+})
+
+it('asks no more once the agent has its answer from elsewhere, and takes that for no refusal', async () => {
+  const { session, record, statuses, finishSetup, report, askToRun } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  const elsewhere = new AbortController()
+  const answered = askToRun('session', elsewhere.signal)
+  await vi.waitFor(() => expect(statuses.at(-1)).toBe('needs_approval'))
+  elsewhere.abort()
+  expect(await answered).toEqual({ outcome: { outcome: 'cancelled' } })
+  expect(session.requestItems).toEqual([])
+  expect(statuses.at(-1)).toBe('working')
+  report({ sessionUpdate: 'tool_call_update', toolCallId: 'session', status: 'failed' })
+  const marks = record.mock.lastCall![1].map((event) => (event as { payload: object }).payload)
+  expect(marks).toEqual([expect.not.objectContaining({ wasCancelled: true })])
 })
 
 it('gives an agent a command with a file as it reads one, also while its helpers work', async () => {

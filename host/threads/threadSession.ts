@@ -263,10 +263,10 @@ export class ThreadSession {
           onQuota: (quota) => this.#options.usage.recordLimits(definition.kind, windowsOfQuota(quota)),
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOptionsChanged: () => this.#tellOptions(),
-          onPermission: (request) => this.#askPermission(request),
-          onElicitation: (request) => {
+          onPermission: (request, withdrawn) => this.#askPermission(request, withdrawn),
+          onElicitation: (request, withdrawn) => {
             this.#beginToAsk()
-            return this.#requests.elicitation(request)
+            return this.#requests.elicitation(request, withdrawn)
           },
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
@@ -661,15 +661,18 @@ export class ThreadSession {
       .flatMap((event) => (event.type === 'item.completed' ? { ...event, payload: { message: '' } } : []))
   }
 
-  async #askPermission(asked: RequestPermissionRequest): Promise<RequestPermissionResponse> {
+  async #askPermission(
+    asked: RequestPermissionRequest,
+    withdrawn?: AbortSignal,
+  ): Promise<RequestPermissionResponse> {
     this.#beginToAsk()
     this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const answer =
       (this.#delegation && allowReading(request)) ??
       (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })) ??
-      (await this.#requests.permission(request, this.#mapper.itemOf(request.toolCall.toolCallId)))
-    const isUsersAnswer = this.#cutOffAs === 'cancelled'
+      (await this.#requests.permission(request, withdrawn, this.#mapper.itemOf(request.toolCall.toolCallId)))
+    const isUsersAnswer = this.#cutOffAs === 'cancelled' && !withdrawn?.aborted
     if (isUsersAnswer && !isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
     return answer
   }
