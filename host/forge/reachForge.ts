@@ -105,13 +105,15 @@ export async function reachForge(
     owner,
     name,
     fork,
-    branches: fork ? new Map() : await findBranchesElsewhere(folder, remotes, remote),
+    branches: fork ? new Map() : await findBranchesElsewhere(folder, remotes, remote, call),
     repository: `${owner}/${name}`,
     account,
     ...call,
     async findParent() {
       const parent = fork || remotes.told ? undefined : await parentOf(place, call)
-      return parent && reachOf(parent)
+      if (!parent) return undefined
+      const theirs = remotes.all.find((one) => one?.hostname === hostname && isSameRepository(one, parent))
+      return reachOf({ ...parent, remote: theirs?.remote ?? parent.remote })
     },
   })
   return reachOf(place)
@@ -226,13 +228,14 @@ async function findBranchesElsewhere(
   folder: string,
   { reached, all }: Remotes,
   usual: string,
+  call: ForgeCall,
 ): Promise<ReadonlyMap<string, RemoteRepository>> {
   const others = all.filter((one) => one?.hostname === reached.hostname && one.remote !== usual)
   if (others.length === 0) return new Map()
   const found = new Map<string, RemoteRepository>()
   for (const [branch, remote] of await remotesOfBranches(folder)) {
     const repository = others.find((one) => one?.remote === remote)
-    if (repository) found.set(branch, repository)
+    if (repository) found.set(branch, await underPresentName(repository, call))
   }
   return found
 }
@@ -245,7 +248,10 @@ async function chooseRepository(
   // A fork mostly sends its pull requests elsewhere, and `gh` has asked the user where. Unasked, nothing of a clone of a fork
   // may go to strangers; but who has added a fork to their clone wants to contribute to that.
   const base = told ?? (usual && (await isForkOf(usual, reached, call)) ? usual : undefined)
-  const ofFork = base && !isSameRepository(base, reached) ? { ...base, fork: reached } : undefined
+  const ofFork =
+    base && !isSameRepository(base, reached)
+      ? { ...base, fork: await underPresentName(reached, call) }
+      : undefined
   if (!wanted) return ofFork ?? reached
   const isWanted = (one: Found | undefined) => one && `${one.owner}/${one.name}` === wanted
   const parent = async () => {
@@ -262,29 +268,43 @@ async function chooseRepository(
   )
 }
 
-const PARENT = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { parent { nameWithOwner } } }`
-const ParentSchema = z.object({
-  repository: z.object({ parent: z.object({ nameWithOwner: z.string() }).nullable() }),
+const NAMES = `query($owner: String!, $name: String!) {
+  repository(owner: $owner, name: $name) { nameWithOwner parent { nameWithOwner } }
+}`
+const NamesSchema = z.object({
+  repository: z.object({
+    nameWithOwner: z.string(),
+    parent: z.object({ nameWithOwner: z.string() }).nullable(),
+  }),
 })
+type Names = z.infer<typeof NamesSchema>['repository']
 
-/** That never changes, and windows ask all the time. */
-const knownParents = new Map<string, string>()
+/** Windows ask all the time, and names hardly ever change. */
+const knownNames = new Map<string, Names>()
 
-async function isForkOf(base: RemoteRepository, fork: Found, call: ForgeCall): Promise<boolean> {
+async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): Promise<Names> {
+  const key = `${hostname}/${owner}/${name}`
+  const names = knownNames.get(key) ?? (await query(NAMES, { owner, name }, NamesSchema)).repository
+  knownNames.set(key, names)
+  return names
+}
+
+/** Remotes keep the name that a repository had when it was cloned, and the forge goes on answering to that. */
+async function underPresentName(one: Found, call: ForgeCall): Promise<Found> {
+  const names = await namesOf(one, call).catch(() => undefined)
+  const [owner, name] = names?.nameWithOwner.split('/') ?? []
+  return owner && name ? { ...one, owner, name } : one
+}
+
+async function isForkOf(base: Found, fork: Found, call: ForgeCall): Promise<boolean> {
   const parent = await parentOf(fork, call)
-  return parent !== undefined && isSameRepository(parent, base)
+  return parent !== undefined && isSameRepository(parent, await underPresentName(base, call))
 }
 
 /** With the fork, where the user's branches are. */
-async function parentOf(fork: Found, { query }: ForgeCall): Promise<Found | undefined> {
-  const { hostname, owner, name } = fork
-  const key = `${hostname}/${owner}/${name}`
-  const known = knownParents.get(key)
-  const parent =
-    known ?? (await query(PARENT, { owner, name }, ParentSchema)).repository.parent?.nameWithOwner ?? ''
-  knownParents.set(key, parent)
-  const [parentOwner, parentName] = parent.split('/')
-  return parentOwner && parentName ? { ...fork, owner: parentOwner, name: parentName, fork } : undefined
+async function parentOf(fork: Found, call: ForgeCall): Promise<Found | undefined> {
+  const [owner, name] = (await namesOf(fork, call)).parent?.nameWithOwner.split('/') ?? []
+  return owner && name ? { ...fork, owner, name, fork: await underPresentName(fork, call) } : undefined
 }
 
 type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }

@@ -61,6 +61,33 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     },
   )
 
+  it('goes to the cloned repository from a fork that was added, though both were renamed since', async () => {
+    const { project, forge, shop, call } = world
+    shop.formerName = 'team/stall'
+    forge.serve('shop', shop.folder, 'Robin').formerName = 'rob/stall'
+    project.git('remote', 'set-url', 'origin', 'https://github.com/team/stall.git')
+    project.git('remote', 'add', 'mine', 'https://github.com/rob/stall.git')
+    project.git('branch', 'fix')
+    project.git('update-ref', 'refs/remotes/mine/fix', 'fix')
+    project.git('branch', '--quiet', '--set-upstream-to', 'mine/fix', 'fix')
+    await call('ghCreatePr', request)
+    expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
+    expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
+    const pr = { isCrossRepository: false, source: { remote: 'mine' } }
+    expect((await call('ghListPullRequests', {})).pullRequests).toMatchObject([{ pr }])
+  })
+
+  it("isn't opened within the user's own fork, beside a remote for the original, unless `gh` was told so", async () => {
+    const { project, forge, shop, call } = world
+    const fork = forge.serve('shop', shop.folder, 'robin')
+    project.git('remote', 'rename', 'origin', 'upstream')
+    project.git('remote', 'add', 'origin', 'https://github.com/robin/shop.git')
+    await expect(call('ghCreatePr', request)).rejects.toThrow('gh repo set-default')
+    project.git('config', 'remote.origin.gh-resolved', 'base')
+    await call('ghCreatePr', request)
+    expect([shop.pullRequests, fork.pullRequests]).toMatchObject([[], [{ head: 'fix' }]])
+  })
+
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
     [

@@ -13,7 +13,7 @@ import {
   toSummary,
 } from './records.ts'
 import { readPushedNames } from '../pushedNames.ts'
-import { type ForgeRequest, reachForge, refuse } from '../reachForge.ts'
+import { type ForgeReach, type ForgeRequest, reachForge, refuse } from '../reachForge.ts'
 
 const FIND = `query($owner: String!, $name: String!, $head: String!, $base: String!) {
   repository(owner: $owner, name: $name) {
@@ -60,8 +60,24 @@ export async function createPullRequest(
       const name = missing === 'Base' ? base : head
       return refuse('forge_branch_missing', `The branch "${name}" isn't on the remote yet. Push it first.`)
     })
-  const pullRequest =
-    repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge)) ??
-    (await create()).createPullRequest.pullRequest
+  let pullRequest = repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge))
+  if (!pullRequest) {
+    await refuseUnseen(forge)
+    pullRequest = (await create()).createPullRequest.pullRequest
+  }
   return toSummary(pullRequest, sourceOf(forge, repository), forge)
+}
+
+/**
+ * Who keeps a remote for what their own fork came from mostly contributes to that, and nobody looks into the fork. But some go
+ * their own way, and nothing of theirs may go to strangers unasked: `gh` asks, too.
+ */
+async function refuseUnseen(forge: ForgeReach): Promise<void> {
+  if (forge.owner.toLowerCase() !== forge.account.login.toLowerCase()) return
+  const parent = await forge.findParent()
+  if (!parent || parent.remote === forge.remote) return
+  refuse(
+    'forge_base_unknown',
+    `This repository is your fork of ${parent.repository}. Run gh repo set-default in a terminal to choose where its pull requests go, then try again.`,
+  )
 }

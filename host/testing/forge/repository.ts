@@ -59,6 +59,7 @@ export function createRepository(options: {
     viewer,
     parent,
     nameWithOwner: `${owner}/${name}`,
+    formerName: undefined as string | undefined,
     url: `https://github.com/${owner}/${name}`,
     folder,
     git,

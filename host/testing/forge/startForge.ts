@@ -44,10 +44,14 @@ export async function startForge({
   const requests: ForgeRequest[] = []
   let interfere: (request: ForgeRequest) => ForgeFailure | undefined = () => undefined
 
+  /** Also by the name that it had before. */
+  const find = (wanted: string) =>
+    repositories.find((one) => [one.nameWithOwner, one.formerName].includes(wanted))
+
   const root = () => ({
     viewer: personObject(viewer, people),
     repository({ owner, name }: { owner: string; name: string }) {
-      const found = repositories.find((one) => one.nameWithOwner === `${owner}/${name}`)
+      const found = find(`${owner}/${name}`)
       if (found) return repositoryObject(found, people)
       throw new GraphQLError(`Could not resolve to a Repository with the name '${owner}/${name}'.`, {
         extensions: { type: 'NOT_FOUND' },
@@ -85,7 +89,9 @@ export async function startForge({
       return { body: listed }
     }
     const [, owner, name, rest = ''] = /^repos\/([^/]+)\/([^/]+)\/?(.*)$/.exec(path) ?? []
-    const repository = repositories.find((one) => one.nameWithOwner === `${owner}/${name}`)
+    const repository = find(`${owner}/${name}`)
+    if (repository?.formerName === `${owner}/${name}` && request.method !== 'GET')
+      return { status: 307, body: { message: 'Temporary Redirect' } }
     const route = restRoutes.find((one) => one.method === request.method && one.path.test(rest))
     if (!repository || !route) return { status: 404, body: { message: 'Not Found' } }
     const parts = route.path.exec(rest)!.slice(1).map(decodeURIComponent)
