@@ -107,3 +107,55 @@ it.each([
   expect(await session.prompt([{ type: 'text', text: 'Go' }])).toBe('end_turn')
   await session.close()
 })
+
+/** It answers with what it was asked, has one command, and drops any other that it is told. */
+const DROPS_COMMANDS = `
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  const update = (update) => send({ method: 'session/update', params: { sessionId: 's', update } })
+  const availableCommands = [{ name: 'review', description: '' }]
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, params } = JSON.parse(line)
+    if (method === 'initialize') send({ id, result: { protocolVersion: 1 } })
+    else if (method === 'session/new') {
+      update({ sessionUpdate: 'available_commands_update', availableCommands })
+      send({ id, result: { sessionId: 's' } })
+    } else {
+      const [, name] = /^[/]([^ ]+)/.exec(params.prompt.map(({ text }) => text).join('').trim()) ?? []
+      const text = name === 'review' ? 'reviewed' : 'answered'
+      if (!name || name === 'review')
+        update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
+      send({ id, result: { stopReason: 'end_turn' } })
+    }
+  })`
+
+/** Starts an agent that is a few lines of code. */
+const startScript = (
+  script: string,
+  { listener = {}, ...more }: { resume?: string; listener?: object } = {},
+) =>
+  startAgentSession({
+    definition: {
+      kind: 'x',
+      label: 'X',
+      command: process.execPath,
+      args: ['-e', script],
+      dropsUnknownCommands: true,
+    },
+    cwd: testFolder().path,
+    mcpServers: [],
+    appVersion: '0',
+    listener: { onUpdate() {}, onOptionsChanged() {}, ...listener } as never,
+    ...more,
+  })
+
+it.each([
+  ['/review it', 'reviewed'],
+  ['/etc/hosts is empty', 'answered'],
+  ['\n/** What does this do? */', 'answered'],
+])('gets an answer to %j from an agent that drops commands which it does not know', async (said, answer) => {
+  const onUpdate = vi.fn<(update: object) => void>()
+  const session = await startScript(DROPS_COMMANDS, { listener: { onUpdate } })
+  await session.prompt([{ type: 'text', text: said }])
+  expect(onUpdate.mock.calls).toMatchObject([[{ content: { text: answer } }]])
+  await session.close()
+})

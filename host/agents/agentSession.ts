@@ -208,8 +208,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   }
 
   function readUpdate({ update, sessionId }: SessionNotification): void {
-    // A loaded session repeats its whole history, which the host has already.
-    if (isReplaying) return listener.onReplay?.(update)
+    // A loaded session repeats its whole history, which the host has already. Its commands are those of now.
+    if (isReplaying && update.sessionUpdate !== 'available_commands_update')
+      return listener.onReplay?.(update)
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
@@ -327,7 +328,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       state.countTokens = countOpenCodeTokens(port, counted, taken.signal)
       startFolderServices(port, cwd, taken.signal)
     }
-    return describeSession(process, opened, state, background, async () => {
+    return describeSession(process, opened, definition, state, background, async () => {
       if ((await open(opened.id)).isResumed) return
       // It has forgotten what was said. Whoever starts it anew tells it.
       await process.stop()
@@ -446,6 +447,7 @@ async function usableMcpServers(
 function describeSession(
   { agent, about, exited, explain, stop, program }: JoinedProgram,
   { id, isResumed, hasInstructions }: Opened,
+  { dropsUnknownCommands }: AgentDefinition,
   state: SessionState,
   background: BackgroundCommands,
   reopen: () => Promise<void>,
@@ -527,9 +529,10 @@ function describeSession(
       try {
         const { stopReason, usage } = await revived(() => {
           steered.begin()
+          const isSentence = dropsUnknownCommands && isUnknownCommand(prompt, state.commands)
           return agent.request(methods.agent.session.prompt, {
             sessionId: id,
-            prompt: wellFormedPrompt(prompt),
+            prompt: wellFormedPrompt(isSentence ? [INTRODUCTION, ...prompt] : prompt),
           })
         })
         if (usage) state.meter.noteAnswer((await state.countTokens?.()) ?? usage)
@@ -586,6 +589,20 @@ function describeSession(
       await stop()
     },
   }
+}
+
+/** Only its model reads this. */
+const INTRODUCTION: ContentBlock = {
+  type: 'text',
+  text: 'The user says:\n\n',
+  annotations: { audience: ['assistant'] },
+}
+
+/** A path or a comment in code, more likely. OpenCode has one command that it doesn't list. */
+function isUnknownCommand(prompt: readonly ContentBlock[], commands: readonly AvailableCommand[]): boolean {
+  const said = prompt.map((block) => (block.type === 'text' ? block.text : '')).join('')
+  const name = /^\s*\/(\S+)/.exec(said)?.[1]
+  return name !== undefined && name !== 'compact' && !commands.some((command) => command.name === name)
 }
 
 const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'

@@ -56,6 +56,8 @@ export type AgentDefinition = {
   staysInFolder?: true
   /** A message is a command to it when that stands last. Others want it first. */
   readsCommandLast?: true
+  /** It takes each message that begins with a slash for a command, and drops those that it doesn't know without a word. */
+  dropsUnknownCommands?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
   sumsTokens?: true
 }
@@ -171,6 +173,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     asksOnPort: true,
     permitsByTurn: true,
     staysInFolder: true,
+    dropsUnknownCommands: true,
     withoutTools: {
       env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
       besideThread: {

@@ -75,6 +75,13 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
+    it('answers a message that begins with a path', async ({ expect }) => {
+      const thread = await start('/etc/hosts is empty. cue-path')
+      await thread.finish()
+      expect((await thread.lines()).at(-1)).toBe('agent: Done with path.')
+      await thread.post('close')
+    })
+
     it('runs a command once it is allowed', async ({ expect }) => {
       const thread = await start(machine.model.cue('run', agent.run('touch ran && expr 40 + 2')))
       await thread.finish()
