@@ -159,3 +159,31 @@ it.each([
   expect(onUpdate.mock.calls).toMatchObject([[{ content: { text: answer } }]])
   await session.close()
 })
+
+/** Another program holds its conversation for some attempts. Later its own ends, and only a closed session is opened anew. */
+const isHeld = (attempts: number) => `
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  let attempts = ${attempts}
+  let hasEnded = true
+  const sessionCapabilities = { resume: {}, close: {} }
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method } = JSON.parse(line)
+    if (method === 'initialize') send({ id, result: { protocolVersion: 1, agentCapabilities: { sessionCapabilities } } })
+    else if (method === 'session/new') send({ id, result: { sessionId: 'new' } })
+    else if (method === 'session/resume' && attempts-- > 0)
+      send({ id, error: { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } } })
+    else if (method === 'session/prompt' && hasEnded)
+      send({ id, error: { code: -32603, message: 'Internal error: The Claude Agent session has ended. Please start a new session.' } })
+    else {
+      if (method === 'session/close') hasEnded = false
+      send({ id, result: method === 'session/prompt' ? { stopReason: 'end_turn' } : {} })
+    }
+  })`
+
+it('keeps to a conversation that is out of reach for a moment, and says so when it stays that', async () => {
+  await expect(startScript(isHeld(9), { resume: 'held' })).rejects.toThrow('In use elsewhere')
+  const session = await startScript(isHeld(1), { resume: 'held' })
+  expect([session.id, session.isResumed]).toEqual(['held', true])
+  expect(await session.prompt([{ type: 'text', text: 'Go on' }])).toBe('end_turn')
+  await session.close()
+})

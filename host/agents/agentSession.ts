@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import {
   methods,
   RequestError,
@@ -141,12 +142,24 @@ const AUTH_REQUIRED = -32000
 const STEER_LIMIT_MS = 5000
 /** The agent's program has ended, and its adapter knows the session no more. */
 const SESSION_LOST = -32002
+/** The program of Codex has ended. Its adapter starts it again. */
+const CODEX_ENDED = 1001
+const REACH_AGAIN_MS = 1000
 
 /**
  * Codex takes up a conversation whose file is gone, as after a clean-up, and knows nothing of it at the next message.
  * Those are begun anew.
  */
 const emptySessions = new Set<string>()
+
+/** Codex has the conversation still: another program of its own works with it, or the one that reads it has just ended. */
+const isOutOfReach = (error: unknown) =>
+  error instanceof RequestError &&
+  (error.code === CODEX_ENDED || valueAtPath(error.data, ['reason']) === 'thread_active_writer')
+
+/** Claude's program has ended, and its adapter keeps the session without it. */
+const isLeftByClaude = (error: unknown) =>
+  agentErrorMessage(error)?.startsWith('The Claude Agent session has ended.') === true
 
 const isUnknownToCodex = (error: unknown) =>
   agentErrorMessage(error)?.startsWith('thread not found:') === true
@@ -395,12 +408,18 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
   if (resume !== undefined && !emptySessions.has(resume) && (sessionCapabilities?.resume || loadSession)) {
     const isLoaded = !sessionCapabilities?.resume || (loadSession && start.listener.onReplay !== undefined)
     const method = isLoaded ? methods.agent.session.load : methods.agent.session.resume
+    const takeUp = () => agent.request(method, { sessionId: resume, ...common })
     try {
-      const answer = await agent.request(method, { sessionId: resume, ...common })
+      const answer = await takeUp().catch(async (error: unknown) => {
+        if (!isOutOfReach(error)) throw error
+        // Its former program may still be ending.
+        await wait(REACH_AGAIN_MS)
+        return takeUp()
+      })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
       // The agent forgot that session. A new one is better than none.
-      if (!(error instanceof RequestError) || isSignInMissing(error)) throw error
+      if (!(error instanceof RequestError) || isSignInMissing(error) || isOutOfReach(error)) throw error
     }
   }
   const answer = await agent.request<SessionAnswer & { sessionId: string }>(
@@ -482,6 +501,8 @@ function describeSession(
       return await ask()
     } catch (error) {
       if (isUnknownToCodex(error)) emptySessions.add(id)
+      // It would be given out again as it is.
+      else if (isLeftByClaude(error)) await agent.request(methods.agent.session.close, { sessionId: id })
       else if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
       await reopen()
       if (wanted) await configure(wanted)
