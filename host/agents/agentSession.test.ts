@@ -187,3 +187,33 @@ it('keeps to a conversation that is out of reach for a moment, and says so when 
   expect(await session.prompt([{ type: 'text', text: 'Go on' }])).toBe('end_turn')
   await session.close()
 })
+
+const said = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Over the limit' } }
+const systemError = { codex: { threadStatus: { type: 'systemError' } } }
+const result = { type: 'result', is_error: true, terminal_reason: 'api_error', result: 'Over the limit' }
+
+it.each([
+  [
+    'Codex',
+    [
+      [
+        'session/update',
+        { sessionId: 's', update: { sessionUpdate: 'session_info_update', _meta: systemError } },
+      ],
+      ['session/update', { sessionId: 's', update: said }],
+    ],
+  ],
+  ['Claude', [['_claude/sdkMessage', { sessionId: 's', message: result }]]],
+])('tells why work has failed that %s began by itself', async (_agent, told) => {
+  const onOwnFailure = vi.fn<(message: string) => void>()
+  const script = `
+    const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+    require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method } = JSON.parse(line)
+      send({ id, result: method === 'initialize' ? { protocolVersion: 1 } : { sessionId: 's' } })
+      if (method === 'session/new') for (const [method, params] of ${JSON.stringify(told)}) send({ method, params })
+    })`
+  const session = await startScript(script, { listener: { onOwnFailure } })
+  await vi.waitFor(() => expect(onOwnFailure.mock.calls).toEqual([['Over the limit']]))
+  await session.close()
+})

@@ -31,7 +31,13 @@ import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agen
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
 import { readClaudeTasks, readTaskUsage } from './claudeTasks.ts'
-import { CLAUDE_MESSAGES, remarkOfCopilot, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
+import {
+  CLAUDE_MESSAGES,
+  failureOfClaude,
+  remarkOfCopilot,
+  retryOfClaude,
+  troubleOfUpdate,
+} from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
   contextLimit,
@@ -65,6 +71,8 @@ export type SessionListener = {
   onQuota?(quota: unknown): void
   /** The model's service fails, and the agent asks it again. */
   onRetry?(message: string): void
+  /** What it did by itself has failed. */
+  onOwnFailure?(message: string): void
 }
 
 export type SessionStart = {
@@ -197,6 +205,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     isChanging: false,
     meter: createTurnMeter(definition),
     steered: trackSteeredMessages(),
+    turns: 0,
     hasFailed: false,
     failure: '',
     sayLastWords() {
@@ -232,7 +241,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (trouble?.kind === 'retry') listener.onRetry?.(trouble.message)
     else if (trouble) state.hasFailed = trouble.kind === 'failure'
     if (state.hasFailed && update.sessionUpdate === 'agent_message_chunk' && !update.messageId) {
-      if (update.content.type === 'text') state.failure += update.content.text
+      if (update.content.type !== 'text') return
+      if (state.turns > 0) state.failure += update.content.text
+      else listener.onOwnFailure?.(update.content.text)
       return
     }
     state.steered.note(update)
@@ -273,6 +284,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         if (type === 'command_lifecycle') state.steered.noteFate(String(messageId), String(fate))
         const retry = retryOfClaude(message)
         if (retry) listener.onRetry?.(retry)
+        const failure = state.turns === 0 && failureOfClaude(message)
+        if (failure) listener.onOwnFailure?.(failure)
         const tasks = readClaudeTasks(message)
         if (tasks) background.noteOwn(tasks)
         const spent = readTaskUsage(message)
@@ -367,6 +380,8 @@ type SessionState = {
   /** Of the turn that has just ended, where the agent's answer doesn't count all. */
   countTokens?: () => Promise<Usage | undefined>
   steered: SteeredMessages
+  /** Those that were asked for and go on. */
+  turns: number
   /** The running turn has failed, as far as the agent tells, with what it says of it. */
   hasFailed: boolean
   failure: string
@@ -510,10 +525,9 @@ function describeSession(
     }
   }
 
-  let turns = 0
   // Between turns, there is nothing else to cancel.
   state.stopWorkflows = () => {
-    if (turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
+    if (state.turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
     void agent.notify(methods.agent.session.cancel, { sessionId: id })
   }
 
@@ -545,7 +559,7 @@ function describeSession(
     async prompt(prompt) {
       const { steered } = state
       let wasCutOff = true
-      turns += 1
+      state.turns += 1
       Object.assign(state, { hasFailed: false, failure: '' })
       try {
         const { stopReason, usage } = await revived(() => {
@@ -567,7 +581,7 @@ function describeSession(
         wasCutOff = false
         return stopReason
       } finally {
-        turns -= 1
+        state.turns -= 1
         state.hasFailed = false
         state.lastWords = undefined
         // One that came too late for the turn is the next one.

@@ -45,7 +45,12 @@ export function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined
 /** From Claude, which passes on the messages of its program that are asked for. */
 export const CLAUDE_MESSAGES = {
   method: '_claude/sdkMessage',
-  wanted: [{ type: 'system', subtype: 'api_retry' }, { type: 'command_lifecycle' }, ...CLAUDE_TASKS],
+  wanted: [
+    { type: 'system', subtype: 'api_retry' },
+    { type: 'command_lifecycle' },
+    { type: 'result' },
+    ...CLAUDE_TASKS,
+  ],
 }
 
 export function retryOfClaude(message: Record<string, unknown>): string | undefined {
@@ -54,6 +59,17 @@ export function retryOfClaude(message: Record<string, unknown>): string | undefi
   const reason = [status, isText(error) && error !== 'unknown' && error.replaceAll('_', ' ')]
   const cause = reason.filter(Boolean).join(' ') || 'no connection'
   return `The model's service gave no answer (${cause}). Attempt ${String(attempt)} of ${String(limit)} follows.`
+}
+
+/** Why a turn has failed. Its adapter keeps that of turns which Claude began by itself. */
+export function failureOfClaude(message: Record<string, unknown>): string | undefined {
+  const { type, is_error: isError, terminal_reason: end, result, errors } = message
+  if (type !== 'result' || isError !== true) return undefined
+  // Someone stopped it, or it went on after an action that was refused.
+  if (end === 'completed' || String(end).startsWith('aborted')) return undefined
+  return isText(result)
+    ? result
+    : (Array.isArray(errors) && errors.join('\n')) || 'Claude failed without saying why.'
 }
 
 /** From OpenCode, which says it only on its port. */

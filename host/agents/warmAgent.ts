@@ -153,6 +153,7 @@ function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionLi
       onCommandOutput: (...told) => tell((to) => to.onCommandOutput(...told)),
       onQuota: (quota) => tell((to) => to.onQuota?.(quota)),
       onRetry: (message) => tell((to) => to.onRetry?.(message)),
+      onOwnFailure: (message) => tell((to) => to.onOwnFailure?.(message)),
       onBackgroundTasks: (tasks) => tell((to) => to.onBackgroundTasks?.(tasks)),
       onPermission: (...asked) => new Promise((resolve) => tell((to) => resolve(to.onPermission(...asked)))),
       onElicitation: (...asked) =>

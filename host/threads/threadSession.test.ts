@@ -92,6 +92,7 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
     send: (text: string) => session.send({ prompt: text, config: options.config }),
     exit: () => exit(),
     report: (update: object) => listener!.onUpdate(update as never, undefined),
+    failByItself: (message: string) => listener!.onOwnFailure!(message),
     askToRun: (sessionId: string, withdrawn?: AbortSignal) =>
       listener!.onPermission(
         {
@@ -223,6 +224,18 @@ it('waits for the user when its agent asks between two turns', async () => {
   expect(await answered).toEqual({ action: 'accept' })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(statuses.at(-1)).toBe('idle')
+})
+
+it('has not finished when the work fails that its agent began by itself', async () => {
+  const { session, statuses, record, report, failByItself, finishSetup } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  const before = statuses.length
+  report({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Over the limit' } })
+  failByItself('Over the limit\n\n')
+  expect(statuses.slice(before)).toEqual(['working', 'error'])
+  expect(JSON.stringify(record.mock.calls)).toContain('"message":"Over the limit"')
 })
 
 it('keeps the question of a sub-agent open that outlives the turn, until its agent is gone', async () => {

@@ -262,6 +262,7 @@ export class ThreadSession {
             feed.record(threadId, [{ type: 'background_tasks.changed', threadId, tasks }]),
           onQuota: (quota) => this.#options.usage.recordLimits(definition.kind, windowsOfQuota(quota)),
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
+          onOwnFailure: (message) => this.#failOwnWork(new Error(message.trim())),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request, withdrawn) => this.#askPermission(request, withdrawn),
           onElicitation: (request, withdrawn) => {
@@ -732,15 +733,22 @@ export class ThreadSession {
     else this.#endOwnWork('completed')
   }
 
-  #endOwnWork(state: TurnState): void {
+  #failOwnWork(failure: Error): void {
+    if (!this.#ownWork) return
+    this.#endOwnWork('failed', agentErrorMessage(failure))
+    this.#fail(failure)
+  }
+
+  /** Whoever ends it as failed says why, and until then it has not finished either. */
+  #endOwnWork(state: TurnState, failure?: string): void {
     if (!this.#ownWork) return
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
     this.#recordSpent(this.#workedMs())
     const ended = { type: 'turn.completed' as const, threadId, state }
-    feed.record(threadId, [...this.#mapper.endTurn(state), ...this.#takeWarningsBack(), ended])
-    this.#showIdle({ isStopped: state === 'cancelled' })
+    feed.record(threadId, [...this.#mapper.endTurn(state, failure), ...this.#takeWarningsBack(), ended])
+    if (state !== 'failed') this.#showIdle({ isStopped: state === 'cancelled' })
     onTurnEnded()
     void this.#goal?.refresh()
   }
