@@ -122,7 +122,9 @@ export async function requestReviewers(
   const kept = held.filter(({ id }) => !remove.some((one) => one.id === id))
   const added = add.map(({ id, team }) => ({ id, kind: team ? 'Team' : 'User' }))
   const idsOf = (kind: string) => [...kept, ...added].filter((one) => one.kind === kind).map(({ id }) => id)
-  const ids = { userIds: idsOf('User'), teamIds: idsOf('Team'), botIds: idsOf('Bot') }
-  const input = { pullRequestId: pullRequest.id, ...ids, union: remove.length === 0 }
+  const ids = { userIds: idsOf('User'), teamIds: idsOf('Team') }
+  // Servers of companies may be too old to know these.
+  const bots = held.some(({ kind }) => kind === 'Bot') && { botIds: idsOf('Bot') }
+  const input = { pullRequestId: pullRequest.id, ...ids, ...bots, union: remove.length === 0 }
   await mutate(forge, 'requestReviews', input)
 }
