@@ -65,7 +65,8 @@ export function callForge(program: string, env: Record<string, string>, isPatien
       if (!parsed.success) throw forgeRefusal(answer.succeeded ? 'unreadable' : 'unreachable')
       const { errors = [], data } = parsed.data
       const [error] = errors
-      if (error?.type === 'RATE_LIMITED') throw forgeRefusal('limited')
+      if (error && (error.type?.startsWith('RATE_LIMIT') || LIMITED.test(error.message)))
+        throw forgeRefusal('limited')
       const checked = schema.safeParse(data)
       // A token of few rights is told nothing of what it may not read, such as checks, but all the rest.
       const isReadInPart =
@@ -96,11 +97,15 @@ export function callForge(program: string, env: Record<string, string>, isPatien
     if (!status) throw forgeRefusal('unreachable')
     if (status === '401') throw forgeRefusal('signedOut')
     const isLimited =
-      status === '429' || (status === '403' && /^(x-ratelimit-remaining: 0|retry-after:)/im.test(headers))
+      status === '429' ||
+      (status === '403' && (/^(x-ratelimit-remaining: 0|retry-after:)/im.test(headers) || LIMITED.test(body)))
     if (isLimited) throw forgeRefusal('limited')
     return { status: Number(status), body, succeeded }
   }
 }
+
+/** Those for many requests at once come with no header that says so. */
+const LIMITED = /\b(API|secondary) rate limit\b/i
 
 function refusalOf({ status, body }: { status: number; body: string }): HostError {
   const message = MessageSchema.safeParse(parseJson(body)).data?.message
