@@ -21,3 +21,14 @@ it.skipIf(!hasGh)('lists as many runs as somebody wants to look back on', async 
   expect(await idsOf()).toEqual(newestFirst.slice(0, 50))
   expect(await idsOf(150)).toEqual(newestFirst)
 })
+
+it.skipIf(!hasGh)('starts a workflow of a repository that was renamed since it was cloned', async () => {
+  const { shop, project, call } = await startHostWithForge({
+    '.github/workflows/bake.yml': 'on: { workflow_dispatch: { inputs: { bread: {} } } }\n',
+  })
+  const { id: workflowId } = shop.addWorkflow('Bake')
+  shop.formerName = 'team/stall'
+  project.git('remote', 'set-url', 'origin', 'https://github.com/team/stall.git')
+  await call('ghDispatchWorkflow', { workflowId, inputs: { bread: 'rye' } })
+  expect(shop.runs).toMatchObject([{ display_title: 'rye' }])
+})

@@ -70,9 +70,11 @@ export function createCiProcedures(host: HostContext): Procedure[] {
       return { definition: { workflowId, ref: shownRef, defaultBranch, ...readDefinition(source ?? '') } }
     }),
     procedure('ghDispatchWorkflow', async ({ workflowId, ref, inputs, ...request }) => {
-      const { read, send } = await reach(request)
-      const on = ref ?? (await read('', RepositorySchema)).default_branch
-      await send('POST', `actions/workflows/${workflowId}/dispatches`, { ref: on, inputs })
+      const { read, rest } = await reach(request)
+      // The remote may have a name from before a rename, and `gh` follows no redirect with a body.
+      const { full_name: repository, default_branch: usual } = await read('', RepositorySchema)
+      const path = `repos/${repository}/actions/workflows/${workflowId}/dispatches`
+      await rest(path, { method: 'POST', body: { ref: ref ?? usual, inputs } })
     }),
     procedure('ghRerunWorkflowRun', ({ failedOnly, ...request }) =>
       onRun('POST', failedOnly ? '/rerun-failed-jobs' : '/rerun')(request),
@@ -111,8 +113,7 @@ function restOf({ repository, rest }: ForgeReach) {
         throw error
       }
     },
-    send: (method: 'POST' | 'DELETE', path: string, body?: object) =>
-      rest(place(path), { method, ...(body && { body }) }),
+    send: (method: 'POST' | 'DELETE', path: string) => rest(place(path), { method }),
   }
 }
 
@@ -128,7 +129,7 @@ const time = z
   .transform((text) => text ?? undefined)
 const outcome = { status: word, conclusion: word }
 
-const RepositorySchema = z.object({ default_branch: z.string() })
+const RepositorySchema = z.object({ full_name: z.string(), default_branch: z.string() })
 const WorkflowSchema = z.object({ id: z.int(), name: z.string(), path: z.string(), state: z.string() })
 const WorkflowsSchema = z.object({ total_count: z.int(), workflows: z.array(WorkflowSchema) })
 

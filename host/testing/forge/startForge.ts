@@ -90,7 +90,7 @@ export async function startForge({
     }
     const [, owner, name, rest = ''] = /^repos\/([^/]+)\/([^/]+)\/?(.*)$/.exec(path) ?? []
     const repository = find(`${owner}/${name}`)
-    if (repository?.formerName === `${owner}/${name}` && request.method !== 'GET')
+    if (repository?.formerName === `${owner}/${name}` && request.body)
       return { status: 307, body: { message: 'Temporary Redirect' } }
     const route = restRoutes.find((one) => one.method === request.method && one.path.test(rest))
     if (!repository || !route) return { status: 404, body: { message: 'Not Found' } }
