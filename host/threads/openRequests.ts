@@ -8,6 +8,7 @@ import type {
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type {
   HostRuntimeItem,
   RuntimeEvent,
@@ -44,8 +45,8 @@ export type OpenRequests = {
   ): Promise<CreateElicitationResponse>
   /** False when nothing waits under that id. */
   answer(requestId: string, response: unknown): boolean
-  /** Takes back every question, but for those of sessions that still wait for an answer. */
-  cancelAll(stillWaits?: (sessionId: string | undefined) => boolean): void
+  /** Takes back every question, but for those that still wait for an answer. */
+  cancelAll(stillWaits?: (question: Pick<Waiting, 'sessionId' | 'isForLater'>) => boolean): void
   /** The open ones as items, which is how a client that reads the history learns of them. */
   items(): HostRuntimeItem[]
   /** What the thread waits for, if anything. */
@@ -57,6 +58,8 @@ export type Asker = { name: string; signal: AbortSignal }
 
 type Waiting = {
   sessionId: string | undefined
+  /** The agent works on meanwhile. The answer goes on with the conversation, also after the turn. */
+  isForLater?: boolean | undefined
   status: 'needs_approval' | 'needs_reply'
   requestType: string
   payload: RequestPayload
@@ -78,7 +81,7 @@ export function createOpenRequests(
   const waiting = new Map<string, Waiting>()
 
   function open<T>(
-    { status, sessionId }: Pick<Waiting, 'status' | 'sessionId'>,
+    { status, sessionId, isForLater }: Pick<Waiting, 'status' | 'sessionId' | 'isForLater'>,
     asked: RequestPayload,
     read: (response: unknown) => T,
     cancelled: T,
@@ -118,6 +121,7 @@ export function createOpenRequests(
       }
       waiting.set(requestId, {
         sessionId,
+        isForLater,
         status,
         requestType,
         payload,
@@ -191,9 +195,10 @@ export function createOpenRequests(
     elicitation(request, withdrawn, asker) {
       const questions = questionsOfForm(request)
       const { sessionId } = request as { sessionId?: string }
+      const isForLater = valueAtPath(request, ['_meta', 'codex', 'delivery']) === 'async'
       if (questions) {
         return open<CreateElicitationResponse>(
-          { status: 'needs_reply', sessionId },
+          { status: 'needs_reply', sessionId, isForLater },
           { summary: request.message, details: { userInputForm: { questions } } },
           (response) => answerForm(questions, response),
           { action: 'cancel' },
@@ -202,7 +207,7 @@ export function createOpenRequests(
         )
       }
       return open<CreateElicitationResponse>(
-        { status: 'needs_reply', sessionId },
+        { status: 'needs_reply', sessionId, isForLater },
         { summary: request.message, details: request },
         (response) => {
           const { action } = (response ?? {}) as { action?: unknown }
@@ -218,7 +223,7 @@ export function createOpenRequests(
       return request !== undefined
     },
     cancelAll(stillWaits) {
-      for (const request of waiting.values()) if (!stillWaits?.(request.sessionId)) request.cancel()
+      for (const request of waiting.values()) if (!stillWaits?.(request)) request.cancel()
     },
     items: () =>
       [...waiting].map(([requestId, { requestType, payload }]) => ({

@@ -102,7 +102,8 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
         },
         withdrawn,
       ),
-    ask: () => listener!.onElicitation({ mode: 'form', message: 'Which one?' } as never),
+    ask: (more?: object) =>
+      listener!.onElicitation({ mode: 'form', message: 'Which one?', ...more } as never),
     async finishSetup() {
       await vi.waitFor(() => expect(changes).toHaveLength(1))
       changes.pop()!()
@@ -264,6 +265,25 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   exit()
   expect(await second).toEqual({ outcome: { outcome: 'cancelled' } })
   expect(statuses.at(-1)).toBe('error')
+})
+
+it('keeps a question open after the turn when its agent works on without the answer', async () => {
+  const { session, prompt, statuses, send, finishSetup, ask } = setUp()
+  const opened = session.open()
+  await finishSetup()
+  await opened
+  let endTurn = () => {}
+  prompt.mockReturnValueOnce(new Promise((resolve) => (endTurn = () => resolve('end_turn'))))
+  send('Build it')
+  await finishSetup()
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  const answers = [ask(), ask({ _meta: { codex: { delivery: 'async' } } })]
+  endTurn()
+  expect(await answers[0]).toEqual({ action: 'cancel' })
+  await vi.waitFor(() => expect(session.isWorking).toBe(false))
+  expect(statuses.at(-1)).toBe('needs_reply')
+  session.answer(String(session.requestItems[0]?.payload.requestId), { action: 'accept' })
+  expect(await answers[1]).toEqual({ action: 'accept' })
 })
 
 it('asks no more once the agent has its answer from elsewhere, and takes that for no refusal', async () => {

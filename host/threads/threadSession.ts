@@ -499,7 +499,9 @@ export class ThreadSession {
     const wasCancelled = reason === 'cancelled' || this.#isCancelled
     const isCompleted = failure === undefined && !wasCancelled
     // Sub-agents may outlive the turn, and their questions with them.
-    this.#requests.cancelAll((sessionId) => isCompleted && this.#mapper.isSubAgentAtWork(sessionId))
+    this.#requests.cancelAll(
+      ({ sessionId, isForLater }) => isCompleted && (isForLater || this.#mapper.isSubAgentAtWork(sessionId)),
+    )
     if (wasCancelled && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
       // Only its end ends them. The next message takes the session up again.
       await Promise.all([session.close(), session.exited])
