@@ -3,7 +3,12 @@ import { expect, it } from 'vitest'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createOpenRequests } from './openRequests.ts'
 
-const choice = (label: string) => ({ const: label, title: label, description: `${label} bread` })
+const choice = (label: string) => ({
+  const: label,
+  title: label,
+  description: `${label} bread`,
+  _meta: { '_claude/askUserQuestionOption': { preview: `(${label})` } },
+})
 const ownWords = { type: 'string', title: 'Other' }
 /** As Claude asks two questions at once. */
 const asked = {
@@ -46,7 +51,14 @@ it.each([
   const answered = requests.elicitation(asked)
   const { requestId, payload } = requests.items()[0]!.payload as { requestId: string; payload: object }
   expect(payload).toMatchObject({
-    details: { userInputForm: { questions: [{ question: 'Which bread?' }, { multiSelect: true }] } },
+    details: {
+      userInputForm: {
+        questions: [
+          { question: 'Which bread?', options: [{ preview: '(Rye)' }, { preview: '(Spelt)' }] },
+          { multiSelect: true },
+        ],
+      },
+    },
   })
   requests.answer(requestId, { answers })
   expect(await answered).toEqual({ action: 'accept', content })

@@ -59,6 +59,7 @@ export function questionsOfForm(request: CreateElicitationRequest): Question[] |
     const options = choices.map((choice) => ({
       label: valueAtPath(choice, ['const']),
       description: valueAtPath(choice, ['description']),
+      preview: valueAtPath(choice, ['_meta', '_claude/askUserQuestionOption', 'preview']),
     }))
     const multiSelect = valueAtPath(field, ['type']) === 'array'
     return typeof question === 'string'

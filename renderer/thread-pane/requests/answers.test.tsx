@@ -140,6 +140,15 @@ it('says what is missing when an answer is sent too early, until there is one', 
   await expect.element(reason).not.toBeInTheDocument()
 })
 
+it('shows each choice as it was drawn', async () => {
+  const preview = '┌────┬──────┐\n│ ≡  │ Loaf │\n└────┴──────┘'
+  const questions = [{ question: 'Which layout?', options: [{ label: 'Sidebar', preview }] }]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  const option = page.getByRole('option', { name: 'Sidebar' })
+  await expect.element(option).toBeVisible()
+  expect((option.element() as HTMLElement).innerText).toContain(preview)
+})
+
 it('begins a new line with the Enter of a phone, and sends nothing', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }

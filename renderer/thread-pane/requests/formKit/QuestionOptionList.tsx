@@ -4,7 +4,13 @@ import { t } from '../../../frame/text/t.ts'
 import { InlineMarkdown } from '../../../timeline/markdown/InlineMarkdown.tsx'
 import { hasModifier, optionShortcut, stopKey } from './handleOptionKeys.ts'
 
-export type QuestionOption = { optionId: string; label: string; description?: string | undefined }
+export type QuestionOption = {
+  optionId: string
+  label: string
+  description?: string | undefined
+  /** What it would look like, drawn with letters. */
+  preview?: string | undefined
+}
 
 /** Around rows of options: their numbers stand under the heading's icon, their texts under its text. */
 export const OPTION_ROWS_CLASS = '-mx-2 flex flex-col gap-px'
@@ -78,7 +84,12 @@ type RowProps = ComponentProps<'button'> & {
   isSelected: boolean
 }
 
-function QuestionOptionRow({ index, option: { label, description }, isSelected, ...button }: RowProps) {
+function QuestionOptionRow({
+  index,
+  option: { label, description, preview },
+  isSelected,
+  ...button
+}: RowProps) {
   return (
     <button
       {...button}
@@ -97,6 +108,11 @@ function QuestionOptionRow({ index, option: { label, description }, isSelected, 
         {description && (
           <span className="text-xs wrap-anywhere text-muted">
             <InlineMarkdown text={description} />
+          </span>
+        )}
+        {preview && (
+          <span className="overflow-x-auto py-1 font-mono text-xs leading-normal whitespace-pre">
+            {preview}
           </span>
         )}
       </span>

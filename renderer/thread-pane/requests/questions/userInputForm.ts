@@ -54,8 +54,16 @@ export function parseUserInputQuestions(raw: unknown, kind: 'question' | 'field'
 function parseOption(option: Record<string, unknown>): QuestionOption[] {
   const label = filled(option.label)
   const description = filled(option.description)
+  const preview = filled(option.preview)
   return label
-    ? [{ optionId: filled(option.optionId) ?? label, label, ...(description && { description }) }]
+    ? [
+        {
+          optionId: filled(option.optionId) ?? label,
+          label,
+          ...(description && { description }),
+          ...(preview && { preview }),
+        },
+      ]
     : []
 }
 
