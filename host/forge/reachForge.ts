@@ -120,7 +120,7 @@ export async function reachForge(
 }
 
 /** Worktrees lie elsewhere, but belong to the same repository. */
-async function accountOfProject({ catalog }: HostContext, folder: string, hostname: string) {
+export async function accountOfProject({ catalog }: HostContext, folder: string, hostname: string) {
   const { commonDir } = await requireRepository(folder)
   for (const { location, ghAccount } of catalog.projects()) {
     if (ghAccount?.host !== hostname) continue

@@ -104,6 +104,16 @@ const ACTING = new Set(
   ),
 )
 
+const REACHING = new Set(['fetch', 'ls-remote', 'pull', 'push', 'submodule'])
+
+type SignIn = (folder: string) => Promise<Record<string, string>>
+let signIn: SignIn = () => Promise.resolve({})
+
+/** What git needs in its environment to reach the remotes of a folder. */
+export function signInBy(find: SignIn): void {
+  signIn = find
+}
+
 /** These touch no files. */
 const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
 
@@ -116,7 +126,12 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
   const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw refuseHeld(inTheWay)
-  if (isActing) return runWhenFree(folder, command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args, options)
+  if (isActing) {
+    // Without it, git says itself what is missing.
+    const lent = REACHING.has(command) ? await signIn(folder).catch(() => ({})) : {}
+    const all = command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args
+    return runWhenFree(folder, all, { ...options, env: { ...lent, ...options.env } })
+  }
 
   // A partial clone fetches what it lacks when somebody looks at it.
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}

@@ -1,11 +1,13 @@
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { readExperiments } from '../experiments/experimentStore.ts'
 import { onKnownFolders } from '../files/knownFolders.ts'
+import { gitSignIn } from '../forge/gitSignIn.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
 import { createGitProcedures } from './gitProcedures.ts'
+import { signInBy } from './git.ts'
 import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
@@ -21,6 +23,7 @@ const DAY_MS = 24 * 60 * 60_000
 export function createGitModule(host: HostContext): HostModule {
   const { catalog, signals, store } = host
   loadAllowedPrograms(store)
+  signInBy((folder) => gitSignIn(host, folder))
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
