@@ -9,7 +9,6 @@ import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PaneDropIndicators } from '../shell/drag/PaneDropIndicators.tsx'
 import { ProductWordmark } from '../shell/ProductWordmark.tsx'
 import { ThreadDragHandle } from '../shell/drag/ThreadDragHandle.tsx'
-import { useDraftReturns } from '../threads/submissions/draftChoices.ts'
 import { DraftComposer } from './view/DraftComposer.tsx'
 import { DraftProjectSwitcher } from './view/DraftProjectSwitcher.tsx'
 import type { ThreadDraftViewProps } from './view/types.ts'
@@ -31,8 +30,7 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
   const isCentred = !isPhone && !hideHero && !quickComposer
   const { containerRef, blockRef, spacerRef } = useComposerAnchor(isCentred)
   const switching = { currentProjectId: project.id, paneId, onSelectProject: props.onProjectChange }
-  const draftKey = `${project.id} ${useDraftReturns(project.id)}`
-  const composer = <DraftComposer key={props.isolatedDraft?.composerId ?? draftKey} {...props} />
+  const composer = <DraftComposer key={props.isolatedDraft?.composerId ?? project.id} {...props} />
 
   if (quickComposer) {
     return (

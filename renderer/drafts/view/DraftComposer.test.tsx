@@ -42,11 +42,15 @@ it("leads back to a chat in the quick composer, too, after the agent's own inter
   await expect.element(chat).toHaveAttribute('aria-selected', 'true')
 })
 
-it('shows the model of a text that comes back while its composer is open for the next', async () => {
+it('shows the model of a text that comes back while its composer is open for the next, and leaves the focus alone', async () => {
   const agent = testAgent('codex', testCapabilities(['oak', 'elm']))
   const project = testProject('yard')
   await render(<ThreadDraftView hideHero project={project} agentStatuses={[agent]} onStart={vi.fn()} />)
   await expect.element(page.getByRole('button', { name: 'Model: oak' })).toBeVisible()
+  const terminal = document.body.appendChild(document.createElement('textarea'))
+  terminal.focus()
   giveBackSelection('yard', { agentKind: 'codex', model: 'elm' })
   await expect.element(page.getByRole('button', { name: 'Model: elm' })).toBeVisible()
+  expect(document.activeElement).toBe(terminal)
+  terminal.remove()
 })

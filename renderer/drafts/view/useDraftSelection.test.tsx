@@ -96,8 +96,10 @@ it('follows what another window chooses for the text, until it is sent there', a
     testAgent('codex', { ...testCapabilities(['oak', 'elm']), modes: ['agent', 'plan'] }),
   ]
   const project = testProject('pier')
+  useAppStore.setState({ projects: [project] })
   const { result, act } = await renderHook(() => useDraftSelection({ project, agentStatuses }))
   await act(() => void result.current.pickModel({ agentKind: 'codex', model: 'elm' }))
+  await act(() => result.current.changeWorktreeMode('new'))
   await getComposerDraftStore()?.flushRequired()
   const other = new ComposerDraftStore({
     storage: localStorage,
@@ -114,15 +116,16 @@ it('follows what another window chooses for the text, until it is sent there', a
     ...result.current.selection!.config,
     agentKind: 'codex',
     mode: 'plan' as const,
-    worktreeMode: true,
+    worktreeMode: false,
   }
   other.saveSelection('project', 'pier', chosen)
   await act(tell)
   expect(result.current).toMatchObject({
-    worktreeMode: 'new',
+    worktreeMode: 'none',
     launchConfig: { model: 'elm', mode: 'plan' },
   })
   other.remove('project', 'pier', true)
   await act(tell)
-  expect(result.current).toMatchObject({ worktreeMode: 'none', launchConfig: { mode: 'agent' } })
+  // The next one starts as the project's last, not as when this composer was opened.
+  expect(result.current).toMatchObject({ worktreeMode: 'new', launchConfig: { mode: 'agent' } })
 })

@@ -18,6 +18,7 @@ import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
+import { getProject } from '../../state/selectors/records.ts'
 import {
   catchUpProjectDraft,
   type DraftChoices,
@@ -26,6 +27,7 @@ import {
   type ToolFlags,
   ToolFlagsSchema,
   useDraftChoices,
+  watchDraftReturns,
 } from '../../threads/submissions/draftChoices.ts'
 import { crewScopeFor, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { followSavedCrew } from './draftCrew.ts'
@@ -70,10 +72,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
       : storedSelection(project.id),
   )
   const known = useRef(own)
-  const last = own ?? props.lastDraftConfig
-  const [standIn, setStandIn] = useState(() =>
-    draftSelection || isUnwritten(project.id) ? undefined : draftChoices(project.id).standIn,
-  )
+  /** What the project's next text starts with, once the one that was here has left from another window. */
+  const [next, setNext] = useState<DraftSelection>()
+  const last = own ?? next ?? props.lastDraftConfig
+  const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(project.id)))
   const [picked, setPicked] = useState(standIn?.shown)
   const [isContextTouched, setContextTouched] = useState(false)
   const [ownTools, setOwnTools] = useState<ToolFlags>({})
@@ -134,25 +136,38 @@ export function useDraftSelection(props: AgentChoiceProps) {
     return true
   }
 
+  function startAnew(stored: DraftSelection | null, nextStandIn?: DraftChoices['standIn']): void {
+    known.current = stored
+    const start = nextSelection(project.id)
+    setOwn(stored)
+    setNext(start)
+    setPicked(nextStandIn?.shown)
+    setStandIn(nextStandIn)
+    setContextTouched(false)
+    setWorktreeMode(worktreeModeOf(stored ?? start ?? props.lastDraftConfig))
+  }
+
   // The draft is everybody's: what another window has chosen for its text must not be lost here.
   const followOthers = useEffectEvent(() => {
     if (draftSelection) return
     catchUpProjectDraft(project.id)
     const stored = storedSelection(project.id)
     if (isSameData(stored, known.current)) return
-    known.current = stored
-    setOwn(stored)
-    setPicked(undefined)
-    setContextTouched(false)
-    setWorktreeMode(worktreeModeOf(stored ?? props.lastDraftConfig))
-    if (!standIn) return
-    setStandIn(undefined)
-    setDraftChoices(project.id, { standIn: undefined })
+    startAnew(stored)
+    if (standIn) setDraftChoices(project.id, { standIn: undefined })
+  })
+  const followReturn = useEffectEvent((projectId: string) => {
+    if (!draftSelection && projectId === project.id)
+      startAnew(storedSelection(projectId), storedStandIn(projectId))
   })
   useEffect(() => {
     const listener = () => followOthers()
     window.addEventListener('storage', listener)
-    return () => window.removeEventListener('storage', listener)
+    const stopWatching = watchDraftReturns((projectId) => followReturn(projectId))
+    return () => {
+      window.removeEventListener('storage', listener)
+      stopWatching()
+    }
   }, [])
 
   // A caller that keeps the selection and came without a model learns which one the draft starts with.
@@ -219,6 +234,15 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
 const storedSelection = (projectId: string): DraftSelection | null =>
   getComposerDraftStore()?.selection('project', projectId) ?? null
+
+const storedStandIn = (projectId: string) =>
+  isUnwritten(projectId) ? undefined : draftChoices(projectId).standIn
+
+/** Plan mode is for one prompt only. */
+function nextSelection(projectId: string): DraftSelection | undefined {
+  const last = getProject(projectId)?.lastDraftConfig
+  return last?.mode === 'plan' ? { ...last, mode: 'agent' } : last
+}
 
 const worktreeModeOf = (selection: DraftSelection | undefined): WorktreeMode =>
   selection?.worktreeMode ? 'new' : 'none'

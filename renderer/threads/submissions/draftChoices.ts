@@ -130,14 +130,17 @@ export function takeOverDraftChoices(projectId: string): void {
   if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
 }
 
-const useReturns = create<Record<string, number>>()(() => ({}))
+const returnListeners = new Set<(projectId: string) => void>()
 
-/** Grows when a text comes back, which a composer that is open by now must show with its own model and mode. */
-export const useDraftReturns = (projectId: string): number => useReturns((all) => all[projectId] ?? 0)
+/** For a composer that is open when a text comes back, which it must show with that text's own model and mode. */
+export function watchDraftReturns(listener: (projectId: string) => void): () => void {
+  returnListeners.add(listener)
+  return () => returnListeners.delete(listener)
+}
 
 export function giveBackSelection(projectId: string, selection: DraftSelection): void {
   getComposerDraftStore()?.saveSelection('project', projectId, selection)
-  useReturns.setState((all) => ({ [projectId]: (all[projectId] ?? 0) + 1 }))
+  for (const listener of returnListeners) listener(projectId)
 }
 
 /** For a window that was out of sight while the text may have been given another place. */
