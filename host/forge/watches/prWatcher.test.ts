@@ -245,7 +245,7 @@ it.each<[string, RunEnd]>([
   await pass()
   for (const [index, minutes] of [1, 4, 16, 64, 240, 240].entries()) {
     if (end.error === LIMIT) runs[index]!.onPrompted()
-    runs[index]!.end(end)
+    runs[index]!.end(index === 3 ? { ...end, changedFiles: ['half-done.ts'] } : end)
     await pass(minutes)
     await restart()
     await pass(minutes)
@@ -258,7 +258,7 @@ it.each<[string, RunEnd]>([
   runs.at(-1)!.end({ status: 'succeeded' })
   await pass(500)
   expect(runs).toHaveLength(7)
-  expect(putAway).toEqual(runs.slice(1, -1).map(({ threadId }) => threadId))
+  expect(putAway).toEqual([1, 2, 4, 5].map((index) => runs[index]!.threadId))
 })
 
 it('lets no agent rest any longer once the user has pushed', async () => {

@@ -48,6 +48,8 @@ type FixEnd = {
   failure?: string | undefined
   /** No fault of the task: the agent is signed out, for instance, or its plan is used up. */
   couldNotWork?: boolean
+  /** What came of its thread, if it got as far as that. */
+  thread?: 'changed' | 'unchanged'
   waitsForUser?: boolean
 }
 
@@ -285,16 +287,24 @@ export function createPrWatcher(
           (end.stopReason === 'agent-unavailable' ||
             end.isServiceLost === true ||
             world.isPlanUsedUp(agentKind, end.error ?? '')),
+        thread: end.changedFiles?.length ? 'changed' : 'unchanged',
       }
     }
     /** What is still to be done stays open for an agent that can work, which nobody is there to send. */
-    const leaveOpen = ({ head, rest, ...now }: StoredWatch, waitsForUser = false): Partial<StoredWatch> => {
+    const leaveOpen = (
+      { head, rest, ...now }: StoredWatch,
+      { waitsForUser, thread }: FixEnd,
+    ): Partial<StoredWatch> => {
       const tries = waitsForUser ? 0 : (rest?.tries ?? 0) + 1
       const restMs = waitsForUser ? REST_FOR_USER_MS : Math.min(MINUTE_MS * 4 ** (tries - 1), LONGEST_REST_MS)
       return {
         head: head && { ...head, handled: head.handled.filter((cause) => !plan.causes.includes(cause)) },
         [counter]: Math.max(0, (now[counter] ?? 0) - 1),
-        rest: { tries, until: clock.now() + restMs },
+        rest: {
+          tries,
+          until: clock.now() + restMs,
+          isShown: !waitsForUser && (thread !== undefined || rest?.isShown === true),
+        },
       }
     }
     const ended = fix()
@@ -304,18 +314,20 @@ export function createPrWatcher(
         const failure = waitsForUser ? undefined : textOf(error)
         return { fixError: textOf(error), failure, couldNotWork: true, waitsForUser }
       })
-      .then(({ fixError: error, failure, couldNotWork, waitsForUser }) => {
+      .then((end) => {
+        const { fixError: error, failure, couldNotWork, thread } = end
         fixes.delete(key)
-        const isRepeated = couldNotWork && Boolean(records.find(projectId, prNumber)?.rest?.tries)
+        const isRepeated = couldNotWork && records.find(projectId, prNumber)?.rest?.isShown === true
         const fixError = error && couldNotWork ? `${error}\n${TRIED_AGAIN}` : error
         note((now) => ({
-          ...(couldNotWork ? leaveOpen(now, waitsForUser) : { rest: undefined }),
+          ...(couldNotWork ? leaveOpen(now, end) : { rest: undefined }),
           fixError,
           failures: withFailure(now.failures, failure),
           watch: { ...now.watch, lastError: fixError, activeThreadId: activeThreadOf(now.watch) },
         }))
-        // The first has told the user. A week without a login would else leave a failed thread for every four hours.
-        if (isRepeated) world.putAway({ id: runId, threadId })
+        // The first has told the user. A week without a login would else leave a failed thread for every four hours. Work that is
+        // half done stays in sight.
+        if (isRepeated && thread === 'unchanged') world.putAway({ id: runId, threadId })
       })
     fixes.set(key, { threadId, stop, ended })
   }

@@ -28,8 +28,8 @@ export type StoredWatch = {
   checkFixes?: number
   /** How often agents were sent to answer others since the user last took part. */
   commentFixes?: number
-  /** No agent is sent before that time: so many in a row could not work. */
-  rest?: { until: number; tries: number } | undefined
+  /** No agent is sent before that time: so many in a row could not work. Whether one of them has left a thread in sight. */
+  rest?: { until: number; tries: number; isShown?: boolean } | undefined
   /** By cause, why the agent that was sent for it did not end its work. The forge may not know that it is still open. */
   failures?: Readonly<Record<string, string>>
 }
