@@ -137,6 +137,14 @@ it.each([
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
 })
 
+it('tries again when the disk of a project is back, of which an empty folder is left', async () => {
+  const project = join(mkdtempSync(join(folder, 'disk-')), 'project')
+  mkdirSync(project)
+  const schedule = await create({ projectId: await addProject(host.client, project) })
+  rmSync(project, { recursive: true })
+  expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
+})
+
 it('pauses no schedule whose agent lost its connection at work', async () => {
   const codex = { error: { message: 'Reconnecting 5/5', willRetry: true } }
   const reconnecting = { sessionUpdate: 'session_info_update' as const, _meta: { codex } }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { isAbsolute, relative } from 'node:path'
+import { readdirSync } from 'node:fs'
+import { dirname, isAbsolute, relative } from 'node:path'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
@@ -206,10 +207,19 @@ function withReport(
     }
   }
   // Without a network or a login, agents fail before they have done anything. What was deleted does not come back by itself.
-  const isGone = !agents.isKnown(thread.agentKind) || isFolderDeleted(folder)
+  const isGone = !agents.isKnown(thread.agentKind) || (isFolderDeleted(folder) && !isDiskMissing(folder))
   if (end.status === 'failed' && !hasBegun && !isGone) reported.stopReason = 'agent-unavailable'
   if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
   return { ...reported, changedFiles: [...files].sort() }
+}
+
+/** Where a disk was mounted, an empty folder stays until it comes back. */
+function isDiskMissing(folder: string): boolean {
+  try {
+    return readdirSync(dirname(folder)).length === 0
+  } catch {
+    return false
+  }
 }
 
 /** Some agents give a failure as their answer first. That is blank once it has been taken back. */
