@@ -255,7 +255,14 @@ export class CrossagentRun {
     const shown = events.flatMap((event): RuntimeEvent | [] => {
       // The thread's context is the lead's.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
-      if (event.type === 'content.delta' && event.replace && !event.delta) this.#told.delete(event.itemId)
+      // A command that prints nothing has its output replaced as well, but it was run.
+      if (
+        event.type === 'content.delta' &&
+        event.stream === 'assistant_text' &&
+        event.replace &&
+        !event.delta
+      )
+        this.#told.delete(event.itemId)
       if (event.type === 'content.delta' && event.itemId === this.#answer.itemId)
         this.#answer.text = event.replace ? event.delta : this.#answer.text + event.delta
       if (event.type !== 'item.started' || event.parentItemId) return event

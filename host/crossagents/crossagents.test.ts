@@ -184,11 +184,27 @@ describe("a crew's lead", () => {
     expect((await thread.run())?.payload).toMatchObject({ crossagentStatus: 'completed', result: 'Turned.' })
   })
 
-  it('gets a fallback for a member that only said why it cannot work', async () => {
-    const failing = spawn({ say: 'API Error: No network' }, { fail: 'API Error: No network' })
-    const thread = await lead(script(failing, wait), { fallbacks: [{ ...selection, model: 'steady' }] })
+  const push = {
+    sessionUpdate: 'tool_call' as const,
+    toolCallId: 'push',
+    title: 'git push -q',
+    kind: 'execute' as const,
+    status: 'completed' as const,
+    rawOutput: '',
+  }
+  it.each<[string, ScriptStep, string]>([
+    [
+      'gets a fallback for a member that only said why it cannot work',
+      { say: 'API Error: No network' },
+      'steady',
+    ],
+    ['gets none for one that had run a command, though it printed nothing', { updates: [push] }, 'quick'],
+  ])('%s', async (_name, step, model) => {
+    const failing = spawn(step, { fail: 'API Error: No network' })
+    const role = { fallbacks: [{ ...selection, model: 'steady' }] }
+    const thread = await lead(script(failing, wait), role)
     await thread.until('finished')
-    expect((await thread.run())?.payload).toMatchObject({ progress: { model: 'steady' } })
+    expect((await thread.run())?.payload).toMatchObject({ progress: { model } })
   })
 
   it('hears of a member that died', async () => {
