@@ -67,6 +67,7 @@ it('takes nothing for seen that ends at an empty desk, until somebody is back', 
 it.each([
   ['tells a host that was away of what was seen, once it is there', 'idle', ['t1']],
   ['says nothing of a turn that ended while the host was away', 'finished', []],
+  ['says nothing of one that failed meanwhile', 'error', []],
 ] as const)('%s', async (_name, status, expected) => {
   host.isAway = true
   watch()

@@ -36,7 +36,8 @@ async function tellAgain(threadId: string): Promise<void> {
   untold.get(threadId)?.()
   if (!untold.delete(threadId) || presence !== 'present') return
   // By its newest row, another turn has ended since, which is news to the user, too.
-  if (getThread(threadId)?.status === 'finished') return
+  const status = getThread(threadId)?.status
+  if (status === 'finished' || status === 'error') return
   // At worst the user is told of it once more.
   ignoreFailure(acknowledgeThread(threadId))
 }
