@@ -32,9 +32,12 @@ export function agentsAllowedToRead(
  */
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
-  // One that can't do any task, such as Pi, would leave it to nobody.
-  if (!capabilities.supportsOneShot) return status
   const providers = read.map(providerOf)
+  // One that can't do any task, such as Pi, leaves it to others, unless the provider may be the user's own machine.
+  if (!capabilities.supportsOneShot)
+    return providers.every((name) => !name || COMPANIES.has(name))
+      ? status
+      : { ...status, hasLocalModel: true }
   if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
   const models = capabilities.models.filter(({ id }) => providers.includes(providerOf(id)))
   if (models.length === 0) return status
@@ -42,5 +45,25 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))
   return { ...status, capabilities: { ...capabilities, models } }
 }
+
+/** As agents with models of many providers call them. */
+const COMPANIES: ReadonlySet<string> = new Set([
+  'amazon-bedrock',
+  'anthropic',
+  'azure-openai-responses',
+  'cerebras',
+  'deepseek',
+  'github-copilot',
+  'google',
+  'google-gemini-cli',
+  'google-vertex',
+  'groq',
+  'mistral',
+  'openai',
+  'openai-codex',
+  'openrouter',
+  'xai',
+  'zai',
+])
 
 const providerOf = (model: string): string => model.slice(0, Math.max(0, model.indexOf('/')))

@@ -78,12 +78,12 @@ it.each([
   expect((await runTitleGeneration(asked)).trim()).toBe(expected)
 })
 
-it('asks another agent about what one has read that can only chat', async () => {
-  const pi = testAgent('pi', testCapabilities(['openai/large'], {}))
-  const readers = [{ agentKind: 'pi', model: 'openai/large' }]
-  expect(await runTitleGeneration(request({ agentStatuses: [...agents, pi], readers }))).toMatch(
-    /^(claude|codex) /,
-  )
+it("asks another agent about what one has read that can only chat, unless that was a model of the user's own", async () => {
+  const pi = testAgent('pi', testCapabilities(['openai/large', 'ollama/large'], {}))
+  const ask = (model: string) =>
+    runTitleGeneration(request({ agentStatuses: [...agents, pi], readers: [{ agentKind: 'pi', model }] }))
+  expect(await ask('openai/large')).toMatch(/^(claude|codex) /)
+  await expect(ask('ollama/large')).rejects.toThrow('No agent available')
 })
 
 it('never asks an agent that is switched off, unless the user chose it for titles', async () => {
