@@ -63,4 +63,36 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
     await host.client.remove(PATH, about)
     expect(await read()).toBeNull()
   })
+
+  it('hears of no member who may only read', async () => {
+    const { host, forge, shop, project } = await startHostWithForge()
+    const projectId = await addProject(host.client, project.path)
+    forge.people.push({ login: 'grace' }, { login: 'linus' })
+    shop.readers.push('linus')
+    shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'export {}\n' })
+    const threads = ['linus', 'grace'].map((author) => ({
+      id: `T_${author}`,
+      path: 'cakes.ts',
+      side: 'RIGHT' as const,
+      isResolved: false,
+      isOutdated: false,
+      comments: [{ id: `C_${author}`, author, body: 'Typo?', createdAt: '', reactions: [] }],
+    }))
+    shop.open({ title: 'Sell cakes', head: 'cakes', threads })
+    await host.client.post(PATH, {
+      projectId,
+      prNumber: 1,
+      headBranch: 'cakes',
+      watchEnabled: true,
+      autoMerge: false,
+      agentKind: PRACTICE_AGENT_KIND,
+      config: { model: 'quick' },
+    })
+    const said = async () => {
+      const [thread] = (await host.client.get<{ threads: Thread[] }>('/api/threads')).threads
+      return thread ? JSON.stringify(await readConversation(host.client, thread.id)) : ''
+    }
+    await expect.poll(said).toContain('grace: Typo?')
+    expect(await said()).not.toContain('linus')
+  })
 })

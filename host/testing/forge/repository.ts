@@ -71,6 +71,8 @@ export function createRepository(options: {
     labels: [] as ForgeLabel[],
     workflows: [] as ForgeWorkflow[],
     runs: [] as ForgeRun[],
+    /** Logins of members who may not write. */
+    readers: [] as string[],
     rules: {} as ForgeRules,
     methods: ['MERGE', 'SQUASH', 'REBASE'],
 

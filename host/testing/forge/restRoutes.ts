@@ -47,6 +47,13 @@ export const restRoutes: RestRoute[] = [
   },
   {
     method: 'GET',
+    path: /^collaborators\/([^/]+)\/permission$/,
+    answer: ({ readers }, { parts: [login] }) => ({
+      body: { permission: readers.includes(login!) ? 'read' : 'write' },
+    }),
+  },
+  {
+    method: 'GET',
     path: /^commits\/([0-9a-f]+)$/,
     answer(repository, { parts: [oid], accept }) {
       if (!repository.resolve(oid!) || !accept.includes('diff')) return notFound

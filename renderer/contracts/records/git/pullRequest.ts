@@ -144,7 +144,7 @@ export const PrCommentSchema = lazy(() =>
     createdAt: text,
     url: text,
     author: PrAuthorSchema,
-    /** Whether the author may write to the repository. Anybody may comment on a public one. */
+    /** Whether the repository knows the author, who may still have no right to write there. Anybody may comment on a public one. */
     isByMember: flag.optional(),
     reactions: z.array(PrReactionSchema).optional(),
   }),
