@@ -181,6 +181,11 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(threads).toMatchObject([
       { path: 'total.txt', line: 1, side: 'RIGHT', comments: [{ body: 'Why 42?' }] },
     ])
+    const [thread] = opened.threads
+    const begun = { ...thread!.comments[0]!, id: 'C_begun', state: 'PENDING' as const }
+    thread!.comments.push(begun)
+    opened.threads.push({ ...thread!, id: 'T_begun', comments: [begun] })
+    expect(await world.call('ghGetPrReviewComments', pr)).toEqual({ threads })
     const late = world.call('forgeSubmitPrReviewDraft', { ...review, expectedHeadSha: 'a'.repeat(40) })
     await expect(late).rejects.toThrow(/new commits/)
   })

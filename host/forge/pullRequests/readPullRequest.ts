@@ -200,6 +200,13 @@ const CheckSchema = z
     }
   })
 
+/** The forge shows the comments of an unfinished review among the others, to their author alone. */
+const SubmittedSchema = z
+  .object({ nodes: z.array(z.object({ state: z.string() }).and(CommentSchema)) })
+  .transform(({ nodes: all }) =>
+    all.flatMap(({ state, ...comment }) => (state === 'PENDING' ? [] : [comment])),
+  )
+
 /** The lists of a pull request, which come in pages. */
 const LISTS = {
   comments: { field: 'comments(first: 100, after: $after)', nodes: COMMENT, schema: CommentSchema },
@@ -226,7 +233,7 @@ const LISTS = {
   },
   reviewThreads: {
     field: 'reviewThreads(first: 50, after: $after)',
-    nodes: `id isResolved isOutdated path line originalLine diffSide comments(first: 100) { nodes { ${COMMENT} } }`,
+    nodes: `id isResolved isOutdated path line originalLine diffSide comments(first: 100) { nodes { state ${COMMENT} } }`,
     schema: z
       .object({
         id: z.string(),
@@ -236,11 +243,11 @@ const LISTS = {
         line: z.int().nullable(),
         originalLine: z.int().nullable(),
         diffSide: z.enum(['LEFT', 'RIGHT']),
-        comments: z.object({ nodes: z.array(CommentSchema) }),
+        comments: SubmittedSchema,
       })
-      .transform(({ diffSide: side, line, originalLine, comments, ...thread }): PrReviewThread => {
+      .transform(({ diffSide: side, line, originalLine, ...thread }): PrReviewThread => {
         const known = line ?? originalLine
-        return { ...thread, side, comments: comments.nodes, ...(known !== null && { line: known }) }
+        return { ...thread, side, ...(known !== null && { line: known }) }
       }),
   },
 } as const
@@ -361,8 +368,10 @@ export async function readDetails(
 
 export const readFiles = (forge: ForgeReach, number: number): Promise<PrFile[]> =>
   readOn(forge, number, 'files')
-export const readThreads = (forge: ForgeReach, number: number): Promise<PrReviewThread[]> =>
-  readOn(forge, number, 'reviewThreads')
+export async function readThreads(forge: ForgeReach, number: number): Promise<PrReviewThread[]> {
+  const threads = await readOn(forge, number, 'reviewThreads')
+  return threads.filter(({ comments }) => comments.length > 0)
+}
 
 function readOn<Name extends ListName>(
   forge: ForgeReach,

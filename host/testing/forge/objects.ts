@@ -98,6 +98,7 @@ export function pullRequestObject(
   const sum = (side: 'additions' | 'deletions') => files().reduce((total, file) => total + file[side], 0)
   const association = (login: string) => (people.some((one) => one.login === login) ? 'MEMBER' : 'NONE')
   const comment = (one: ForgeComment, __typename: string) => ({
+    state: 'SUBMITTED',
     ...one,
     __typename,
     author: person(one.author),

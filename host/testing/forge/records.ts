@@ -11,6 +11,8 @@ export type ForgeComment = {
   body: string
   createdAt: string
   reactions: ForgeReaction[]
+  /** Of a review that its author has not submitted yet. */
+  state?: 'PENDING'
 }
 
 export type ForgeThread = {
