@@ -44,6 +44,18 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghGetPrDiff', pr)).diff).toContain('+42')
   })
 
+  it('leaves out the checks that a later run on the same commit has replaced', async () => {
+    openOne()
+    for (const [event, outcome] of [
+      ['push', 'failure'],
+      ['pull_request', 'failure'],
+      ['pull_request', 'success'],
+    ] as const)
+      world.shop.run('fix', 'Title', { title: outcome }, { event })
+    const { checks } = (await world.call('ghGetPrDetails', pr)).details
+    expect(checks.map(({ conclusion }) => conclusion)).toEqual(['FAILURE', 'SUCCESS'])
+  })
+
   it('finds the one of a branch that has another name on the remote', async () => {
     openOne()
     const { project, call } = world

@@ -162,8 +162,14 @@ const EventSchema = z
 
 const CHECK = `__typename
   ... on CheckRun { name status conclusion detailsUrl startedAt completedAt
-    checkSuite { workflowRun { workflow { name } } } }
+    checkSuite { workflowRun { event runNumber workflow { id name } } } }
   ... on StatusContext { context state targetUrl createdAt }`
+const RunSchema = z.object({
+  event: z.string(),
+  runNumber: z.int(),
+  workflow: z.object({ id: z.string(), name: z.string() }),
+})
+type ReadCheck = PrCheck & { run?: z.infer<typeof RunSchema> | undefined }
 const CheckSchema = z
   .union([
     z.object({
@@ -173,9 +179,7 @@ const CheckSchema = z
       detailsUrl: z.string().nullable(),
       startedAt: z.string().nullable(),
       completedAt: z.string().nullable(),
-      checkSuite: z
-        .object({ workflowRun: z.object({ workflow: z.object({ name: z.string() }) }).nullable() })
-        .nullable(),
+      checkSuite: z.object({ workflowRun: RunSchema.nullable() }).nullable(),
     }),
     z.object({
       context: z.string(),
@@ -184,21 +188,37 @@ const CheckSchema = z
       createdAt: z.string(),
     }),
   ])
-  .transform((check): PrCheck => {
+  .transform((check): ReadCheck => {
     const nothing = { conclusion: '', url: '', workflowName: '', startedAt: '', completedAt: '' }
     if ('context' in check) {
       return { ...nothing, name: check.context, state: check.state, url: check.targetUrl ?? '' }
     }
+    const run = check.checkSuite?.workflowRun
     return {
+      ...(run && { run }),
       name: check.name,
       state: check.status,
       conclusion: check.conclusion ?? '',
       url: check.detailsUrl ?? '',
-      workflowName: check.checkSuite?.workflowRun?.workflow.name ?? '',
+      workflowName: run?.workflow.name ?? '',
       startedAt: check.startedAt ?? '',
       completedAt: check.completedAt ?? '',
     }
   })
+
+/**
+ * A workflow may run again on the same commit, such as for a new title, and the forge goes on listing what that has replaced.
+ * Jobs of one run may share a name.
+ */
+function withoutReplaced(checks: readonly ReadCheck[]): PrCheck[] {
+  const keyOf = ({ name, run }: ReadCheck) => JSON.stringify([run?.workflow.id, run?.event, name])
+  const newest = new Map<string, number>()
+  for (const check of checks)
+    newest.set(keyOf(check), Math.max(newest.get(keyOf(check)) ?? 0, check.run?.runNumber ?? 0))
+  return checks.flatMap(({ run, ...check }) =>
+    (run?.runNumber ?? 0) === newest.get(keyOf({ ...check, run })) ? [check] : [],
+  )
+}
 
 /** The forge shows the comments of an unfinished review among the others, to their author alone. */
 const SubmittedSchema = z
@@ -353,7 +373,7 @@ export async function readDetails(
     comments,
     // One that is still being written is nobody else's business, and the forge can't submit it from here.
     reviews: reviews.filter(({ state }) => state !== 'PENDING'),
-    checks,
+    checks: withoutReplaced(checks),
     labels: read.labels?.nodes ?? [],
     requestedReviewers: (read.reviewRequests?.nodes ?? []).flatMap(({ requestedReviewer }) => {
       if (!requestedReviewer) return []

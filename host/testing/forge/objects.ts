@@ -308,7 +308,14 @@ function rollupObject(repository: ForgeRepository, oid: string) {
       detailsUrl: job.html_url,
       startedAt: job.started_at,
       completedAt: job.completed_at,
-      checkSuite: { workflowRun: { databaseId: run.id, workflow: { name: run.name } } },
+      checkSuite: {
+        workflowRun: {
+          databaseId: run.id,
+          event: run.event,
+          runNumber: run.run_number,
+          workflow: { id: `W_${run.workflow_id}`, name: run.name },
+        },
+      },
     })),
   )
   return { state, contexts: connection(contexts) }
