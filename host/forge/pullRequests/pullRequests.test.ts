@@ -290,9 +290,10 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
   })
 
-  it('does without what a token may not read', async () => {
+  it.each(['all', 'each'] as const)('does without what a token may not read: %s', async (hidesChecks) => {
     openOne()
-    world.shop.rules.hidesChecks = true
+    world.shop.run('fix', 'Tests', { unit: 'success' })
+    world.shop.rules.hidesChecks = hidesChecks
     expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
     expect((await world.call('ghGetPrDetails', pr)).details).toMatchObject({ checks: [] })
   })

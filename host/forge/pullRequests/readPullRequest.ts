@@ -276,7 +276,7 @@ type NodeOf<Name extends ListName> = z.output<(typeof LISTS)[Name]['schema']>
 
 const NOTHING = { nodes: [], pageInfo: { hasNextPage: false, endCursor: null } }
 
-/** Those of the newest commit, which lie too deep for the table. */
+/** Those of the newest commit, which lie too deep for the table. A token of few rights is told only that there are some. */
 const CHECKS = {
   name: 'checks',
   field: `checks: commits(last: 1) { nodes { commit { statusCheckRollup {
@@ -285,7 +285,9 @@ const CHECKS = {
     .object({
       nodes: z.array(
         z.object({
-          commit: z.object({ statusCheckRollup: z.object({ contexts: page(CheckSchema) }).nullable() }),
+          commit: z.object({
+            statusCheckRollup: z.object({ contexts: page(CheckSchema.nullable()) }).nullable(),
+          }),
         }),
       ),
     })
@@ -373,7 +375,7 @@ export async function readDetails(
     comments,
     // One that is still being written is nobody else's business, and the forge can't submit it from here.
     reviews: reviews.filter(({ state }) => state !== 'PENDING'),
-    checks: withoutReplaced(checks),
+    checks: withoutReplaced(checks.filter((check) => check !== null)),
     labels: read.labels?.nodes ?? [],
     requestedReviewers: (read.reviewRequests?.nodes ?? []).flatMap(({ requestedReviewer }) => {
       if (!requestedReviewer) return []

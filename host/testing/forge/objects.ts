@@ -292,10 +292,10 @@ export function checksState(repository: ForgeRepository, oid: string): string | 
 }
 
 function rollupObject(repository: ForgeRepository, oid: string) {
-  if (repository.rules.hidesChecks) {
-    const extensions = { type: 'FORBIDDEN' }
-    throw new GraphQLError('Resource not accessible by personal access token', { extensions })
-  }
+  const { hidesChecks } = repository.rules
+  const extensions = { type: 'FORBIDDEN' }
+  const hidden = new GraphQLError('Resource not accessible by personal access token', { extensions })
+  if (hidesChecks === 'all') throw hidden
   const state = checksState(repository, oid)
   if (!state) return null
   const contexts = runsOf(repository, oid).flatMap((run) =>
@@ -318,5 +318,5 @@ function rollupObject(repository: ForgeRepository, oid: string) {
       },
     })),
   )
-  return { state, contexts: connection(contexts) }
+  return { state, contexts: connection(contexts.map((one) => (hidesChecks ? hidden : one))) }
 }

@@ -121,5 +121,5 @@ export type ForgeRules = {
   /** How often it is asked before it has worked out what stands in the way of a merge. */
   looksUntilKnown?: number
   /** For tokens that were only given some rights. */
-  hidesChecks?: boolean
+  hidesChecks?: 'all' | 'each'
 }
