@@ -109,11 +109,14 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
 
   it('takes from git a diff that the forge finds too large', async () => {
     world.shop.commit('fix', 'Add a list', { 'list.txt': 'line\n'.repeat(30_000) })
-    world.shop.open({ title: 'Add a list', head: 'fix' })
+    const { headOid: expectedHeadSha } = world.shop.open({ title: 'Add a list', head: 'fix' })
     world.project.git('config', 'remote.origin.fetch', '+refs/heads/*:refs/heads/*')
     const { diff } = await world.call('ghGetPrDiff', pr)
     expect(diff.match(/^\+line$/gm)).toHaveLength(30_000)
     expect(world.project.git('for-each-ref', 'refs/quorvane')).toBe('')
+
+    await world.call('ghMergePrAtHead', { ...pr, method: 'merge', admin: false, expectedHeadSha })
+    expect(await world.call('ghGetPrDiff', pr)).toEqual({ diff })
   })
 
   it('merges what the user saw, and nothing else', async () => {

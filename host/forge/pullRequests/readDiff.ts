@@ -24,14 +24,18 @@ export async function readDiff(forge: ForgeReach, number: number): Promise<strin
     // The forge prints no diff above some size. The commits are to be had all the same.
     if (!(error instanceof HostError && error.code === 'forge_http_406')) throw error
   }
-  const { base } = JSON.parse(await forge.rest(path)) as { base: { ref: string } }
-  return diffByGit(forge, number, base.ref)
+  const { state, base } = JSON.parse(await forge.rest(path)) as {
+    state: string
+    base: { ref: string; sha: string }
+  }
+  // Once merged, the branch has the same changes, if it is still there.
+  return diffByGit(forge, number, state === 'open' ? `refs/heads/${base.ref}` : base.sha)
 }
 
 async function diffByGit({ folder, remote }: ForgeReach, number: number, base: string): Promise<string> {
   // Two windows may ask at once, and each removes its own.
   const own = `refs/quorvane/pull/${number}/${randomUUID()}`
-  const wanted = [`+refs/pull/${number}/head:${own}/head`, `+refs/heads/${checkRef(base)}:${own}/base`]
+  const wanted = [`+refs/pull/${number}/head:${own}/head`, `+${checkRef(base)}:${own}/base`]
   await git(folder, [
     'fetch',
     '--quiet',

@@ -35,7 +35,13 @@ export const restRoutes: RestRoute[] = [
       const pullRequest = repository.pullRequests.find((one) => one.number === Number(number))
       if (!pullRequest) return notFound
       if (!accept.includes('diff'))
-        return { body: { number: pullRequest.number, base: { ref: pullRequest.base } } }
+        return {
+          body: {
+            number: pullRequest.number,
+            state: pullRequest.state === 'OPEN' ? 'open' : 'closed',
+            base: { ref: pullRequest.base, sha: pullRequest.baseOid },
+          },
+        }
       const diff = repository.git('diff', repository.mergeBase(pullRequest), pullRequest.headOid)
       if (diff.split('\n').length <= MAX_DIFF_LINES) return { body: diff }
       const message = `Sorry, the diff exceeded the maximum number of lines (${MAX_DIFF_LINES})`
