@@ -70,7 +70,7 @@ const heardThreads = ({ threads, viewer }: Pick<SeenPullRequest, 'threads' | 'vi
  * What others say in the conversation, or with a review. Programs report there, and the user talks with people; neither
  * asks for an agent.
  */
-export function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'viewer'>): Remark[] {
+function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'viewer'>): Remark[] {
   const reviews = details.reviews.filter(
     ({ state }) => state === 'CHANGES_REQUESTED' || state === 'COMMENTED',
   )
@@ -79,12 +79,23 @@ export function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details'
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
-/** Why an agent did not deal with what somebody has said. Threads and checks tell themselves whether they are still open. */
+/** Whose lines have changed since, be it for the thread's sake or for another. */
+const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
+  heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
+
+/** What nobody but people can tell to have been dealt with. */
+const listUnsure = (seen: SeenPullRequest): Remark[] => [
+  ...listRemarks(seen),
+  ...outdatedThreads(seen).map(({ comments }) => comments.at(-1)!),
+]
+export const listOldRemarks = (seen: SeenPullRequest): string[] => listUnsure(seen).map(({ id }) => id)
+
+/** Why an agent did not deal with what somebody has said. Other threads and checks tell themselves whether they are still open. */
 export function remarkFailure(
   { failures = {} }: Pick<StoredWatch, 'failures'>,
-  seen: Pick<SeenPullRequest, 'details' | 'viewer'>,
+  seen: SeenPullRequest,
 ): string | undefined {
-  const failed = listRemarks(seen).find((remark) => remarkCause(remark) in failures)
+  const failed = listUnsure(seen).find((remark) => remarkCause(remark) in failures)
   return failed && failures[remarkCause(failed)]
 }
 
@@ -169,17 +180,16 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
   if (failed.length > 0 && !isRunning && !isHandled(CHECKS) && !hasGivenUpChecks(stored))
     return { kind: 'fix', causes: [CHECKS], prompt: fixPrompt(watch, pr, { failed }) }
 
-  const open = threads.filter(({ isResolved, isOutdated }) => !isResolved && !isOutdated)
+  const isOld = ({ id }: Remark) => stored.oldRemarks?.includes(id)
   const isByAgent = (thread: PrReviewThread) =>
     thread.comments.length > 1 &&
     thread.comments.at(-1)!.author.login === viewer &&
     !stored.ownReplies?.[commentCause(thread)]
-  const waiting = heardThreads({ threads: open, viewer }).filter(
-    (thread) => !isByAgent(thread) && !isHandled(commentCause(thread)),
+  const unresolved = threads.filter(({ isResolved }) => !isResolved)
+  const waiting = heardThreads({ threads: unresolved, viewer }).filter(
+    (thread) => !isByAgent(thread) && !isHandled(commentCause(thread)) && !isOld(thread.comments.at(-1)!),
   )
-  const remarks = listRemarks(seen).filter(
-    (remark) => !stored.oldRemarks?.includes(remark.id) && !isHandled(remarkCause(remark)),
-  )
+  const remarks = listRemarks(seen).filter((remark) => !isOld(remark) && !isHandled(remarkCause(remark)))
   if (waiting.length + remarks.length > 0) {
     if ((stored.commentFixes ?? 0) >= MAX_COMMENT_FIXES) return { kind: 'wait', trouble: GIVEN_UP_COMMENTS }
     return {
@@ -196,6 +206,7 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !pr.isDraft &&
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
+  const open = unresolved.filter(({ isOutdated }) => !isOutdated)
   const isClear = failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
   if (!isAllowed || !isClear) return { kind: 'wait' }
   return head?.wasQueued ? { kind: 'wait', trouble: LEFT_QUEUE } : { kind: 'merge' }

@@ -424,6 +424,30 @@ it('leaves programs alone that report in threads, or thank there', async () => {
   expect(runs).toHaveLength(1)
 })
 
+it('answers a remark whose line was changed by the agent that mended the checks', async () => {
+  const { forge, runs, merged, pass } = setUp({ autoMerge: true })
+  const [old, typo] = [{ ...comment('linus', 'Old.'), isOutdated: true }, comment('grace', 'Typo?')]
+  forge.threads = [old, typo]
+  forge.checks.unit = 'FAILURE'
+  await pass()
+  runs[0]!.onPrompted()
+  Object.assign(forge, {
+    sha: 'b',
+    checks: { unit: 'SUCCESS' },
+    threads: [old, { ...typo, isOutdated: true }],
+  })
+  runs[0]!.end({ status: 'succeeded' })
+  await pass(4)
+  expect(merged).toEqual([])
+  expect(runs).toHaveLength(2)
+  expect(runs[1]!.schedule.prompt).toContain('grace: Typo?')
+  expect(runs[1]!.schedule.prompt).not.toContain('Old.')
+  runs[1]!.onPrompted()
+  runs[1]!.end({ status: 'succeeded' })
+  await pass(4)
+  expect(merged).toEqual(['squash b'])
+})
+
 it('answers what people say in the conversation from now on', async () => {
   const { forge, runs, pass } = setUp()
   const said = (login: string, body: string) => comment(login, body).comments[0]!

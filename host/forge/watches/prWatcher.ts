@@ -15,7 +15,7 @@ import {
   hasGivenUpChecks,
   isHeadByOther,
   isHeadByProgram,
-  listRemarks,
+  listOldRemarks,
   outlastsHead,
   planWatch,
   remarkFailure,
@@ -173,7 +173,7 @@ export function createPrWatcher(
         ...(isRestOver && { rest: undefined }),
         checkFixes,
         commentFixes,
-        oldRemarks: last.oldRemarks ?? listRemarks(seen).map(({ id }) => id),
+        oldRemarks: last.oldRemarks ?? listOldRemarks(seen),
         ownReplies,
         head:
           head && !isNewHead
