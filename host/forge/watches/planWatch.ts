@@ -44,6 +44,7 @@ export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
 const GIVEN_UP_COMMENTS =
   'Agents have answered comments again and again. Look at them yourself, or switch the automation off and on to let agents go on.'
+const THREADS_LEFT = 'Some review threads are still open.'
 const LEFT_QUEUE =
   'The pull request left the merge queue without a merge. Find out why, or switch the automation off and on to have it merged.'
 
@@ -204,7 +205,9 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
-  const isClear = failed.length === 0 && open.length === 0 && remarkFailure(stored, seen) === undefined
+  // No agent is sent for those of programs, and people may forget theirs.
+  if (open.length > 0 && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
+  const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined
   if (!isAllowed || !isClear) return { kind: 'wait' }
   return head?.wasQueued ? { kind: 'wait', trouble: LEFT_QUEUE } : { kind: 'merge' }
 }

@@ -572,6 +572,15 @@ it.each<[string, RegExp, (scene: Scene) => unknown]>([
       forge.checks.unit = 'CANCELLED'
     },
   ],
+  [
+    "has a program's review thread",
+    /threads are still open/,
+    ({ forge }) => {
+      const bot = comment('linter', 'Typo?')
+      bot.comments[0]!.author.isBot = true
+      forge.threads.push(bot)
+    },
+  ],
 ])('asks for the user when what it would merge %s', async (_name, told, prepare) => {
   const scene = setUp({ autoMerge: true })
   prepare(scene)
