@@ -218,12 +218,14 @@ it('waits for the user when its agent asks between two turns', async () => {
   await finishSetup()
   await opened
   const answered = ask()
-  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.advanceTimersByTimeAsync(65_000)
   expect(statuses.at(-1)).toBe('needs_reply')
   const [request] = session.requestItems
   session.answer(String(request?.payload.requestId), { action: 'accept' })
   expect(await answered).toEqual({ action: 'accept' })
-  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(statuses.at(-1)).toBe('working')
+  await vi.advanceTimersByTimeAsync(1000)
   expect(statuses.at(-1)).toBe('idle')
 })
 

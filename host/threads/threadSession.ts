@@ -774,6 +774,8 @@ export class ThreadSession {
   /** The thread's row says whether the agent works or waits for the user. */
   #showWaiting(): void {
     if (!this.#isWorking && !this.#ownWork) return
+    // With its answer, the agent has its whole time to go on.
+    this.#ownWork?.refresh()
     const status = this.#requests.status ?? 'working'
     const now = Date.now()
     // Somebody may have set the clock back.
