@@ -490,6 +490,17 @@ describe('with a remote', () => {
     expect(remote.git('show', 'main:a')).toBe('2')
   })
 
+  it('syncs by rebase where the user has set pulls up so', async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    commit(theirs, { b: '1' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+    commit(mine, { c: '1' })
+    mine.git('config', 'pull.rebase', 'true')
+    await call('gitSync', { projectLocation: mine.location })
+    expect(mine.git('rev-list', '--count', '--merges', 'origin/main').trim()).toBe('0')
+    expect(mine.read('b')).toBe('1')
+  })
+
   it('undoes a rebase that runs into conflicts', async () => {
     const { mine, theirs } = twoClones({ a: 'one\n' })
     commit(theirs, { a: 'theirs\n' })

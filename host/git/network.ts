@@ -73,7 +73,7 @@ const isMirrored = async (folder: string, remote: string) =>
   )
 
 type PullOptions = {
-  rebase: boolean
+  rebase: boolean | 'merges'
   remote?: string | undefined
   /** Sets local changes aside first and puts them back afterwards. */
   preserveLocalChanges?: boolean | undefined
@@ -173,7 +173,7 @@ async function pullBranch(
       // A pull from the folder itself would be refused where it belongs to another user, whatever the user allows there.
       await git(folder, ['merge', '--progress', '--ff-only', ...stash, fetched.ref])
     } else {
-      const how = ['--progress', '--no-edit', rebase ? '--rebase' : '--no-rebase']
+      const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
       await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
     }
   } catch (error) {
@@ -185,6 +185,8 @@ async function pullBranch(
     throw stashConflicts()
   }
 }
+
+const HOW = { true: '--rebase', merges: '--rebase=merges', false: '--no-rebase' } as const
 
 const isSet = async (folder: string, setting: string) =>
   (await runGit(folder, ['config', '--type=bool', '--get', setting])).output.toString('utf8').trim() ===
@@ -364,11 +366,25 @@ export async function sync(
   folder: string,
   options: Pick<PullOptions, 'rebase' | 'remote' | 'fetchedFor'>,
 ): Promise<{ pushed: Promise<void> }> {
-  const { tracking } = await readTracking(folder, await requireCurrentBranch(folder))
-  if (tracking !== '') await pull(folder, options)
+  const branch = await requireCurrentBranch(folder)
+  const { tracking } = await readTracking(folder, branch)
+  if (tracking !== '')
+    await pull(folder, { ...options, rebase: options.rebase || (await isRebasedByPulls(folder, branch)) })
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])
   return { pushed }
+}
+
+/**
+ * As the user has set `git pull` up. Only where it goes out at once: a pull with a merge is the way out where a rebase ran into
+ * conflicts.
+ */
+async function isRebasedByPulls(folder: string, branch: string): Promise<boolean | 'merges'> {
+  for (const setting of [`branch.${branch}.rebase`, 'pull.rebase']) {
+    const value = (await runGit(folder, ['config', '--null', '--get', setting])).output.toString('utf8')
+    if (value) return /^(merges|m)\0/.test(value) ? 'merges' : !/^(false|no|off|0)?\0/i.test(value)
+  }
+  return false
 }
 
 async function chooseRemote(folder: string, wanted: string | undefined, tracking = ''): Promise<string> {
