@@ -73,3 +73,27 @@ esac
   expect(forge.account.login).toBe('ada')
   expect((await reach()).account.login).toBe('ada')
 })
+
+it.each([
+  ['the key opens it', 'git@github.com:team/shop.git'],
+  ['no key opens it', 'https://github.com/team/shop.git'],
+])('clones by SSH for those who told `gh` so, if %s', async (_name, origin) => {
+  const { path: folder } = testFolder()
+  const script = `#!/bin/sh\ncase "$*" in *git_protocol) echo ssh ;; *user) echo ada ;; *) echo '✓ Logged in to github.com account ada' ;; esac\n`
+  writeFileSync(join(folder, 'gh'), script, { mode: 0o755 })
+  const gitConfig = join(folder, 'gitconfig')
+  const { path: source } = testRepository({ 'README.md': 'Bread' })
+  writeFileSync(gitConfig, `[url "${source}"]\n  insteadOf = ${origin}\n[core]\n  sshCommand = false\n`)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', gitConfig)
+  const host = await startTestHost({ agentPath: folder })
+  onTestFinished(() => host.stop().then(() => void vi.unstubAllEnvs()))
+  const account = { host: 'github.com', login: 'ada' }
+  const from = { kind: 'github', account, nameWithOwner: 'team/shop' }
+  await host.client.post('/api/projects/command', {
+    kind: 'clone',
+    parentPath: folder,
+    name: 'shop',
+    source: from,
+  })
+  expect(testFolder(join(folder, 'shop')).git('config', 'remote.origin.url').trim()).toBe(origin)
+})

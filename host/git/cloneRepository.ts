@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { fileError } from '../files/fileError.ts'
 import { requireFullPath } from '../files/hostPath.ts'
-import { findGh, gitCredentialEnvironment } from '../forge/gh.ts'
+import { activeLogin, findGh, gitCredentialEnvironment, runGh } from '../forge/gh.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { checkRemoteUrl } from './checkNames.ts'
-import { git } from './git.ts'
+import { git, runGit } from './git.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 
@@ -37,11 +37,13 @@ export async function cloneRepository(
   await mkdir(parentPath, { recursive: true }).catch((error: unknown) =>
     Promise.reject(fileError(error, parentPath)),
   )
+  const bySsh = source.kind === 'github' && gh ? await findSshUrl(gh, parentPath, source) : undefined
   const folder = join(parentPath, name)
   const running = underWay.get(folder)
   if (running && running.url !== url)
     throw new HostError(422, 'project_folder_exists', `${folder} already exists.`)
-  const done = running?.done ?? cloneInto(parentPath, name, url, env).finally(() => underWay.delete(folder))
+  const done =
+    running?.done ?? cloneInto(parentPath, name, bySsh ?? url, env).finally(() => underWay.delete(folder))
   underWay.set(folder, { url, done })
   await done
   return folder
@@ -62,6 +64,23 @@ async function cloneInto(parentPath: string, name: string, url: string, env: Rec
   await rename(join(parentPath, half), folder)
 }
 
-function forgeUrl({ account, nameWithOwner }: Extract<Source, { kind: 'github' }>): string {
+type ForgeSource = Extract<Source, { kind: 'github' }>
+
+const MAX_SSH_SILENCE_MS = 15_000
+
+/**
+ * Who told `gh` to use SSH often has no other way to push from a terminal. The key is mostly that of the active account, and may
+ * want a password that nobody can be asked for here.
+ */
+async function findSshUrl(gh: string, folder: string, source: ForgeSource): Promise<string | undefined> {
+  const { host, login } = source.account
+  const { output } = await runGh(gh, ['config', 'get', '--host', host, 'git_protocol'])
+  if (output.trim() !== 'ssh' || login !== (await activeLogin(gh, host))) return undefined
+  const url = checkRemoteUrl(`git@${host}:${source.nameWithOwner}.git`)
+  const look = await runGit(folder, ['ls-remote', '--', url, 'HEAD'], { maxSilenceMs: MAX_SSH_SILENCE_MS })
+  return look.exitCode === 0 ? url : undefined
+}
+
+function forgeUrl({ account, nameWithOwner }: ForgeSource): string {
   return `https://${account.host}/${nameWithOwner}.git`
 }
