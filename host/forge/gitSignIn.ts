@@ -16,7 +16,7 @@ export async function gitSignIn(host: HostContext, folder: string): Promise<Reco
   const program = findGh(host)
   const repository = program && (await findRepository(folder))
   if (!program || !repository) return {}
-  const urls = (await readRemotes(repository)).map(({ url }) => parseUrl(url))
+  const urls = (await readRemotes(repository)).map(({ url, fullUrl = url }) => parseUrl(fullUrl))
   const names = new Set(urls.flatMap((url) => (url?.protocol === 'https:' && !url.port ? url.hostname : [])))
   // They become part of a command.
   const hostnames = [...names].filter((name) => /^[\w.-]+$/.test(name))

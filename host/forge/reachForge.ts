@@ -313,14 +313,19 @@ type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }
 const isSameRepository = (one: RemoteRepository, other: RemoteRepository) =>
   `${one.owner}/${one.name}`.toLowerCase() === `${other.owner}/${other.name}`.toLowerCase()
 
-function baseBehind(remote: { name: string; url: string; ghResolved?: string }): Found | undefined {
+function baseBehind(remote: {
+  name: string
+  url: string
+  fullUrl?: string
+  ghResolved?: string
+}): Found | undefined {
   const behind = remote.ghResolved && repositoryBehind(remote)
   if (!behind || remote.ghResolved === 'base') return behind || undefined
   const [owner, name] = remote.ghResolved!.split('/').slice(-2)
   return owner && name ? { ...behind, owner, name } : undefined
 }
 
-function repositoryBehind(remote: { name: string; url: string }): Found | undefined {
+function repositoryBehind(remote: { name: string; url: string; fullUrl?: string }): Found | undefined {
   const described = describeRemote(remote)
   if (!described) return undefined
   const { url, owner, repo: name } = described

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { describeRemote } from './remotes.ts'
-import { testFolder } from './testRepository.ts'
+import { describeRemote, readRemotes } from './remotes.ts'
+import { requireRepository } from './repository.ts'
+import { testFolder, testRepository } from './testRepository.ts'
 
 const SSH = `Host *
   User git
@@ -22,4 +23,15 @@ it.each([
   vi.stubEnv('HOME', home.path)
   onTestFinished(() => void vi.unstubAllEnvs())
   expect(describeRemote({ name: 'origin', url })?.url).toBe(expected)
+})
+
+it("knows the forge behind a short form of the user's own", async () => {
+  const home = testFolder()
+  home.write({ settings: '[url "git@github.com:"]\n  insteadOf = gh:\n' })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', `${home.path}/settings`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { path, git } = testRepository({ 'README.md': 'Bread' })
+  git('remote', 'add', 'origin', 'gh:team/shop')
+  const [remote] = await readRemotes(await requireRepository(path))
+  expect(describeRemote(remote!)?.url).toBe('https://github.com/team/shop')
 })

@@ -1,13 +1,17 @@
 import { readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { GitRemoteInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
+import { runGit } from './git.ts'
 import type { Repository } from './repository.ts'
 import { sshHostname } from './sshHostname.ts'
 
 type Remote = {
   name: string
   url: string
+  /** Where the user's settings have a short form for the start of it, such as `gh:`. */
+  fullUrl?: string
   /** What the user told `gh` about where pull requests go: `base` for here, or a repository by name. */
   ghResolved?: string
   /** Fetches into the user's own branches, as `git clone --mirror` sets it up: whatever isn't pushed would go. */
@@ -18,7 +22,7 @@ type Remote = {
 export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {
   const settings = await readFile(join(commonDir, 'config'), 'utf8').catch(() => '')
   const sections = settings.split(/^\s*(?=\[)/m)
-  return sections.flatMap((section) => {
+  const remotes = sections.flatMap((section): Remote | Remote[] => {
     const [, name] = /^\[remote "((?:[^"\\]|\\.)+)"\]/i.exec(section) ?? []
     const [, url] = /^\s*url\s*=\s*"?(.*?)"?\s*$/im.exec(section) ?? []
     const [, ghResolved] = /^\s*gh-resolved\s*=\s*"?([^"\s]+)/im.exec(section) ?? []
@@ -26,6 +30,29 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
     if (!name || !url) return []
     return { name: name.replace(/\\(.)/g, '$1'), url, isMirror, ...(ghResolved && { ghResolved }) }
   })
+  if (!remotes.some(({ url }) => MAYBE_SHORT.test(url))) return remotes
+  const forms = await readShortForms()
+  return remotes.map((remote) => {
+    const form = forms.find(({ short }) => MAYBE_SHORT.test(remote.url) && remote.url.startsWith(short))
+    return form ? { ...remote, fullUrl: form.full + remote.url.slice(form.short.length) } : remote
+  })
+}
+
+/** No host of a forge, nor a drive. */
+const MAYBE_SHORT = /^[^/\\@.:]{2,}:(?!\/\/)/
+
+/** As for git, the longest one counts. */
+async function readShortForms(): Promise<{ short: string; full: string }[]> {
+  const wanted = ['--null', '--get-regexp', String.raw`^url\..*\.insteadof$`]
+  const { output } = await runGit(homedir(), ['config', '--global', '--includes', ...wanted])
+  const forms = output
+    .toString('utf8')
+    .split('\0')
+    .flatMap((entry) => {
+      const [, full, short] = /^url\.(.*)\.insteadof\n(.+)$/s.exec(entry) ?? []
+      return full && short ? [{ short, full }] : []
+    })
+  return forms.toSorted((one, other) => other.short.length - one.short.length)
 }
 
 /** The remote that a branch belongs to: the one it tracks, else the usual one, else any. */
@@ -45,7 +72,7 @@ const PLATFORMS = [
 ] as const
 
 /** Null for a remote that is no repository of a forge, such as a folder. */
-export function describeRemote({ name, url }: Remote): GitRemoteInfo | null {
+export function describeRemote({ name, url: written, fullUrl: url = written }: Remote): GitRemoteInfo | null {
   const repository = parseGitRemoteUrl(url, name)
   if (!repository) return null
   const { path } = repository
