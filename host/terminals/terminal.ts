@@ -1,4 +1,4 @@
-import { closeSync, constants as fileConstants, openSync } from 'node:fs'
+import { closeSync, constants as fileConstants, openSync, writeSync } from 'node:fs'
 import { constants } from 'node:os'
 import type { Readable } from 'node:stream'
 import { spawn, type IPty } from '@lydell/node-pty'
@@ -33,6 +33,7 @@ export class Terminal {
   epilogue: (() => string) | undefined
   readonly #columns = new TerminalColumnHistory()
   readonly #pty: IPty
+  readonly #input: (data: string) => void
   readonly #listeners: { output(): void; exit(exitCode: number): void }
   #size: TerminalSize
   #exited = false
@@ -44,6 +45,7 @@ export class Terminal {
     this.#listeners = listeners
     this.#size = size
     this.#pty = spawn(file, args, { name: 'xterm-256color', cwd, env, cols: size.cols, rows: size.rows })
+    this.#input = inputOf(this.#pty)
     const forget = noteRunning(file)
     const release = holdOpen(this.#pty)
     readToTheEnd(this.#pty)
@@ -74,7 +76,7 @@ export class Terminal {
   }
 
   write(data: string): void {
-    if (!this.#exited) this.#pty.write(data)
+    if (!this.#exited) this.#input(data)
   }
 
   resize(size: TerminalSize): void {
@@ -155,6 +157,40 @@ function holdOpen(pty: IPty): () => void {
   } catch {
     // A terminal that may lose its last words is still better than none.
     return () => undefined
+  }
+}
+
+const TRY_INPUT_AGAIN_MS = 10
+
+/**
+ * What a program doesn't read yet waits here. The library would wait inside its write, and with it the whole host: the
+ * program's own output is then read no more either, so that it may never come to its input.
+ */
+function inputOf(pty: IPty): (data: string) => void {
+  const { fd, _socket: socket } = pty as IPty & { fd?: number; _socket?: Readable }
+  if (process.platform === 'win32' || fd === undefined || socket === undefined)
+    return (data) => pty.write(data)
+  let waiting: Buffer[] = []
+  let isFull = false
+  const send = () => {
+    isFull = false
+    try {
+      // The number of a closed terminal may be that of another file by now.
+      while (waiting[0] && !socket.destroyed) {
+        const rest = waiting[0].subarray(writeSync(fd, waiting[0]))
+        if (rest.length > 0) waiting[0] = rest
+        else waiting.shift()
+      }
+      waiting = []
+    } catch (error) {
+      isFull = (error as NodeJS.ErrnoException).code === 'EAGAIN'
+      if (isFull) setTimeout(send, TRY_INPUT_AGAIN_MS)
+      else waiting = []
+    }
+  }
+  return (data) => {
+    waiting.push(Buffer.from(data))
+    if (!isFull) send()
   }
 }
 

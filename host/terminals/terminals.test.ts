@@ -151,12 +151,20 @@ it('numbers a new process under an old id as a new one', async () => {
   expect(terminals.find('again')!.size).toEqual({ cols: 40, rows: 10 })
 })
 
-it('takes a long paste whole, and the keys after it', async () => {
-  const terminal = run('paste', 'stty -icanon -echo; echo ready; head -c 1000000 | cksum; head -c 1')
+it('takes a long paste whole, and the keys after it, and works on while the program reads none of it', async () => {
+  const paste = '0123 grün 🌱\n'.repeat(62_500)
+  const length = Buffer.byteLength(paste)
+  const terminal = run(
+    'paste',
+    `stty -icanon -echo; echo ready; sleep 1; head -c ${length} | cksum; head -c 1`,
+  )
   await expect.poll(() => terminal.snapshot().data).toContain('ready')
-  terminal.write(`${'0123456789abcde\n'.repeat(62_500)}!`)
-  await ended('paste')
-  const expected = execFileSync('cksum', { input: '0123456789abcde\n'.repeat(62_500), encoding: 'utf8' })
+  const start = Date.now()
+  terminal.write(paste)
+  terminal.write('!')
+  expect(Date.now() - start).toBeLessThan(500)
+  await expect.poll(() => exits.has('paste'), { timeout: 10_000 }).toBe(true)
+  const expected = execFileSync('cksum', { input: paste, encoding: 'utf8' })
   expect(terminal.snapshot().data).toBe(`ready\r\n${expected.trim()}\r\n!`)
 })
 
