@@ -71,7 +71,10 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
       const { pr, place } = await findForBranch(forge, branch)
       return { checks: pr ? (await readDetails(place, pr.number)).details.checks : [] }
     }),
-    ...on(['ghGetPrDetails', 'forgeGetPrDetails'], (forge, { prNumber }) => readDetails(forge, prNumber)),
+    ...on(['ghGetPrDetails', 'forgeGetPrDetails'], async (forge, { prNumber }) => {
+      const { details, pr } = await readDetails(forge, prNumber)
+      return { details, pr }
+    }),
     ...on(['ghGetPrFiles', 'forgeGetPrFiles'], async (forge, { prNumber }) => ({
       files: await readFiles(forge, prNumber),
     })),

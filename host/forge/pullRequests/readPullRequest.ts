@@ -337,7 +337,7 @@ const DetailsSchema = z.object({
 export async function readDetails(
   forge: ForgeReach,
   number: number,
-): Promise<{ details: PrDetails; pr: PrSummary }> {
+): Promise<{ details: PrDetails; pr: PrSummary; isReviewing: boolean }> {
   const { owner, name } = forge
   const { repository } = await forge.query(DETAILS, { owner, name, number, after: null }, DetailsSchema)
   const { pullRequest: read } = repository
@@ -385,7 +385,8 @@ export async function readDetails(
     reactions: read.reactionGroups,
     timeline: [opened, ...timeline],
   }
-  return { details, pr: toSummary(SummarySchema.parse(read), source, forge) }
+  const isReviewing = reviews.some(({ state }) => state === 'PENDING')
+  return { details, pr: toSummary(SummarySchema.parse(read), source, forge), isReviewing }
 }
 
 export const readFiles = (forge: ForgeReach, number: number): Promise<PrFile[]> =>

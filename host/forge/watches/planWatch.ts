@@ -15,6 +15,8 @@ export type SeenPullRequest = {
   pr: PrSummary
   details: PrDetails
   threads: readonly PrReviewThread[]
+  /** The user has begun a review on the forge, and is yet to submit it. */
+  isReviewing?: boolean
   /** As whom the host reads it. Agents answer under this name too, and must not start the next one by that. */
   viewer: string
 }
@@ -206,7 +208,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
   // No agent is sent for those of programs, and people may forget theirs.
-  if (open.length > 0 && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
+  const isOpen = open.length > 0 || seen.isReviewing === true
+  if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined
   if (!isAllowed || !isClear) return { kind: 'wait' }
   return head?.wasQueued ? { kind: 'wait', trouble: LEFT_QUEUE } : { kind: 'merge' }

@@ -40,6 +40,7 @@ function setUp(order: Partial<PrWatch> = {}) {
     threads: [] as PrReviewThread[],
     comments: [] as PrComment[],
     reviews: [] as object[],
+    isReviewing: false,
   }
   const facts = {
     state: 'open',
@@ -72,6 +73,7 @@ function setUp(order: Partial<PrWatch> = {}) {
         checks: Object.entries(forge.checks).map(([name, conclusion]) => ({ name, state: '', conclusion })),
       },
       threads: forge.threads,
+      isReviewing: forge.isReviewing,
       viewer: 'robin',
     } as unknown as SeenPullRequest)
   const host = {
@@ -580,6 +582,11 @@ it.each<[string, RegExp, (scene: Scene) => unknown]>([
       bot.comments[0]!.author.isBot = true
       forge.threads.push(bot)
     },
+  ],
+  [
+    'is still being reviewed by that very user',
+    /threads are still open/,
+    ({ forge }) => (forge.isReviewing = true),
   ],
 ])('asks for the user when what it would merge %s', async (_name, told, prepare) => {
   const scene = setUp({ autoMerge: true })
