@@ -16,12 +16,18 @@ import { useProjectNotesStore } from './useProjectNotesStore.ts'
 /** Above the first line it would cover the panel's own buttons. */
 const BELOW = { placement: 'bottom' } as const
 
+/** Names of files such as `README.md` and `main.rs` end like those of sites. */
+const isWebAddress = (text: string) => /^https?:\/\//i.test(text)
+
 /** Starts with the stored document, and then takes over only what other windows write. */
 export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isReadOnly: boolean }) {
   const isCompact = useCompactLayout()
   const [options] = useState(() => ({
     content: useProjectNotesStore.getState().byProject[projectId]?.doc as Content,
-    extensions: [StarterKit, Placeholder.configure({ placeholder: t('Write notes for this project…') })],
+    extensions: [
+      StarterKit.configure({ link: { shouldAutoLink: isWebAddress } }),
+      Placeholder.configure({ placeholder: t('Write notes for this project…') }),
+    ],
     editorProps: {
       attributes: {
         class: 'quorvane-notes',
