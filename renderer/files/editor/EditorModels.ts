@@ -57,11 +57,19 @@ export class EditorModels {
   #replaceText(open: OpenModel, text: string): void {
     const { model } = open
     open.text = text
-    if (!model.canUndo() || text.includes('\r\n') !== (model.getEOL() === '\r\n')) return model.setValue(text)
+    if (!model.canUndo() || text.includes('\r\n') !== (model.getEOL() === '\r\n')) {
+      model.setValue(text)
+      return this.#chooseLineEnds(model, text)
+    }
     const selections = open === this.#shown ? this.#editor.getSelections() : null
     model.pushStackElement()
     model.pushEditOperations(selections, [changedLines(model, text)], () => selections)
     model.pushStackElement()
+  }
+
+  /** A text without a line break would get those of the device that shows it, which break scripts on the host. */
+  #chooseLineEnds(model: editor.ITextModel, text: string): void {
+    if (this.#location.kind !== 'windows' && !text.includes('\n')) model.setEOL(editor.EndOfLineSequence.LF)
   }
 
   #create(path: string, text: string): OpenModel {
@@ -69,6 +77,7 @@ export class EditorModels {
     // The same file may be open by its relative and by its absolute path, or in an editor that is fading out.
     const ownUri = editor.getModel(uri) ? uri.with({ fragment: crypto.randomUUID() }) : uri
     const open: OpenModel = { model: editor.createModel(text, editorLanguageForPath(path), ownUri), text }
+    this.#chooseLineEnds(open.model, text)
     open.model.onDidChangeContent(() => {
       if (!this.#isLoading) this.#onEdit(path, (open.text = open.model.getValue()))
     })
