@@ -51,6 +51,10 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     const { origin, host } = request.headers
     if (origin !== undefined && URL.canParse(origin) && new URL(origin).host === host) {
       request.headers.origin = way.target
+      // Programs that refuse other sites' forms compare the two.
+      const { host: ownHost, protocol } = new URL(way.target)
+      request.headers['x-forwarded-host'] = ownHost
+      request.headers['x-forwarded-proto'] = protocol.slice(0, -1)
     }
     return passes.admit(request)
   }

@@ -29,11 +29,11 @@ const LOOPBACK = Object.values(networkInterfaces()).some((all) =>
 const SERVER = `
   const { TLS } = process.env
   const server = require(TLS ? 'https' : 'http').createServer(JSON.parse(TLS || '{}'), (request, response) => {
-    const { cookie, origin, host } = request.headers
+    const { cookie, origin, host, 'x-forwarded-host': askedHost } = request.headers
     if (request.url === '/moved') response.writeHead(302, { location: 'http://' + host + '/new' }).end()
     else if (request.url === '/endless') response.write('first')
     else if (request.url === '/wrong') response.writeHead(400).end('No such bread')
-    else response.end(JSON.stringify({ cookie, origin, host }))
+    else response.end(JSON.stringify({ cookie, origin, host, askedHost }))
   })
   new (require('ws').WebSocketServer)({ server }).on('connection', (socket) => socket.send('hello'))
   // As many do, it answers a plain request to a secure server with a page.
@@ -108,6 +108,8 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
     cookie: 'a=1',
     origin: `http://localhost:${targetPort}`,
     host: `localhost:${targetPort}`,
+    // Many refuse a form whose origin is another.
+    askedHost: `localhost:${targetPort}`,
   })
   const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
   expect(moved.headers.get('location')).toBe(`${page}/new`)
