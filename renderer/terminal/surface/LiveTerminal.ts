@@ -100,6 +100,10 @@ export class LiveTerminal {
     widget.onData((data) => {
       if (!this.#options.readOnly) this.session.type(translateTyped(terminalId, data))
     })
+    // Mouse reports in their old form. Beyond column 95 they are no text, as which all input travels.
+    widget.onBinary((data) => {
+      if (!this.#options.readOnly && /^\p{ASCII}*$/u.test(data)) this.session.type(data)
+    })
     widget.onKey(() => {
       if (this.#options.readOnly) this.session.status.setState({ inputRefused: true })
     })
