@@ -60,7 +60,9 @@ export function FindBar({ ref, placeholder = t('Find'), className, ...props }: P
       >
         {query &&
           (matchCount > 0
-            ? t('{current} of {count}', { current: props.currentIndex + 1, count })
+            ? props.currentIndex < 0
+              ? count
+              : t('{current} of {count}', { current: props.currentIndex + 1, count })
             : !props.isSearching && (props.emptyText ?? t('Nothing found')))}
       </span>
       <IconButton

@@ -13,6 +13,9 @@ const decorations = {
   activeMatchColorOverviewRuler: '#f97316',
 }
 
+/** At which the search stops counting. */
+const MOST_MATCHES = 1000
+
 type Props = { search: SearchAddon; openToken: number; onClose: () => void }
 
 export function TerminalFindBar({ search, openToken, onClose }: Props) {
@@ -41,6 +44,7 @@ export function TerminalFindBar({ search, openToken, onClose }: Props) {
       caseSensitive={caseSensitive}
       onToggleCaseSensitive={() => setCaseSensitive(!caseSensitive)}
       matchCount={query ? result.resultCount : 0}
+      matchCountCapped={result.resultCount >= MOST_MATCHES}
       currentIndex={result.resultIndex}
       onNext={() => search.findNext(query, { caseSensitive, decorations })}
       onPrev={() => search.findPrevious(query, { caseSensitive, decorations })}

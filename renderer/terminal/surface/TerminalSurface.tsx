@@ -107,7 +107,11 @@ export function TerminalSurface({
           onFocus={() => registerTerminalFind(findTarget)}
           onPointerDownCapture={(event) => {
             if (touchScrollEnabled && event.pointerType === 'touch') event.stopPropagation()
-            else terminal?.widget.focus()
+            else {
+              terminal?.widget.focus()
+              // With the next output it would select its match again, in place of what is selected now.
+              terminal?.search.clearDecorations()
+            }
           }}
           // Below the last row the press would hand the focus to the page.
           onMouseDown={(event) => event.preventDefault()}
