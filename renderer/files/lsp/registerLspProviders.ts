@@ -64,5 +64,12 @@ export const registerLspProviders: RegisterProviders = (transport, serverLanguag
       provideSignatureHelp: provider('signatureHelp', toSignatureHelp),
     }),
   ]
-  return { dispose: () => registrations.forEach((registration) => registration.dispose()) }
+  return {
+    dispose() {
+      for (const registration of registrations) registration.dispose()
+      for (const model of editor.getModels())
+        if (isOurs(model) && selector.includes(model.getLanguageId()))
+          editor.setModelMarkers(model, 'lsp', [])
+    },
+  }
 }
