@@ -1,7 +1,7 @@
 const EXTENSIONS_BY_LANGUAGE = {
   typescript: 'ts tsx mts cts',
-  javascript: 'js jsx mjs cjs',
-  json: 'json jsonc json5',
+  javascript: 'js jsx mjs cjs json5',
+  json: 'json jsonc',
   markdown: 'md mdx',
   html: 'html htm vue svelte',
   css: 'css',

@@ -59,7 +59,13 @@ export function setUpMonaco(): void {
   }
   // By itself it throws them at the window, which would end in the crash screen over a failed hover.
   errorHandler.unexpectedErrorHandler = (error) => console.warn('[editor]', error)
-  jsonDefaults.setDiagnosticsOptions({ validate: true, comments: 'ignore', trailingCommas: 'ignore' })
+  jsonDefaults.setDiagnosticsOptions({
+    validate: true,
+    comments: 'ignore',
+    trailingCommas: 'ignore',
+    // Nothing here loads the schemas that files name.
+    schemaRequest: 'ignore',
+  })
   for (const id of ['makefile', 'ignore']) {
     languages.register({ id })
     languages.setLanguageConfiguration(id, { comments: { lineComment: '#' } })
