@@ -32,6 +32,8 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   contextmenu: true,
   tabSize: 2,
   renderFinalNewline: 'on',
+  // Enter would take a longer word that stands elsewhere in place of a new line.
+  wordBasedSuggestions: 'off',
   // Every dash and apostrophe of a well set text would get a box.
   unicodeHighlight: { ambiguousCharacters: false },
   // It would lie over the text with the editor's background, which is none.
