@@ -33,9 +33,9 @@ export function agentsAllowedToRead(
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
   const providers = read.map(providerOf)
-  // One that can't do any task, such as Pi, leaves it to others, unless the provider may be the user's own machine.
+  // One that can't do any task leaves it to others. Of these, only Pi may have a provider that is the user's own machine.
   if (!capabilities.supportsOneShot)
-    return providers.every((name) => !name || COMPANIES.has(name))
+    return kind.split(':')[0] !== 'pi' || providers.every((name) => !name || COMPANIES.has(name))
       ? status
       : { ...status, hasLocalModel: true }
   if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
@@ -46,23 +46,39 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   return { ...status, capabilities: { ...capabilities, models } }
 }
 
-/** As agents with models of many providers call them. */
+/** As Pi calls them. */
 const COMPANIES: ReadonlySet<string> = new Set([
   'amazon-bedrock',
   'anthropic',
   'azure-openai-responses',
   'cerebras',
+  'cloudflare-ai-gateway',
+  'cloudflare-workers-ai',
   'deepseek',
+  'fireworks',
   'github-copilot',
   'google',
+  'google-antigravity',
   'google-gemini-cli',
   'google-vertex',
   'groq',
+  'huggingface',
+  'kimi-coding',
+  'minimax',
+  'minimax-cn',
   'mistral',
+  'moonshotai',
+  'moonshotai-cn',
+  'nvidia',
   'openai',
   'openai-codex',
+  'opencode',
+  'opencode-go',
   'openrouter',
+  'together',
+  'vercel-ai-gateway',
   'xai',
+  'xiaomi',
   'zai',
 ])
 

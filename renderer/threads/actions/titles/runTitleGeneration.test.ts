@@ -80,9 +80,11 @@ it.each([
 
 it("asks another agent about what one has read that can only chat, unless that was a model of the user's own", async () => {
   const pi = testAgent('pi', testCapabilities(['openai/large', 'ollama/large'], {}))
-  const ask = (model: string) =>
-    runTitleGeneration(request({ agentStatuses: [...agents, pi], readers: [{ agentKind: 'pi', model }] }))
+  const kimi = testAgent('kimi', testCapabilities(['kimi-code/large'], {}))
+  const ask = (model: string, agentKind = 'pi') =>
+    runTitleGeneration(request({ agentStatuses: [...agents, pi, kimi], readers: [{ agentKind, model }] }))
   expect(await ask('openai/large')).toMatch(/^(claude|codex) /)
+  expect(await ask('kimi-code/large', 'kimi')).toMatch(/^(claude|codex) /)
   await expect(ask('ollama/large')).rejects.toThrow('No agent available')
 })
 
