@@ -6,13 +6,17 @@ import { isInside } from '../files/projectPath.ts'
 /** By hand, or with others. On a disk that is only unplugged, more than the folder is missing. */
 export function isFolderDeleted(folder: string): boolean {
   if (existsSync(folder)) return false
-  const home = homedir()
   return (
     existsSync(dirname(folder)) ||
     // A merge that was cut short left it, and the system has cleared its temporary files since.
     folder.includes(MERGE_FOLDER) ||
-    (existsSync(home) && isInside(realpathSync(home), folder))
+    isInHome(folder)
   )
+}
+
+export function isInHome(folder: string): boolean {
+  const home = homedir()
+  return existsSync(home) && isInside(realpathSync(home), folder)
 }
 
 /** Begins the name of the folder in which a merge into another branch works. */

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import {
   AutomationsSnapshotSchema,
@@ -140,9 +140,14 @@ it.each([
 it('tries again when the disk of a project is back, of which an empty folder is left', async () => {
   const project = join(mkdtempSync(join(folder, 'disk-')), 'project')
   mkdirSync(project)
-  const schedule = await create({ projectId: await addProject(host.client, project) })
+  const fields = { projectId: await addProject(host.client, project) }
+  const [schedule, atHome] = [await create(fields), await create(fields)]
   rmSync(project, { recursive: true })
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
+  // No disk is mounted there: the project was alone in its folder.
+  vi.stubEnv('HOME', folder)
+  expect(await atHome.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
+  vi.unstubAllEnvs()
 })
 
 it('pauses no schedule whose agent lost its connection at work', async () => {

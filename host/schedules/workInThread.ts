@@ -8,7 +8,7 @@ import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/r
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem, isRetryNotice } from '../agents/updateMapper.ts'
-import { isFolderDeleted } from '../git/isFolderDeleted.ts'
+import { isFolderDeleted, isInHome } from '../git/isFolderDeleted.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
@@ -213,10 +213,10 @@ function withReport(
   return { ...reported, changedFiles: [...files].sort() }
 }
 
-/** Where a disk was mounted, an empty folder stays until it comes back. */
+/** Where a disk was mounted, an empty folder stays until it comes back. At home it rather held this project alone. */
 function isDiskMissing(folder: string): boolean {
   try {
-    return readdirSync(dirname(folder)).length === 0
+    return !isInHome(folder) && readdirSync(dirname(folder)).length === 0
   } catch {
     return false
   }
