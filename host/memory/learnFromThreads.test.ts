@@ -31,7 +31,7 @@ function start() {
 
 /** In a turn of its own, which ends a second later. */
 function say(itemId: string, text: string) {
-  const payload = { content: [{ kind: 'text', text }] }
+  const payload = { content: [{ kind: 'text', text }], model: 'one' }
   histories.apply('t', [{ type: 'item.started', threadId: 't', itemId, itemType: 'user_message', payload }])
   const startedAt = new Date().toISOString()
   vi.setSystemTime(Date.now() + 1000)
@@ -45,7 +45,7 @@ beforeEach(() => {
   store = openStore(':memory:')
   histories = createHistories(store)
   memory = { enabled: true, learning: true }
-  thread = { id: 't', projectId: 'bakery', presentationMode: 'gui' } as Thread
+  thread = { id: 't', projectId: 'bakery', presentationMode: 'gui', config: {} } as Thread
   vi.useFakeTimers({ toFake: ['Date'] })
   return () => vi.useRealTimers()
 })
@@ -129,6 +129,12 @@ it('reads nothing that was said before the thread came here', async () => {
   const learning = start()
   const content = { type: 'text' as const, text: 'My secret' }
   histories.apply('t', replayToEvents('t', [{ sessionUpdate: 'user_message_chunk', content }]))
+  // As earlier versions imported them.
+  thread.config.importedFrom = { path: 'claude/1', importedAt: new Date().toISOString() }
+  const payload = { content: [{ kind: 'text', text: 'My other secret' }] }
+  histories.apply('t', [
+    { type: 'item.started', threadId: 't', itemId: 'old', itemType: 'user_message', payload },
+  ])
   say('1', 'Use rye')
   settle()
   const ask = vi.fn(async (_prompt: string) => '{"notes": []}')

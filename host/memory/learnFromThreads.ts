@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { withoutQuotations } from '../../renderer/contracts/helpers/quoteForAgent.ts'
+import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Histories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -68,22 +69,25 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
       const after = readUntil > since ? readUntil : since
       if (presentationMode !== 'gui' || isLeftOut || !lastTurnEndedAt || lastTurnEndedAt <= after) return []
       if (Date.now() - Date.parse(lastTurnEndedAt) < SETTLED_MS || !mayRead(thread)) return []
-      const messages = messagesAfter(id, after)
+      const messages = messagesAfter(thread, after)
       return messages.length > 0 ? [{ thread, messages, readUntil: lastTurnEndedAt }] : []
     })
   }
 
   /** What the user said in turns that have ended since. */
-  function messagesAfter(threadId: string, after: string): string[] {
+  function messagesAfter({ id: threadId, config }: Thread, after: string): string[] {
     const { turns } = histories.turns.page(threadId, Number.MAX_SAFE_INTEGER - 1)
     const endOf = (turn: (typeof turns)[number] | undefined) =>
       turn?.anchorItemId ? histories.items.get(threadId, turn.anchorItemId)?.position : undefined
     const from = endOf(turns.findLast(({ endedAt }) => endedAt <= after)) ?? -1
     const to = endOf(turns.at(-1)) ?? -1
+    // Earlier versions imported sessions without the mark. Only what was sent here names its model.
+    const isImported = ({ isImported, model }: RuntimePayload) =>
+      isImported || (config.importedFrom && model === undefined)
     return histories.items
       .allOf(threadId, 'user_message')
       .filter(({ position, item }) => position > from && position <= to && !item.parentItemId)
-      .filter(({ item }) => !isRunMessage(item.id) && !item.payload.isImported)
+      .filter(({ item }) => !isRunMessage(item.id) && !isImported(item.payload))
       .map(({ item }) => textOf(item.payload.content))
       .filter(Boolean)
   }
