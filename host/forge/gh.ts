@@ -165,16 +165,24 @@ export async function accountEnvironment(
 
 /** Lets one run of git sign in as the account. Nothing of it stays in the repository. */
 export async function gitCredentialEnvironment(program: string, account: ForgeAccount): Promise<Environment> {
-  const helper = `credential.https://${account.host}.helper`
   return {
     ...(await accountEnvironment(program, account)),
+    ...onlyHelper(program, account.host, '!"$QUORVANE_GH" auth git-credential'),
+  }
+}
+
+/** Has git ask nobody else about a host. */
+export function onlyHelper(program: string, hostname: string, command: string): Environment {
+  const start = Number(userEnvironment().GIT_CONFIG_COUNT) || 0
+  const helper = `credential.https://${hostname}.helper`
+  return {
     QUORVANE_GH: program,
-    GIT_CONFIG_COUNT: '2',
-    // An empty helper first: the user's own would answer with whichever account they know.
-    GIT_CONFIG_KEY_0: helper,
-    GIT_CONFIG_VALUE_0: '',
-    GIT_CONFIG_KEY_1: helper,
-    GIT_CONFIG_VALUE_1: '!"$QUORVANE_GH" auth git-credential',
+    GIT_CONFIG_COUNT: String(start + 2),
+    // An empty helper first: the user's own would answer with whichever account they know, and keep what this one answers.
+    [`GIT_CONFIG_KEY_${start}`]: helper,
+    [`GIT_CONFIG_VALUE_${start}`]: '',
+    [`GIT_CONFIG_KEY_${start + 1}`]: helper,
+    [`GIT_CONFIG_VALUE_${start + 1}`]: command,
   }
 }
 

@@ -1,39 +1,49 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { git } from '../git/git.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { hasGh } from '../testing/forge/startForge.ts'
 import { startHostWithForge } from '../testing/forge/startHostWithForge.ts'
 
+/** Signs in as git does over the network. */
 const HOOK = `#!/bin/sh
-for host in github.com elsewhere.example; do
-  printf 'protocol=https\\nhost=%s\\n\\n' $host | git credential fill 2>/dev/null | grep word
-done > .git/answers
-exit 0
+printf 'protocol=https\\nhost=%s\\n\\n' $(cat .git/asked) | git credential fill >.git/answer || exit 1
+git credential approve <.git/answer
 `
 
 it.skipIf(!hasGh)(
-  'pushes with the sign-in of `gh` where the user has no other, and only to its hosts',
+  'signs in as `gh` where the user has no other way, only to its hosts, and leaves nothing of it behind',
   async () => {
-    const settings = join(testFolder().path, 'settings')
-    writeFileSync(settings, '')
-    vi.stubEnv('GIT_CONFIG_GLOBAL', settings)
+    const user = testFolder()
+    const [own, kept] = [join(user.path, 'own'), join(user.path, 'kept')]
+    const helper = `!f() { test $1 != get || cat '${own}'; test $1 != store || cat >>'${kept}'; }; f`
+    user.write({ settings: `[credential]\nhelper = "${helper}"\n`, own: 'username=me\npassword=own\n' })
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(user.path, 'settings'))
     vi.stubEnv('GH_ENTERPRISE_TOKEN', 'of-a-company')
     onTestFinished(() => void vi.unstubAllEnvs())
     const { project, call } = await startHostWithForge()
     project.git('remote', 'add', 'other', 'https://elsewhere.example/team/shop.git')
-    project.write({ '.git/hooks/pre-push': HOOK })
-    chmodSync(join(project.path, '.git/hooks/pre-push'), 0o755)
+    project.write({ '.git/asked': 'github.com' })
+    for (const name of ['pre-push', 'post-checkout']) {
+      project.write({ [`.git/hooks/${name}`]: HOOK })
+      chmodSync(join(project.path, '.git/hooks', name), 0o755)
+    }
+    const answer = () => /password=.*/.exec(readFileSync(join(project.path, '.git/answer'), 'utf8'))?.[0]
     const push = async (branch: string) => {
       project.git('branch', branch)
       await call('gitPush', { remote: 'origin', branch })
-      return readFileSync(join(project.path, '.git/answers'), 'utf8')
+      return answer()
     }
-    expect(await push('one')).toBe('password=made-up\n')
-    writeFileSync(
-      settings,
-      '[credential "https://github.com"]\nhelper = "!echo username=me; echo password=own; :"\n',
-    )
-    expect(await push('two')).toBe('password=own\n')
+    expect(await push('one')).toBe('password=own')
+    for (const path of [own, kept]) rmSync(path)
+    expect(await push('two')).toBe('password=made-up')
+    // Large files come only now.
+    project.write({ '.git/answer': '' })
+    await git(project.path, ['switch', 'two'])
+    expect(answer()).toBe('password=made-up')
+    expect(existsSync(kept)).toBe(false)
+    project.write({ '.git/asked': 'elsewhere.example' })
+    await expect(push('three')).rejects.toThrow('sign in')
   },
 )

@@ -2,17 +2,21 @@ import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import { readRemotes } from '../git/remotes.ts'
 import { findRepository } from '../git/repository.ts'
 import type { HostContext } from '../hostContext.ts'
-import { userEnvironment } from '../terminals/userEnvironment.ts'
-import { activeLogin, findGh, gitCredentialEnvironment } from './gh.ts'
+import { activeLogin, findGh, gitCredentialEnvironment, onlyHelper } from './gh.ts'
 import { accountOfProject } from './reachForge.ts'
 
 const GITHUB = 'github.com'
 
 /**
  * Lets git reach the repository's remotes as `gh` does. Who signs in there by SSH, or has never pushed from a terminal, has no
- * other sign-in for what was cloned from a list. The user's own goes first, unless another account was chosen for the project.
+ * other sign-in for what was cloned from a list. The user's own goes first, so nothing is lent until a host has refused that,
+ * unless another account was chosen for the project.
  */
-export async function gitSignIn(host: HostContext, folder: string): Promise<Record<string, string>> {
+export async function gitSignIn(
+  host: HostContext,
+  folder: string,
+  refusedBy: string | undefined,
+): Promise<Record<string, string>> {
   const program = findGh(host)
   const repository = program && (await findRepository(folder))
   if (!program || !repository) return {}
@@ -25,16 +29,8 @@ export async function gitSignIn(host: HostContext, folder: string): Promise<Reco
     if (chosen && chosen.login !== (await activeLogin(program, hostname)))
       return gitCredentialEnvironment(program, chosen)
   }
-  const start = Number(userEnvironment().GIT_CONFIG_COUNT) || 0
-  const settings = hostnames.flatMap((hostname, index) => [
-    [`GIT_CONFIG_KEY_${start + index}`, `credential.https://${hostname}.helper`],
-    [`GIT_CONFIG_VALUE_${start + index}`, helperFor(hostname)],
-  ])
-  return {
-    QUORVANE_GH: program,
-    GIT_CONFIG_COUNT: String(start + hostnames.length),
-    ...(Object.fromEntries(settings) as Record<string, string>),
-  }
+  if (refusedBy === undefined || !hostnames.includes(refusedBy)) return {}
+  return onlyHelper(program, refusedBy, helperFor(refusedBy))
 }
 
 /** A token in the environment is for one company's forge, but `gh` would hand it to any host. */

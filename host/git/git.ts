@@ -6,6 +6,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
+import { findRepository } from './repository.ts'
 import { heldPrograms, isStartedBy, refuseHeld, unlessRefused, withoutFilters } from './repositoryPrograms.ts'
 
 type GitOptions = {
@@ -106,10 +107,11 @@ const ACTING = new Set(
 
 const REACHING = new Set(['fetch', 'ls-remote', 'pull', 'push', 'submodule'])
 
-type SignIn = (folder: string) => Promise<Record<string, string>>
+type Environment = Record<string, string>
+type SignIn = (folder: string, refusedBy: string | undefined) => Promise<Environment>
 let signIn: SignIn = () => Promise.resolve({})
 
-/** What git needs in its environment to reach the remotes of a folder. */
+/** What git needs in its environment to reach the remotes of a folder, one of which may have refused the user's own sign-in. */
 export function signInBy(find: SignIn): void {
   signIn = find
 }
@@ -127,10 +129,8 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw refuseHeld(inTheWay)
   if (isActing) {
-    // Without it, git says itself what is missing.
-    const lent = REACHING.has(command) ? await signIn(folder).catch(() => ({})) : {}
     const all = command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args
-    return runWhenFree(folder, all, { ...options, env: { ...lent, ...options.env } })
+    return runSignedIn(folder, all, options, REACHING.has(command))
   }
 
   // A partial clone fetches what it lacks when somebody looks at it.
@@ -143,6 +143,46 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
   if (!held.some((program) => isStartedBy(program, 'fetch'))) return runWhenFree(folder, args, guarded)
   return { ...result, errors: LEFT_OUT }
+}
+
+/** By repository, as its remote was last reached: a checkout may have to fetch large files, and must not end halfway. */
+const lent = new Map<string, { refusedBy: string | undefined; env: Environment }>()
+
+const REFUSED =
+  /^fatal: (?:could not read (?:Username|Password)|Authentication failed) for '?https:\/\/(?:[^\s/@']+@)?([\w.-]+)/m
+
+async function runSignedIn(
+  folder: string,
+  args: readonly string[],
+  options: GitOptions,
+  isReaching: boolean,
+): Promise<GitResult> {
+  const { commonDir } = (await findRepository(folder).catch(() => undefined)) ?? {}
+  const start = (env: Environment = {}) =>
+    runWhenFree(folder, args, { ...options, env: { ...env, ...options.env } })
+  if (commonDir === undefined) return start()
+  const last = lent.get(commonDir)
+  if (!isReaching) return start(last?.env)
+
+  // Without it, git says itself what is missing.
+  const lend = (refusedBy: string | undefined) => signIn(folder, refusedBy).catch((): Environment => ({}))
+  const refusalOf = ({ exitCode, errors }: GitResult) =>
+    exitCode === 0 ? undefined : REFUSED.exec(errors)?.[1]?.toLowerCase()
+  const env = await lend(last?.refusedBy)
+  const result = await start(env)
+  const refusedBy = refusalOf(result)
+  if (refusedBy === undefined) {
+    lent.set(commonDir, { refusedBy: last?.refusedBy, env })
+    return result
+  }
+  lent.delete(commonDir)
+  // Where even that was refused which was lent, the user may have a sign-in of their own by now.
+  const next = refusedBy === last?.refusedBy ? undefined : refusedBy
+  const other = await lend(next)
+  if (JSON.stringify(other) === JSON.stringify(env)) return result
+  const second = await start(other)
+  if (refusalOf(second) === undefined) lent.set(commonDir, { refusedBy: next, env: other })
+  return second
 }
 
 const LEFT_OUT =

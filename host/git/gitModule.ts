@@ -23,7 +23,7 @@ const DAY_MS = 24 * 60 * 60_000
 export function createGitModule(host: HostContext): HostModule {
   const { catalog, signals, store } = host
   loadAllowedPrograms(store)
-  signInBy((folder) => gitSignIn(host, folder))
+  signInBy((folder, refusedBy) => gitSignIn(host, folder, refusedBy))
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
