@@ -77,6 +77,8 @@ type PullOptions = {
   remote?: string | undefined
   /** Sets local changes aside first and puts them back afterwards. */
   preserveLocalChanges?: boolean | undefined
+  /** Has git itself do so for a rebase, which it else refuses beside any local change. */
+  autoStash?: boolean
   /** The branch for which `fetchForPull` has just fetched. */
   fetchedFor?: string | undefined
 }
@@ -159,7 +161,7 @@ async function sourceOfPull(folder: string, branch: string, remote: string | und
 async function pullBranch(
   folder: string,
   branch: string,
-  { rebase, remote, fetchedFor }: PullOptions,
+  { rebase, remote, autoStash, fetchedFor }: PullOptions,
 ): Promise<void> {
   const { tracking, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
   const fetched = fetchedFor === branch ? tracked : undefined
@@ -173,7 +175,7 @@ async function pullBranch(
       // A pull from the folder itself would be refused where it belongs to another user, whatever the user allows there.
       await git(folder, ['merge', '--progress', '--ff-only', ...stash, fetched.ref])
     } else {
-      const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
+      const how = ['--progress', '--no-edit', HOW[`${rebase}`], ...(autoStash ? ['--autostash'] : [])]
       await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
     }
   } catch (error) {
@@ -368,8 +370,10 @@ export async function sync(
 ): Promise<{ pushed: Promise<void> }> {
   const branch = await requireCurrentBranch(folder)
   const { tracking } = await readTracking(folder, branch)
-  if (tracking !== '')
-    await pull(folder, { ...options, rebase: options.rebase || (await isRebasedByPulls(folder, branch)) })
+  if (tracking !== '') {
+    const rebase = !options.rebase && (await isRebasedByPulls(folder, branch))
+    await pull(folder, rebase ? { ...options, rebase, autoStash: true } : options)
+  }
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])
   return { pushed }
