@@ -31,7 +31,7 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
     return { name: name.replace(/\\(.)/g, '$1'), url, isMirror, ...(ghResolved && { ghResolved }) }
   })
   if (!remotes.some(({ url }) => MAYBE_SHORT.test(url))) return remotes
-  const forms = await readShortForms()
+  const forms = await knownShortForms()
   return remotes.map((remote) => {
     const form = forms.find(({ short }) => MAYBE_SHORT.test(remote.url) && remote.url.startsWith(short))
     return form ? { ...remote, fullUrl: form.full + remote.url.slice(form.short.length) } : remote
@@ -41,8 +41,23 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
 /** No host of a forge, nor a drive. */
 const MAYBE_SHORT = /^[^/\\@.:]{2,}:(?!\/\/)/
 
+type ShortForm = { short: string; full: string }
+
+/** Each status would start one more git. */
+const FORMS_KEPT_MS = 60_000
+let keptForms: { readAt: number; forms: Promise<ShortForm[]> } | undefined
+
+function knownShortForms(): Promise<ShortForm[]> {
+  if (!keptForms || Date.now() - keptForms.readAt >= FORMS_KEPT_MS) {
+    const forms = readShortForms()
+    keptForms = { readAt: Date.now(), forms }
+    forms.catch(() => (keptForms = undefined))
+  }
+  return keptForms.forms
+}
+
 /** As for git, the longest one counts. */
-async function readShortForms(): Promise<{ short: string; full: string }[]> {
+async function readShortForms(): Promise<ShortForm[]> {
   const wanted = ['--null', '--get-regexp', String.raw`^url\..*\.insteadof$`]
   const { output } = await runGit(homedir(), ['config', '--global', '--includes', ...wanted])
   const forms = output
