@@ -88,7 +88,15 @@ const listUnsure = (seen: SeenPullRequest): Remark[] => [
   ...listRemarks(seen),
   ...outdatedThreads(seen).map(({ comments }) => comments.at(-1)!),
 ]
-export const listOldRemarks = (seen: SeenPullRequest): string[] => listUnsure(seen).map(({ id }) => id)
+
+/** What was said before the watch. Each is listed once, at the first look that knows of it. */
+export const listOld = (
+  { oldRemarks, oldThreads }: Pick<StoredWatch, 'oldRemarks' | 'oldThreads'>,
+  seen: SeenPullRequest,
+) => ({
+  oldRemarks: oldRemarks ?? listRemarks(seen).map(({ id }) => id),
+  oldThreads: oldThreads ?? outdatedThreads(seen).map(({ comments }) => comments.at(-1)!.id),
+})
 
 /** Why an agent did not deal with what somebody has said. Other threads and checks tell themselves whether they are still open. */
 export function remarkFailure(
@@ -180,7 +188,7 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
   if (failed.length > 0 && !isRunning && !isHandled(CHECKS) && !hasGivenUpChecks(stored))
     return { kind: 'fix', causes: [CHECKS], prompt: fixPrompt(watch, pr, { failed }) }
 
-  const isOld = ({ id }: Remark) => stored.oldRemarks?.includes(id)
+  const isOld = ({ id }: Remark) => stored.oldRemarks?.includes(id) || stored.oldThreads?.includes(id)
   const isByAgent = (thread: PrReviewThread) =>
     thread.comments.length > 1 &&
     thread.comments.at(-1)!.author.login === viewer &&

@@ -9,7 +9,7 @@ import type { RunEnd, RunRequest } from '../../schedules/performRun.ts'
 import { openStore } from '../../store/openStore.ts'
 import type { SeenPullRequest } from './planWatch.ts'
 import { createPrWatcher, POLL_MS } from './prWatcher.ts'
-import { createWatchStore } from './watchStore.ts'
+import { createWatchStore, type StoredWatch } from './watchStore.ts'
 
 const comment = (login: string, body: string): PrReviewThread => ({
   id: `thread of ${login}`,
@@ -164,6 +164,7 @@ function setUp(order: Partial<PrWatch> = {}) {
       endSetup()
     },
     switchOff: () => watcher.remove('p', 7),
+    change: (fields: Partial<StoredWatch>) => save({ ...records.find('p', 7)!, ...fields }),
     /** While the forge works out whether it can merge. */
     meanwhile: (act: () => void) => (beforeMerge = act),
     refuseCheckout: (error: Error | undefined) => (refusal = error),
@@ -448,6 +449,15 @@ it('answers a remark whose line was changed by the agent that mended the checks'
   runs[1]!.end({ status: 'succeeded' })
   await pass(4)
   expect(merged).toEqual(['squash b'])
+})
+
+it('sends nobody for outdated threads from before a watch that knows nothing of them yet', async () => {
+  const { forge, runs, pass, change } = setUp()
+  await pass()
+  change({ oldThreads: undefined })
+  forge.threads = [{ ...comment('linus', 'Old.'), isOutdated: true }]
+  await pass(2)
+  expect(runs).toEqual([])
 })
 
 it('answers what people say in the conversation from now on', async () => {

@@ -15,7 +15,7 @@ import {
   hasGivenUpChecks,
   isHeadByOther,
   isHeadByProgram,
-  listOldRemarks,
+  listOld,
   outlastsHead,
   planWatch,
   remarkFailure,
@@ -173,7 +173,7 @@ export function createPrWatcher(
         ...(isRestOver && { rest: undefined }),
         checkFixes,
         commentFixes,
-        oldRemarks: last.oldRemarks ?? listOldRemarks(seen),
+        ...listOld(last, seen),
         ownReplies,
         head:
           head && !isNewHead

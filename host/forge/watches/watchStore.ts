@@ -20,8 +20,10 @@ export type StoredWatch = {
    * look.
    */
   ownReplies?: Readonly<Record<string, boolean>>
-  /** What had been said before the first look, in the conversation or on lines that have changed since. It may have been dealt with long ago. */
+  /** What had been said in the conversation before the first look. It may have been dealt with long ago. */
   oldRemarks?: readonly string[]
+  /** The same on lines that have changed since. Older records lack it. */
+  oldThreads?: readonly string[]
   /** Of the last thread. What goes wrong on the way to the forge is told as long as it lasts. */
   fixError?: string | undefined
   /** How often in a row agents were sent to mend checks that have not all passed since. */
