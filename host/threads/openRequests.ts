@@ -47,6 +47,8 @@ export type OpenRequests = {
   answer(requestId: string, response: unknown): boolean
   /** Takes back every question, but for those that still wait for an answer. */
   cancelAll(stillWaits?: (question: Pick<Waiting, 'sessionId' | 'isForLater'>) => boolean): void
+  /** The agent has finished without some answers. They can still be given, and the thread waits for them no more. */
+  defer(): void
   /** The open ones as items, which is how a client that reads the history learns of them. */
   items(): HostRuntimeItem[]
   /** What the thread waits for, if anything. */
@@ -60,6 +62,7 @@ type Waiting = {
   sessionId: string | undefined
   /** The agent works on meanwhile. The answer goes on with the conversation, also after the turn. */
   isForLater?: boolean | undefined
+  isDeferred?: boolean
   status: 'needs_approval' | 'needs_reply'
   requestType: string
   payload: RequestPayload
@@ -151,7 +154,7 @@ export function createOpenRequests(
 
   return {
     get status() {
-      return waiting.values().next().value?.status
+      return [...waiting.values()].find(({ isDeferred }) => !isDeferred)?.status
     },
     permission(request, withdrawn, itemId, asker) {
       const { toolCall, options, sessionId } = request
@@ -224,6 +227,9 @@ export function createOpenRequests(
     },
     cancelAll(stillWaits) {
       for (const request of waiting.values()) if (!stillWaits?.(request)) request.cancel()
+    },
+    defer() {
+      for (const request of waiting.values()) if (request.isForLater) request.isDeferred = true
     },
     items: () =>
       [...waiting].map(([requestId, { requestType, payload }]) => ({

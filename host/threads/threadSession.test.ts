@@ -269,8 +269,9 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   expect(statuses.at(-1)).toBe('error')
 })
 
-it('keeps a question open after the turn when its agent works on without the answer', async () => {
-  const { session, prompt, statuses, send, finishSetup, ask } = setUp()
+it('keeps a question open that its agent did without, calls the turn done, and goes on with the answer', async () => {
+  const { path } = testFolder()
+  const { session, prompt, statuses, send, finishSetup, ask } = setUp({ keepsGoals: true, home: { path } })
   const opened = session.open()
   await finishSetup()
   await opened
@@ -283,9 +284,18 @@ it('keeps a question open after the turn when its agent works on without the ans
   endTurn()
   expect(await answers[0]).toEqual({ action: 'cancel' })
   await vi.waitFor(() => expect(session.isWorking).toBe(false))
-  expect(statuses.at(-1)).toBe('needs_reply')
+  expect([statuses.at(-1), session.isAtWork, session.hasOpenCalls]).toEqual(['idle', false, true])
+
+  const before = statuses.length
+  send('Go on')
+  await finishSetup()
+  await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'idle']))
+
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   session.answer(String(session.requestItems[0]?.payload.requestId), { action: 'accept' })
   expect(await answers[1]).toEqual({ action: 'accept' })
+  expect([statuses.at(-1), session.isAtWork]).toEqual(['working', true])
 })
 
 it('asks no more once the agent has its answer from elsewhere, and takes that for no refusal', async () => {

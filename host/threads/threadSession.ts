@@ -203,8 +203,12 @@ export class ThreadSession {
     return this.#isWorking || this.#inputs.length > 0
   }
 
-  /** Helpers and commands may go on after their turn. */
+  /** Helpers and commands may go on after their turn, and questions stay open. */
   get hasOpenCalls(): boolean {
+    return this.#hasRunningCalls || this.requestItems.length > 0
+  }
+
+  get #hasRunningCalls(): boolean {
     return this.#mapper.hasOpenCalls || this.#delegation?.isBusy === true
   }
 
@@ -378,7 +382,10 @@ export class ThreadSession {
   }
 
   answer(requestId: string, response: unknown): boolean {
-    return this.#requests.answer(requestId, response)
+    const isOpen = this.#requests.answer(requestId, response)
+    // After its turn, the agent goes on with the answer, and may think for a while before it says so.
+    if (isOpen && this.#isReady) this.#beginOwnWork()
+    return isOpen
   }
 
   /** Does what a background task offers. Nothing while the agent starts. */
@@ -507,6 +514,7 @@ export class ThreadSession {
       await Promise.all([session.close(), session.exited])
     }
     const isPursued = isCompleted && (await this.#goal?.isActive()) === true
+    if (!isPursued) this.#requests.defer()
     const goesOn = isPursued || (isCompleted && this.#requests.status !== undefined)
     this.#recordSpent(this.#workedMs())
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
@@ -724,11 +732,11 @@ export class ThreadSession {
 
   async #checkOwnWork(): Promise<void> {
     const checked = this.#ownWork
-    const isBusy =
-      this.hasOpenCalls || this.#requests.status !== undefined || (await this.#goal?.isPursued()) === true
+    const isBusy = this.#hasRunningCalls || (await this.#goal?.isPursued()) === true
     // Meanwhile a message may have come.
     if (checked !== this.#ownWork) return
-    if (isBusy) return void this.#ownWork?.refresh()
+    if (!isBusy) this.#requests.defer()
+    if (isBusy || this.#requests.status !== undefined) return void this.#ownWork?.refresh()
     // It has handed work on without having been asked, so no turn has waited for that.
     const results = this.#delegation?.takeResults()
     if (results) this.send({ prompt: results, config: this.#config })
