@@ -65,13 +65,18 @@ it('rests once the user stops the agent, which would go on after the next messag
     told.push(change)
     goal = { ...goal!, status: 'paused' }
   })
-  expect(await goals.isPursued()).toBe(true)
+  expect(await goals.isActive()).toBe(true)
   // The end of the turn looks as well, and may have read before the pause.
   void goals.refresh()
   await goals.rest()
   expect([told, shown()?.payload.status]).toEqual([[{ action: 'pause' }], 'paused'])
   await goals.rest()
-  expect([told.length, await goals.isPursued()]).toEqual([1, false])
+  expect([told.length, await goals.isActive()]).toEqual([1, false])
+})
+
+it('knows that its agent works also when that has no goal', async () => {
+  goal = undefined
+  expect(await follow().isPursued()).toBe(true)
 })
 
 it.each([

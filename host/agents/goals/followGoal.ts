@@ -17,7 +17,7 @@ export type FollowedGoal = {
   change(wanted: GoalChange): Promise<void>
   /** Whether the agent means to go on with it by itself. Never fails. */
   isActive(): Promise<boolean>
-  /** Whether it does so now. Never fails. */
+  /** Whether it works now, for the goal or with a late answer. Never fails. */
   isPursued(): Promise<boolean>
   /** For whoever stops the agent: it would take the goal up again after the next message. Never fails. */
   rest(): Promise<void>
@@ -74,7 +74,7 @@ export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Op
   return {
     refresh,
     isActive,
-    isPursued: async () => (await isActive()) && isAtWork().catch(() => false),
+    isPursued: () => isAtWork().catch(() => false),
     async rest() {
       if (await isActive()) await tell({ action: 'pause' }).catch(() => undefined)
       await refresh()
