@@ -108,6 +108,28 @@ it.each([
   await session.close()
 })
 
+it('takes back no question by its end', async () => {
+  const onPermission = vi.fn<(asked: unknown, withdrawn: AbortSignal) => Promise<unknown>>(
+    () => new Promise(() => {}),
+  )
+  const dies = TAKES_BACK.replace(/setTimeout.*/, 'setTimeout(() => process.exit(1), 50)')
+  const question = ['session/request_permission', { toolCall: { toolCallId: 'call' }, options: [] }]
+  const session = await startAgentSession({
+    definition: {
+      kind: 'x',
+      label: 'X',
+      command: process.execPath,
+      args: ['-e', dies, JSON.stringify(question)],
+    },
+    cwd: testFolder().path,
+    mcpServers: [],
+    appVersion: '0',
+    listener: { onPermission } as never,
+  })
+  await expect(session.prompt([{ type: 'text', text: 'Go' }])).rejects.toThrow()
+  expect(onPermission.mock.lastCall![1].aborted).toBe(false)
+})
+
 /** It answers with what it was asked, has one command, and drops any other that it is told. */
 const DROPS_COMMANDS = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

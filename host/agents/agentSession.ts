@@ -146,6 +146,7 @@ const CAPABILITIES: ClientCapabilities = {
 
 /** The protocol's code for "sign in first". */
 const AUTH_REQUIRED = -32000
+const REQUEST_CANCELLED = -32800
 /** How long a turn that has ended may wait for the fate of a message that was meant for it. */
 const STEER_LIMIT_MS = 5000
 /** The agent's program has ended, and its adapter knows the session no more. */
@@ -293,10 +294,10 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
           listener.onUpdate({ sessionUpdate: 'usage_update', used: spent.tokens, size: 0 }, spent.taskId)
       })
       .onRequest(methods.client.session.requestPermission, ({ params, signal }) =>
-        listener.onPermission(params, signal),
+        listener.onPermission(params, whenTakenBack(signal)),
       )
       .onRequest(methods.client.elicitation.create, ({ params, signal }) =>
-        listener.onElicitation(params, signal),
+        listener.onElicitation(params, whenTakenBack(signal)),
       )
       .onRequest(methods.client.terminal.create, ({ params }) => {
         if (start.runsNoCommands) throw RequestError.methodNotFound(methods.client.terminal.create)
@@ -369,6 +370,15 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     await process.stop()
     throw reason
   }
+}
+
+/** The end of the agent aborts its requests as well, and takes no question back. */
+function whenTakenBack(signal: AbortSignal): AbortSignal {
+  const takenBack = new AbortController()
+  signal.addEventListener('abort', () => {
+    if (signal.reason instanceof RequestError && signal.reason.code === REQUEST_CANCELLED) takenBack.abort()
+  })
+  return takenBack.signal
 }
 
 type SessionState = {
