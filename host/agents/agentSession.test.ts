@@ -182,8 +182,10 @@ it.each([
   await session.close()
 })
 
+const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }
+
 /** Another program holds its conversation for some attempts. Later its own ends, and only a closed session is opened anew. */
-const isHeld = (attempts: number) => `
+const isHeld = (attempts: number, error: object = IN_USE) => `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let attempts = ${attempts}
   let hasEnded = true
@@ -193,7 +195,7 @@ const isHeld = (attempts: number) => `
     if (method === 'initialize') send({ id, result: { protocolVersion: 1, agentCapabilities: { sessionCapabilities } } })
     else if (method === 'session/new') send({ id, result: { sessionId: 'new' } })
     else if (method === 'session/resume' && attempts-- > 0)
-      send({ id, error: { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } } })
+      send({ id, error: ${JSON.stringify(error)} })
     else if (method === 'session/prompt' && hasEnded)
       send({ id, error: { code: -32603, message: 'Internal error: The Claude Agent session has ended. Please start a new session.' } })
     else {
@@ -207,6 +209,12 @@ it('keeps to a conversation that is out of reach for a moment, and says so when 
   const session = await startScript(isHeld(1), { resume: 'held' })
   expect([session.id, session.isResumed]).toEqual(['held', true])
   expect(await session.prompt([{ type: 'text', text: 'Go on' }])).toBe('end_turn')
+  await session.close()
+})
+
+it('begins anew when its program ends each time that it reads the conversation', async () => {
+  const session = await startScript(isHeld(9, { code: 1001, message: 'Ended' }), { resume: 'broken' })
+  expect([session.id, session.isResumed]).toEqual(['new', false])
   await session.close()
 })
 

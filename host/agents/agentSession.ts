@@ -161,10 +161,11 @@ const REACH_AGAIN_MS = 1000
  */
 const emptySessions = new Set<string>()
 
-/** Codex has the conversation still: another program of its own works with it, or the one that reads it has just ended. */
-const isOutOfReach = (error: unknown) =>
-  error instanceof RequestError &&
-  (error.code === CODEX_ENDED || valueAtPath(error.data, ['reason']) === 'thread_active_writer')
+/** Another program of Codex works with the conversation. */
+const isInUse = (error: unknown) =>
+  error instanceof RequestError && valueAtPath(error.data, ['reason']) === 'thread_active_writer'
+
+const hasCodexEnded = (error: unknown) => error instanceof RequestError && error.code === CODEX_ENDED
 
 /** Claude's program has ended, and its adapter keeps the session without it. */
 const isLeftByClaude = (error: unknown) =>
@@ -436,15 +437,15 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
     const takeUp = () => agent.request(method, { sessionId: resume, ...common })
     try {
       const answer = await takeUp().catch(async (error: unknown) => {
-        if (!isOutOfReach(error)) throw error
+        if (!isInUse(error) && !hasCodexEnded(error)) throw error
         // Its former program may still be ending.
         await wait(REACH_AGAIN_MS)
         return takeUp()
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // The agent forgot that session. A new one is better than none.
-      if (!(error instanceof RequestError) || isSignInMissing(error) || isOutOfReach(error)) throw error
+      // The agent forgot that session, or ends each time that it reads it. A new one is better than none.
+      if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
   const answer = await agent.request<SessionAnswer & { sessionId: string }>(
