@@ -139,8 +139,8 @@ const DROPS_COMMANDS = `
     const { id, method, params } = JSON.parse(line)
     if (method === 'initialize') send({ id, result: { protocolVersion: 1 } })
     else if (method === 'session/new') {
-      update({ sessionUpdate: 'available_commands_update', availableCommands })
       send({ id, result: { sessionId: 's' } })
+      setTimeout(() => update({ sessionUpdate: 'available_commands_update', availableCommands }), 50)
     } else {
       const [, name] = /^[/]([^ ]+)/.exec(params.prompt.map(({ text }) => text).join('').trim()) ?? []
       const text = name === 'review' ? 'reviewed' : 'answered'

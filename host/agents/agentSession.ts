@@ -154,6 +154,8 @@ const SESSION_LOST = -32002
 /** The program of Codex has ended. Its adapter starts it again. */
 const CODEX_ENDED = 1001
 const REACH_AGAIN_MS = 1000
+const COMMANDS_LIMIT_MS = 2000
+const COMMANDS_LOOK_MS = 20
 
 /**
  * Codex takes up a conversation whose file is gone, as after a clean-up, and knows nothing of it at the next message.
@@ -500,6 +502,7 @@ function describeSession(
   let wanted: ThreadConfig | undefined
   /** Messages for the running turn of which the agent has yet to say whether it takes them. */
   const unanswered = new Set<Promise<void>>()
+  let stops = 0
 
   async function configure(config: ThreadConfig): Promise<boolean> {
     const changed = new Set<OptionRole>()
@@ -569,6 +572,14 @@ function describeSession(
     },
     async prompt(prompt) {
       const { steered } = state
+      if (dropsUnknownCommands && isUnknownCommand(prompt, state.commands)) {
+        const stopsBefore = stops
+        // It lists them a moment after it has opened the session.
+        const limit = Date.now() + COMMANDS_LIMIT_MS
+        while (state.commands.length === 0 && stops === stopsBefore && Date.now() < limit)
+          await wait(COMMANDS_LOOK_MS)
+        if (stops !== stopsBefore) return 'cancelled'
+      }
       let wasCutOff = true
       state.turns += 1
       Object.assign(state, { hasFailed: false, failure: '' })
@@ -624,6 +635,7 @@ function describeSession(
     },
     changeGoal: (change) => agent.request('_session/goal', { sessionId: id, ...change }),
     cancel() {
+      stops += 1
       state.steered.stop()
       return agent.notify(methods.agent.session.cancel, { sessionId: id })
     },
