@@ -29,6 +29,8 @@ export type AgentDefinition = {
   adapts?: { program: string; variable: string }
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
+  /** What that program is told of the user's settings. The adapter learns of them in other ways. */
+  interactiveArgs?: readonly string[]
   /**
    * How that program takes an id for its session, and goes on with it later. One that takes none writes down its sessions as
    * Codex does.

@@ -91,11 +91,15 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await startAgain('die')
     writeFileSync(join(bin, 'forgets'), '')
     await startAgain('quit')
+    rmSync(join(bin, 'forgets'))
+    await host.client.post('/api/settings', { agentSettings: { claude: { chromeIntegration: false } } })
+    await startAgain('quit')
     expect(starts()).toEqual([
       `--session-id ${id}`,
       `--resume ${id}`,
       `--resume ${id}`,
       expect.stringMatching(/^--session-id/),
+      expect.stringMatching(/^--no-chrome --resume/),
     ])
   } finally {
     await host.stop()

@@ -49,7 +49,7 @@ export function withTerminalThreads(
     refuseOverlongMessage(input)
     if (running.has(threadId) && !input.isHandoff) return type(threadId, input)
     const definition = agents.require(thread.agentKind)
-    const { label, interactive: file, interactiveSessions: sessions } = definition
+    const { label, interactive: file, interactiveSessions: sessions, interactiveArgs = [] } = definition
     if (!file) throw new HostError(409, 'no_terminal_mode', `${label} can't run in a terminal here.`)
     const program = file
     const cwd = locationHostPath(chats.locationOf(threadId))
@@ -57,7 +57,8 @@ export function withTerminalThreads(
     prepareHome(definition)
     function run(known: string | undefined) {
       const [since, newId] = [Date.now(), randomUUID()]
-      const args = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
+      const session = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
+      const args = [...interactiveArgs, ...session]
       let isKnown = known !== undefined
       let hasBegun = false
       /** Before its first message there is nothing to go on with. */

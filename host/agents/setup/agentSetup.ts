@@ -24,7 +24,7 @@ export type Chosen = {
 /** How those choices reach the agent's process. Making one throws for a profile that can't be read. */
 export type AgentSetup = Pick<
   AgentDefinition,
-  'env' | 'secretEnv' | 'sessionMeta' | 'withoutTools' | 'home'
+  'env' | 'secretEnv' | 'sessionMeta' | 'interactiveArgs' | 'withoutTools' | 'home'
 > & {
   /** What threads are offered, from what the agent tells. */
   offer?: (told: ProviderCapabilities) => ProviderCapabilities

@@ -39,6 +39,7 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
         ...(chromeIntegration !== undefined && { options: { extraArgs: { [chrome]: null } } }),
       },
     },
+    ...(chromeIntegration !== undefined && { interactiveArgs: [`--${chrome}`] }),
     offer: (told) =>
       local
         ? offerOnly(told, local.model, local.baseModel)

@@ -26,18 +26,23 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   const text = (key: string) => String(chosen.settings[key] || '') || undefined
   // A local server has neither the models nor the efforts of OpenAI.
   const openAiOnly = (key: string) => (local ? undefined : text(key))
-  // Its adapter lays this over the user's own configuration.
-  const config = JSON.stringify({
+  const settings = {
     model_context_window: local ? undefined : chosenContextTokens(chosen, CODEX_CONTEXT_WINDOWS),
     plan_mode_reasoning_effort: openAiOnly(CODEX_FURTHER_EFFORT_KEY),
     'agents.default_subagent_model': openAiOnly(CODEX_SUBAGENT_MODEL_KEY),
     'agents.default_subagent_reasoning_effort': openAiOnly(CODEX_SUBAGENT_EFFORT_KEY),
     'agents.max_concurrent_threads_per_session': parseMaxSubagents(text(CODEX_MAX_SUBAGENTS_KEY) ?? ''),
-  })
+  }
+  // Its adapter lays this over the user's own configuration.
+  const config = JSON.stringify(settings)
   return {
     home,
     hasLocalModel: local !== undefined,
     env: { ...(home && { CODEX_HOME: home.path }), ...(config !== '{}' && { CODEX_CONFIG: config }) },
+    // Without quotes, which Windows' scripts would garble: Codex takes a bare word for a text.
+    interactiveArgs: Object.entries(settings).flatMap(([key, value]) =>
+      value === undefined ? [] : ['-c', `${key}=${value}`],
+    ),
     offer: (told) =>
       local
         ? offerOnly(told, local.model, local.baseModel)

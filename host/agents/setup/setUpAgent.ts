@@ -93,6 +93,7 @@ export function setUpAgent(
     ...definition,
     home: setup.home,
     sessionMeta: setup.sessionMeta ?? definition.sessionMeta,
+    interactiveArgs: setup.interactiveArgs,
     withoutTools: setup.withoutTools ?? definition.withoutTools,
     env: {
       ...definition.env,
