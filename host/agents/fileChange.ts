@@ -87,13 +87,16 @@ function changesOf(diffs: readonly Diff[], locations: NonNullable<ToolCallState[
   return [...files].map(([path, passages]) => {
     const places = locations.filter((location) => location.path === path)
     let linesAddedBefore = 0
+    let nextLine = 1
     const hunks = passages.flatMap(({ oldText, newText }, index) => {
       const [oldLines, newLines] = [splitLines(oldText ?? ''), splitLines(newText)]
       const operations = lineDiff(oldLines, newLines)
       const isPassage = operations.findIndex(({ kind }) => kind !== 'equal') <= LINES_AROUND
-      const line = (places.length === passages.length && isPassage && places[index]?.line) || 1
+      const line = (places.length === passages.length && isPassage && places[index]?.line) || nextLine
       const firstLine = { old: Math.max(1, line - linesAddedBefore), new: line }
       linesAddedBefore += newLines.length - oldLines.length
+      // Codex tells no places, and of lines with one number only the last would be shown.
+      nextLine = line + newLines.length + 1
       return unifiedDiffHunks(operations, firstLine)
     })
     return { path, kind: kindOf(passages[0]!), diff: hunks.join('\n') }

@@ -35,6 +35,15 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     },
   ],
   [
+    'passages of a file without places, none of which hides another',
+    {
+      kind: 'edit',
+      content: [diff('one\ntwo', 'one\n2\n2b'), diff('one\ntwo', 'one\n2')],
+      locations: [{ path }],
+    },
+    { changes: [{ path, kind: 'update', diff: `${hunk('-1,2 +1,3')}\n+2b\n${hunk('-4,2 +5,2')}` }] },
+  ],
+  [
     'a whole file whose place is where the change begins',
     {
       kind: 'edit',
