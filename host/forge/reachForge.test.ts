@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import * as z from 'zod'
@@ -72,6 +72,32 @@ esac
   expect(await asked).toEqual({ repository: { id: 'R' } })
   expect(forge.account.login).toBe('ada')
   expect((await reach()).account.login).toBe('ada')
+})
+
+it('asks about a remote whose repository is gone once, however many branches follow it', async () => {
+  const { path: folder } = testFolder()
+  const { path, git } = testRepository({ 'README.md': 'Bread' })
+  git('remote', 'add', 'origin', 'https://github.com/team/bakery.git')
+  git('remote', 'add', 'eve', 'https://github.com/eve/gone.git')
+  for (const branch of ['one', 'two']) {
+    git('branch', branch)
+    git('config', `branch.${branch}.remote`, 'eve')
+    git('config', `branch.${branch}.merge`, `refs/heads/${branch}`)
+  }
+  const hidden =
+    '{"data":{"repository":null},"errors":[{"type":"NOT_FOUND","path":["repository"],"message":""}]}'
+  const script = `#!/bin/sh
+case "$1 $2" in
+  "config get") echo grace ;;
+  "auth status") echo '  ✓ Logged in to github.com account grace (keyring)' ;;
+  *) { cat; echo; } >>'${folder}/asked'; printf 'HTTP/2.0 200 OK\\r\\n\\r\\n%s' '${hidden}'; exit 1 ;;
+esac
+`
+  writeFileSync(join(folder, 'gh'), script, { mode: 0o755 })
+  const context = { agentPath: folder, catalog: { projects: () => [] } } as unknown as HostContext
+  for (const _look of ['first', 'next'])
+    await reachForge(context, { projectLocation: { kind: 'posix', path }, forgeRepository: 'team/bakery' })
+  expect(readFileSync(join(folder, 'asked'), 'utf8').match(/"gone"/g)).toHaveLength(1)
 })
 
 it.each([

@@ -112,7 +112,9 @@ export async function reachForge(
     async findParent() {
       const parent = fork || remotes.told ? undefined : await parentOf(place, call)
       if (!parent) return undefined
-      const theirs = remotes.all.find((one) => one?.hostname === hostname && isSameRepository(one, parent))
+      const others = remotes.all.filter((one) => one?.hostname === hostname && one.remote !== parent.remote)
+      const named = await Promise.all(others.flatMap((one) => (one ? [underPresentName(one, call)] : [])))
+      const theirs = named.find((one) => isSameRepository(one, parent))
       return reachOf({ ...parent, remote: theirs?.remote ?? parent.remote })
     },
   })
@@ -232,12 +234,15 @@ async function findBranchesElsewhere(
 ): Promise<ReadonlyMap<string, RemoteRepository>> {
   const others = all.filter((one) => one?.hostname === reached.hostname && one.remote !== usual)
   if (others.length === 0) return new Map()
-  const found = new Map<string, RemoteRepository>()
-  for (const [branch, remote] of await remotesOfBranches(folder)) {
-    const repository = others.find((one) => one?.remote === remote)
-    if (repository) found.set(branch, await underPresentName(repository, call))
-  }
-  return found
+  const places = [...(await remotesOfBranches(folder))]
+  const followed = others.filter((one) => places.some(([, remote]) => remote === one?.remote))
+  const named = await Promise.all(followed.flatMap((one) => (one ? [underPresentName(one, call)] : [])))
+  return new Map(
+    places.flatMap(([branch, remote]) => {
+      const repository = named.find((one) => one.remote === remote)
+      return repository ? [[branch, repository] as const] : []
+    }),
+  )
 }
 
 async function chooseRepository(
@@ -289,9 +294,17 @@ async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): 
   return names
 }
 
+/** When the forge last knew nothing of a repository: forks are deleted, and their remotes stay. */
+const missedAt = new Map<string, number>()
+
 /** Remotes keep the name that a repository had when it was cloned, and the forge goes on answering to that. */
 async function underPresentName(one: Found, call: ForgeCall): Promise<Found> {
-  const names = await namesOf(one, call).catch(() => undefined)
+  const key = `${one.hostname}/${one.owner}/${one.name}`
+  if (Date.now() - (missedAt.get(key) ?? -Infinity) < LOOK_AGAIN_MS) return one
+  const names = await namesOf(one, call).catch((error: unknown) => {
+    if (mayBeHidden(error)) missedAt.set(key, Date.now())
+    return undefined
+  })
   const [owner, name] = names?.nameWithOwner.split('/') ?? []
   return owner && name ? { ...one, owner, name } : one
 }

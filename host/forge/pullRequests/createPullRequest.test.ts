@@ -77,16 +77,24 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     expect((await call('ghListPullRequests', {})).pullRequests).toMatchObject([{ pr }])
   })
 
-  it("isn't opened within the user's own fork, beside a remote for the original, unless `gh` was told so", async () => {
-    const { project, forge, shop, call } = world
-    const fork = forge.serve('shop', shop.folder, 'robin')
-    project.git('remote', 'rename', 'origin', 'upstream')
-    project.git('remote', 'add', 'origin', 'https://github.com/robin/shop.git')
-    await expect(call('ghCreatePr', request)).rejects.toThrow('gh repo set-default')
-    project.git('config', 'remote.origin.gh-resolved', 'base')
-    await call('ghCreatePr', request)
-    expect([shop.pullRequests, fork.pullRequests]).toMatchObject([[], [{ head: 'fix' }]])
-  })
+  it.each([
+    ['', 'team/shop', 'robin/shop'],
+    [' after both were renamed', 'team/booth', 'rob/booth'],
+  ])(
+    "isn't opened within the user's own fork, beside a remote for the original, unless `gh` was told so%s",
+    async (_name, original, own) => {
+      const { project, forge, shop, call } = world
+      const fork = forge.serve('shop', shop.folder, 'robin')
+      if (original !== 'team/shop') [shop.formerName, fork.formerName] = [original, own]
+      project.git('remote', 'rename', 'origin', 'upstream')
+      project.git('remote', 'set-url', 'upstream', `https://github.com/${original}.git`)
+      project.git('remote', 'add', 'origin', `https://github.com/${own}.git`)
+      await expect(call('ghCreatePr', request)).rejects.toThrow('gh repo set-default')
+      project.git('config', 'remote.origin.gh-resolved', 'base')
+      await call('ghCreatePr', request)
+      expect([shop.pullRequests, fork.pullRequests]).toMatchObject([[], [{ head: 'fix' }]])
+    },
+  )
 
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],

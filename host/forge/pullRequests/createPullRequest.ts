@@ -73,9 +73,11 @@ export async function createPullRequest(
  * their own way, and nothing of theirs may go to strangers unasked: `gh` asks, too.
  */
 async function refuseUnseen(forge: ForgeReach): Promise<void> {
-  if (forge.owner.toLowerCase() !== forge.account.login.toLowerCase()) return
-  const parent = await forge.findParent()
+  // Some tokens may not ask.
+  const parent = await forge.findParent().catch(() => undefined)
   if (!parent || parent.remote === forge.remote) return
+  // The remote may still name the user as they were called once.
+  if (parent.fork?.owner.toLowerCase() !== forge.account.login.toLowerCase()) return
   refuse(
     'forge_base_unknown',
     `This repository is your fork of ${parent.repository}. Run gh repo set-default in a terminal to choose where its pull requests go, then try again.`,
