@@ -46,8 +46,8 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
   const item = { ...piece, key: filePath, fileLang: filePath.slice(filePath.lastIndexOf('.') + 1) }
   const contents = { oldContent: withLineFeeds(oldContent), newContent: withLineFeeds(newContent) }
   const length = Math.max(contents.oldContent.length, contents.newContent.length)
-  const attempts: DiffBuildItem[] =
-    length > 0 && length <= MAX_CONTENT_LENGTH ? [{ ...item, ...contents }, item] : [item]
+  const isUsable = length > 0 && length <= MAX_CONTENT_LENGTH && holdLinesOf(piece.diff, contents)
+  const attempts: DiffBuildItem[] = isUsable ? [{ ...item, ...contents }, item] : [item]
   for (const attempt of attempts) {
     const [result] = await buildDiffFiles([attempt])
     if (result?.bundle) return { kind: 'lines', model: createDiffFile(result.data, result.bundle) }
@@ -57,3 +57,26 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
 
 /** As the lines of the diff have them by now. */
 const withLineFeeds = (text = '') => text.replaceAll('\r\n', '\n')
+
+/**
+ * The view takes its text from the contents. They are others than the diff's where git filters the file, and where it was
+ * written between the two reads.
+ */
+function holdLinesOf(diff: string, contents: { oldContent: string; newContent: string }): boolean {
+  const [oldLines, newLines] = [contents.oldContent.split('\n'), contents.newContent.split('\n')]
+  let [oldIndex, newIndex] = [0, 0]
+  const hunksAt = diff.search(/^@@/m)
+  return diff
+    .slice(hunksAt)
+    .replace(/\n$/, '')
+    .split('\n')
+    .every((line) => {
+      const start = /^@@ -(\d+)(?:,\d+)? \+(\d+)/.exec(line)
+      if (start) [oldIndex, newIndex] = [Number(start[1]) - 1, Number(start[2]) - 1]
+      if (start || line.startsWith('\\')) return true
+      const text = line.slice(1)
+      const isInOld = line.startsWith('+') || oldLines[oldIndex++] === text
+      const isInNew = line.startsWith('-') || newLines[newIndex++] === text
+      return isInOld && isInNew
+    })
+}
