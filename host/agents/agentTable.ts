@@ -15,8 +15,8 @@ export type AgentDefinition = {
   signIns?: number
   /** The row stands for this profile of an agent. */
   profile?: AgentProfile
-  /** The folder of its own in which it keeps its settings, and files that the host puts there. */
-  home?: { path: string; files?: Readonly<Record<string, string>> }
+  /** The folder of its own in which it keeps its settings, and those that the host sets in its `config.toml`. */
+  home?: { path: string; config?: Readonly<Record<string, unknown>> }
   /** As it was installed, whatever the program says of itself. */
   version?: string
   /** Told to the agent with each session that it opens. */

@@ -22,7 +22,7 @@ import { resolveFromHome } from './homeFolder.ts'
 export function codexSetup(chosen: Chosen): AgentSetup {
   const { homeDir, local } = chosen.profile ? parseCodexProfileConfig(chosen.profile.config) : {}
   const own = homeDir === undefined ? undefined : { path: resolveFromHome(homeDir) }
-  const home = local ? { path: chosen.ownFolder, files: { 'config.toml': routeFile(local) } } : own
+  const home = local ? { path: chosen.ownFolder, config: routeConfig(local) } : own
   const text = (key: string) => String(chosen.settings[key] || '') || undefined
   // A local server has neither the models nor the efforts of OpenAI.
   const openAiOnly = (key: string) => (local ? undefined : text(key))
@@ -50,15 +50,10 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   }
 }
 
-/** In a file, since it asks for a sign-in before it looks at what a session is told. JSON's strings are TOML's too. */
-function routeFile({ endpoint, model, contextLength }: LocalModelRoute): string {
-  return [
-    `model = ${JSON.stringify(model)}`,
-    'model_provider = "local"',
-    ...(contextLength ? [`model_context_window = ${contextLength}`] : []),
-    '[model_providers.local]',
-    'name = "Local"',
-    `base_url = ${JSON.stringify(endpoint)}`,
-    'wire_api = "responses"\n',
-  ].join('\n')
-}
+/** In its file, since it asks for a sign-in before it looks at what a session is told. */
+const routeConfig = ({ endpoint, model, contextLength }: LocalModelRoute) => ({
+  model,
+  model_provider: 'local',
+  model_context_window: contextLength,
+  model_providers: { local: { name: 'Local', base_url: endpoint, wire_api: 'responses' } },
+})

@@ -1,6 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { parse, stringify } from 'smol-toml'
 import type { AgentDefinition } from '../agentTable.ts'
 
 /** As a user types it: with `~`, or seen from the home folder. Never from the project in which the agent starts. */
@@ -12,5 +13,30 @@ export function resolveFromHome(path: string): string {
 export function prepareHome({ home }: Pick<AgentDefinition, 'home'>): void {
   if (!home) return
   mkdirSync(home.path, { recursive: true, mode: 0o700 })
-  for (const [name, text] of Object.entries(home.files ?? {})) writeFileSync(join(home.path, name), text)
+  if (home.config) setConfig(join(home.path, 'config.toml'), home.config)
+}
+
+/** The rest is the agent's, which notes there what folders the user trusts, and the user's, who may add servers. */
+function setConfig(path: string, config: Readonly<Record<string, unknown>>): void {
+  const before = readConfig(path)
+  const after: Record<string, unknown> = { ...before }
+  for (const [key, value] of Object.entries(config))
+    after[key] = isTable(value) && isTable(after[key]) ? { ...after[key], ...value } : value
+  const text = stringify(after)
+  if (before && text === stringify(before)) return
+  // The agent would go without it, and send to its maker what was meant to stay here.
+  if (!before && existsSync(path)) renameSync(path, `${path}.unreadable`)
+  writeFileSync(`${path}.new`, text)
+  renameSync(`${path}.new`, path)
+}
+
+const isTable = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function readConfig(path: string): Record<string, unknown> | undefined {
+  try {
+    return parse(readFileSync(path, 'utf8'), { integersAsBigInt: 'asNeeded' })
+  } catch {
+    return undefined
+  }
 }
