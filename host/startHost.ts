@@ -19,6 +19,7 @@ import { createDiscoveryRoute } from './http/discoveryRoute.ts'
 import { joinProcedures, joinSocketMessages } from './http/hostTables.ts'
 import { createOwnProcedures, type OwnProcedures } from './http/ownProcedures.ts'
 import { createLaterAnswers } from './http/laterAnswers.ts'
+import { MAX_HEADER_SIZE } from './http/maxHeaderSize.ts'
 import { createProcedureRoute } from './http/procedureRoute.ts'
 import { createHostNames } from './http/requestGuards.ts'
 import { createRequestHandler } from './http/requestHandler.ts'
@@ -133,7 +134,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     // With the usual five minutes, a large file over a slow line is cut off on its way.
     server.requestTimeout = 60 * 60_000
   }
-  const server = createServer({ connectionsCheckingInterval: 5_000 })
+  const server = createServer({ connectionsCheckingInterval: 5_000, maxHeaderSize: MAX_HEADER_SIZE })
   serve(server)
 
   await new Promise<void>((resolve, reject) => {

@@ -2,6 +2,7 @@ import { createServer, type Server } from 'node:https'
 import type { AddressInfo, Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { HostError } from '../http/hostError.ts'
+import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 import { createTally } from '../http/tally.ts'
 import type { Certificate } from './certificate.ts'
 
@@ -24,6 +25,7 @@ export async function openNetworkServer(options: {
     minVersion: 'TLSv1.2',
     handshakeTimeout: 10_000,
     connectionsCheckingInterval: 5_000,
+    maxHeaderSize: MAX_HEADER_SIZE,
   })
   serve(server)
   /** The server forgets those that became event sockets. */

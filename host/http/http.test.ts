@@ -36,6 +36,7 @@ describe('who may ask', () => {
     ['a page without origin', { origin: 'null' }, 401],
     ['another local page', { origin: 'http://127.0.0.1:1' }, 401],
     ['its own page', {}, 200],
+    ['its own page, with the cookies of other local apps', { cookie: 'a'.repeat(100_000) }, 200],
   ])('tells %s who it is only if it may know', async (_name, headers, status) => {
     expect((await raw({ path: '/.well-known/quorvane/environment', headers })).status).toBe(status)
   })

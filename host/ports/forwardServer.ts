@@ -10,6 +10,7 @@ import type { AddressInfo, LookupFunction, Socket } from 'node:net'
 import { connect, TLSSocket } from 'node:tls'
 import { createProxyServer } from 'httpxy'
 import type { Certificate } from '../access/certificate.ts'
+import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 import type { Passes } from './forwardPasses.ts'
 
 export type ForwardServer = { port: number; close(): Promise<void> }
@@ -106,7 +107,10 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       })
     }
   }
-  const server = tls ? createSecureServer({ key: tls.key, cert: tls.cert }, answer) : createServer(answer)
+  const limits = { maxHeaderSize: MAX_HEADER_SIZE }
+  const server = tls
+    ? createSecureServer({ ...limits, key: tls.key, cert: tls.cert }, answer)
+    : createServer(limits, answer)
   server.on('upgrade', (request: IncomingMessage, socket: Socket, head: Buffer) => {
     socket.on('error', () => socket.destroy())
     const sessionId = admit(request)
