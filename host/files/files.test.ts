@@ -1,6 +1,7 @@
 import {
   appendFileSync,
   chmodSync,
+  chownSync,
   cpSync,
   existsSync,
   linkSync,
@@ -208,6 +209,23 @@ describe('texts', () => {
       expected,
     )
   })
+
+  it.runIf(process.getuid?.() === 0)(
+    'leaves a file to its owner when the host may write everything',
+    async () => {
+      const folder = testFolder()
+      folder.write({ 'site.conf': 'one' })
+      const place = join(folder.path, 'site.conf')
+      chmodSync(place, 0o640)
+      chownSync(place, 33, 34)
+      const file = { projectLocation: folder.location, path: 'site.conf' }
+      const { modifiedAtMs } = await call('readProjectFile', file)
+      await call('writeProjectFile', { ...file, content: 'two', baseModifiedAtMs: modifiedAtMs })
+      expect(folder.read('site.conf')).toBe('two')
+      const { uid, gid, mode } = statSync(place)
+      expect([uid, gid, mode & 0o777]).toEqual([33, 34, 0o640])
+    },
+  )
 
   it('saves only over what the writer has read, and keeps the form of the file', async () => {
     const folder = testFolder()

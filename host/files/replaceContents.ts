@@ -26,29 +26,35 @@ export async function replaceContents(
   const place = await realpath(path)
   // A file that takes another's place asks nobody whether that one may be changed.
   await access(place, constants.W_OK)
-  const { mode, nlink } = await stat(place)
+  const { mode, nlink, uid, gid } = await stat(place)
   // Other names of the same file would keep the old text.
   if (nlink > 1) return writeInPlace(place, text, mayReplace)
-  await moveIntoPlace(place, text, { mode, mayReplace }).catch((error: NodeJS.ErrnoException) => {
+  await moveIntoPlace(place, text, { mode, uid, gid, mayReplace }).catch((error: NodeJS.ErrnoException) => {
     if (!STAYS_IN_PLACE.has(error.code)) throw error
     return writeInPlace(place, text, mayReplace)
   })
 }
 
-/** It may be written, but not moved: another program reads it, it is mounted by itself, or its folder is someone else's. */
-const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EPERM'])
+/**
+ * It may be written, but not moved: another program reads it, it is mounted by itself, its folder is someone else's, or
+ * a new file can't be given its owner (in a container, that one may not even exist).
+ */
+const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EINVAL', 'ENOSYS', 'EPERM'])
 
 type MayReplace = () => Promise<unknown>
 
 async function moveIntoPlace(
   place: string,
   text: Buffer,
-  { mode, mayReplace }: { mode: number; mayReplace: MayReplace },
+  { mode, uid, gid, mayReplace }: { mode: number; uid: number; gid: number; mayReplace: MayReplace },
 ): Promise<void> {
   const draft = join(dirname(place), `.quorvane-${randomUUID()}`)
   try {
     const file = await open(draft, 'wx', mode)
     try {
+      const own = await file.stat()
+      // A server or a colleague may have its rights only as the owner, or through the group.
+      if (own.uid !== uid || own.gid !== gid) await file.chown(uid, gid)
       await file.writeFile(text)
       await file.sync()
     } finally {
