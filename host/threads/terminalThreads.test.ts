@@ -9,9 +9,11 @@ import { config, driveThread } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
+const CLEARED = '79488a34-a32c-4afb-b1cc-e9dae17d804c'
+
 /** As agents do, it asks whether anybody listens, and whether it may work here. Then it tells what it does with each line. */
 const PROGRAM = `#!/bin/sh
-echo "$*" >> "$(dirname "$0")/starts"
+echo "$1 $2" >> "$(dirname "$0")/starts"
 [ "$1" = --resume ] && [ -e "$(dirname "$0")/forgets" ] && exit 1
 stty -echo -icanon min 1
 printf '\\033[?2004h\\033]7501;?\\007'
@@ -29,6 +31,7 @@ while read -r line; do
   line=\${line##*>} line=\${line%%<*}
   [ "$line" = quit ] && exit
   [ "$line" = die ] && kill -9 $$
+  [ "$line" = clear ] && echo '{"session_id":"${CLEARED}"}' > "$QUORVANE_SESSION_FILE"
   printf '\\033]7501;state=%s\\007' "$line"
   [ "$line" = blocked ] || continue
   stty -icanon min 1
@@ -89,6 +92,8 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
       await thread.until('finished')
     }
     await startAgain('die')
+    await thread.send('>clear<')
+    await startAgain('die')
     writeFileSync(join(bin, 'forgets'), '')
     await startAgain('quit')
     rmSync(join(bin, 'forgets'))
@@ -97,7 +102,8 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     expect(starts()).toEqual([
       `--session-id ${id}`,
       `--resume ${id}`,
-      `--resume ${id}`,
+      `--resume ${CLEARED}`,
+      `--resume ${CLEARED}`,
       expect.stringMatching(/^--session-id/),
       expect.stringMatching(/^--no-chrome --resume/),
     ])

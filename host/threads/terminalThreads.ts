@@ -3,6 +3,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { createClaudeFollower } from '../agents/own/claudeSession.ts'
 import { findCodexSession } from '../agents/own/codexRecord.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { storeOwnFile } from '../files/attachments.ts'
@@ -42,6 +43,7 @@ export function withTerminalThreads(
   { host, feed, agents, histories }: Pick<ThreadParts, 'host' | 'feed' | 'agents' | 'histories'>,
 ): ThreadSupervisor & TerminalThreads {
   const running = new Map<string, InteractiveAgent>()
+  const followClaude = createClaudeFollower(host.dataDir)
   const unheard = createUnheardMessages(histories)
 
   function launch(thread: Thread, input: LaunchInput): void {
@@ -57,23 +59,24 @@ export function withTerminalThreads(
     prepareHome(definition)
     function run(known: string | undefined) {
       const [since, newId] = [Date.now(), randomUUID()]
+      const followed = sessions?.begin ? followClaude() : undefined
       const session = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
-      const args = [...interactiveArgs, ...session]
-      let isKnown = known !== undefined
+      const args = [...interactiveArgs, ...session, ...(followed?.args ?? [])]
+      let noted = known
       let hasBegun = false
       /** Before its first message there is nothing to go on with. */
       async function noteSession() {
         const providerSessionId = sessions?.begin
-          ? newId
-          : await findCodexSession(definition, { cwd, since }).catch(() => undefined)
-        if (!providerSessionId || isKnown || running.get(threadId) !== agent) return
-        isKnown = true
+          ? ((await followed?.readId()) ?? noted ?? newId)
+          : (noted ?? (await findCodexSession(definition, { cwd, since }).catch(() => undefined)))
+        if (!providerSessionId || providerSessionId === noted || running.get(threadId) !== agent) return
+        noted = providerSessionId
         const discoveredAt = new Date().toISOString()
         feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt } })
       }
       const agent: InteractiveAgent = new InteractiveAgent(
         host,
-        { threadId, file: program, args, cwd, env },
+        { threadId, file: program, args, cwd, env: { ...env, ...followed?.env } },
         {
           onExit(exitCode) {
             if (running.get(threadId) !== agent) return
@@ -90,7 +93,7 @@ export function withTerminalThreads(
           },
           onState(state) {
             hasBegun = true
-            if (sessions && !isKnown && (state === 'working' || state === 'done')) void noteSession()
+            if (sessions && (state === 'working' || state === 'done')) void noteSession()
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
             if (running.get(threadId) !== agent || !thread || thread.status === status) return
