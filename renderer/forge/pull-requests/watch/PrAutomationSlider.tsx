@@ -49,8 +49,8 @@ export function PrAutomationSlider({
         onChange={setMoved}
         onChangeEnd={(to) => void settle(to)}
       >
-        {/* As high as a button: the line alone is hard to hit. */}
-        <SliderTrack className="relative h-row w-full">
+        {/* As high as a button: the line alone is hard to hit. A finger moves only the thumb, or a swipe would choose. */}
+        <SliderTrack className="relative h-row w-full pointer-coarse:pointer-events-none">
           <div className="absolute inset-x-0 top-1/2 h-1 -translate-y-1/2 rounded-full bg-default" />
           <div
             className="absolute start-0 top-1/2 h-1 -translate-y-1/2 rounded-full bg-accent"
@@ -63,7 +63,7 @@ export function PrAutomationSlider({
               style={{ insetInlineStart: `${(index / last) * 100}%` }}
             />
           ))}
-          <SliderThumb className="top-1/2 size-4 rounded-full border-2 border-content bg-accent ring-focus data-focus-visible:ring-2" />
+          <SliderThumb className="pointer-events-auto top-1/2 size-4 rounded-full border-2 border-content bg-accent ring-focus data-focus-visible:ring-2 pointer-coarse:before:absolute pointer-coarse:before:-inset-3" />
         </SliderTrack>
       </Slider>
       <div aria-hidden className="flex text-xs text-muted">

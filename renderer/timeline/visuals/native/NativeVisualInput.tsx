@@ -25,14 +25,15 @@ export function NativeVisualInput({ input: { label, min, max, step }, value, onC
         />
       </NumberField>
       <Slider {...range} aria-label={label} className="px-2">
-        <SliderTrack className="flex h-control cursor-pointer items-center">
+        {/* A finger moves only the thumb, or scrolling past would change the value. */}
+        <SliderTrack className="flex h-control cursor-pointer items-center pointer-coarse:pointer-events-none">
           <div className="h-1 w-full rounded-full bg-foreground/10">
             <div
               className="h-full rounded-full bg-(--visual-accent)"
               style={{ width: `${((value - min) / (max - min)) * 100}%` }}
             />
           </div>
-          <SliderThumb className="top-1/2 size-4 rounded-full border-2 border-(--visual-accent) bg-content ring-focus data-focus-visible:ring-2" />
+          <SliderThumb className="pointer-events-auto top-1/2 size-4 rounded-full border-2 border-(--visual-accent) bg-content ring-focus data-focus-visible:ring-2 pointer-coarse:before:absolute pointer-coarse:before:-inset-3" />
         </SliderTrack>
       </Slider>
     </div>
