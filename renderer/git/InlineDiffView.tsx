@@ -9,7 +9,7 @@ import { CommandOutputViewport, OUTPUT_BOUNDS } from '../timeline/CommandOutputV
 import { useItemMarkdownContext } from '../timeline/ItemMarkdownContext.ts'
 import type { DiffBuildItem } from './diff/buildDiffFile.ts'
 import { buildDiffFiles, createDiffFile, useDiffTheme } from './diff/diffBuildClient.ts'
-import { splitDiffText } from './diff/splitDiffText.ts'
+import { splitDiffText, splitOverlappingHunks } from './diff/splitDiffText.ts'
 import './diff/diffView.css'
 
 const MAX_LENGTH = 100_000
@@ -86,7 +86,7 @@ function withinProject(path: string, location: ProjectLocation | undefined): str
 }
 
 function buildItems({ diffText, filePath, oldText, newText }: Props): DiffBuildItem[] {
-  const pieces = splitDiffText(diffText, filePath)
+  const pieces = splitDiffText(diffText, filePath).flatMap(splitOverlappingHunks)
   const hasContents = pieces.length === 1 && oldText !== undefined && newText !== undefined
   return pieces.map(({ displayPath, ...piece }, index) => ({
     ...piece,

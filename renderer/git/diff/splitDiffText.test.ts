@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildDiffFile } from './buildDiffFile.ts'
-import { splitDiffText } from './splitDiffText.ts'
+import { splitDiffText, splitOverlappingHunks } from './splitDiffText.ts'
 
 const hunk = (line: number) => `@@ -${line},1 +${line},1 @@\n-old\n+new`
 const file = (path: string, line = 1) =>
@@ -23,4 +23,13 @@ test.each([
   ).toEqual(files)
   for (const piece of pieces)
     expect(buildDiffFile({ ...piece, key: '', fileLang: 'ts' }, 'dark').bundle).not.toBeNull()
+})
+
+test('parts hunks that claim the same lines, and no others', () => {
+  const pieces = splitDiffText([hunk(1), hunk(1), hunk(9)].join('\n'), 'x.txt').flatMap(splitOverlappingHunks)
+  const header = 'diff --git a/x.txt b/x.txt\n--- a/x.txt\n+++ b/x.txt\n'
+  expect(pieces.map(({ diff }) => diff)).toEqual([
+    `${header}${hunk(1)}\n`,
+    `${header}${hunk(1)}\n${hunk(9)}\n`,
+  ])
 })

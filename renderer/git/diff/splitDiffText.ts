@@ -58,6 +58,20 @@ function continues(earlier: string, later: string): boolean {
   return first.oldStart >= last.oldEnd && first.newStart - first.oldStart === last.newEnd - last.oldEnd
 }
 
+/** The view keeps one line for each number: of hunks that claim the same lines, it would show only the last. */
+export function splitOverlappingHunks(piece: DiffPiece): DiffPiece[] {
+  const [header = '', ...hunks] = piece.diff.split(/^(?=@@ -\d)/m)
+  const diffs: string[] = []
+  let last: ReturnType<typeof hunkPlaces>[number] | undefined
+  for (const hunk of hunks) {
+    const place = hunkPlaces(hunk)[0]
+    const goesOn = last && place && place.oldStart >= last.oldEnd && place.newStart >= last.newEnd
+    diffs.push(goesOn ? diffs.pop() + hunk : header + hunk)
+    last = place
+  }
+  return diffs.length > 1 ? diffs.map((diff) => ({ ...piece, diff })) : [piece]
+}
+
 function hunkPlaces(diff: string) {
   return Array.from(diff.matchAll(/^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))?/gm), (match) => {
     const [oldStart = 0, oldCount = 1, newStart = 0, newCount = 1] = match
