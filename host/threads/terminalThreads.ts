@@ -64,11 +64,12 @@ export function withTerminalThreads(
       const args = [...interactiveArgs, ...session, ...(followed?.args ?? [])]
       let noted = known
       let hasBegun = false
+      const findBegun = () => findCodexSession(definition, { cwd, since, taken: othersSessions(threadId) })
       /** Before its first message there is nothing to go on with. */
       async function noteSession() {
         const providerSessionId = sessions?.begin
           ? ((await followed?.readId()) ?? noted ?? newId)
-          : (noted ?? (await findCodexSession(definition, { cwd, since }).catch(() => undefined)))
+          : (noted ?? (await findBegun().catch(() => undefined)))
         if (!providerSessionId || providerSessionId === noted || running.get(threadId) !== agent) return
         noted = providerSessionId
         const discoveredAt = new Date().toISOString()
@@ -113,6 +114,13 @@ export function withTerminalThreads(
       run(sessions && thread.sessionRef?.providerSessionId)
     })
   }
+
+  const othersSessions = (threadId: string) =>
+    new Set(
+      host.catalog
+        .threads()
+        .flatMap(({ id, sessionRef }) => (id !== threadId && sessionRef?.providerSessionId) || []),
+    )
 
   function type(threadId: string, input: Typed): void {
     host.store.afterCommit(() => running.get(threadId)?.paste(forAgent(threadId, input), { submit: true }))

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testFolder } from '../../git/testRepository.ts'
@@ -18,8 +18,16 @@ it('finds the session that a terminal has begun in a folder', async () => {
   record(-1000, '/bakery', 'codex-tui')
   record(1000, '/bakery/oven', 'codex-tui')
   record(2000, '/bakery', 'an-adapter')
-  const find = () => findCodexSession({ home: { path: home.path } }, { cwd: '/bakery', since })
+  const taken = new Set<string>()
+  const find = (cwd = '/bakery') => findCodexSession({ home: { path: home.path } }, { cwd, since, taken })
   expect(await find()).toBeUndefined()
   const id = record(3000, '/bakery', 'codex-tui')
   expect(await find()).toBe(id)
+  taken.add(id)
+  expect(await find()).toBeUndefined()
+
+  const link = join(home.path, 'link')
+  symlinkSync(folder, link)
+  const linked = record(4000, realpathSync(folder), 'codex-tui')
+  expect(await find(link)).toBe(linked)
 })

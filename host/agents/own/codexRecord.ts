@@ -1,4 +1,4 @@
-import { open, readdir, stat } from 'node:fs/promises'
+import { open, readdir, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentDefinition } from '../agentTable.ts'
 import { codexHome } from '../setup/codexHome.ts'
@@ -18,19 +18,22 @@ export async function readEndOfCodexRecord(
   return file ? readLastLines(file) : []
 }
 
-/** The session that its own interface has begun in this folder since then. */
+/** The session that its own interface has begun in this folder since then, unless it is known as another's. */
 export async function findCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
-  { cwd, since }: { cwd: string; since: number },
+  { cwd, since, taken }: { cwd: string; since: number; taken: ReadonlySet<string> },
 ): Promise<string | undefined> {
   const records = await recordsOfDay(codexHome(definition), since)
+  // It follows symbolic links.
+  const folders = [cwd, await realpath(cwd).catch(() => cwd)]
   const isOurs = async (path: string) => {
     const head = await readPart(path, 0, HEAD_BYTES)
-    return head.includes(`"cwd":${JSON.stringify(cwd)}`) && head.includes('"originator":"codex-tui"')
+    const isHere = folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`))
+    return isHere && head.includes('"originator":"codex-tui"')
   }
   for (const path of records) {
     const id = SESSION_ID.exec(path)?.[1]
-    if (id && begunAt(id) >= since && (await isOurs(path))) return id
+    if (id && !taken.has(id) && begunAt(id) >= since && (await isOurs(path))) return id
   }
   return undefined
 }
