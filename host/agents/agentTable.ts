@@ -33,9 +33,10 @@ export type AgentDefinition = {
   interactiveArgs?: readonly string[]
   /**
    * How that program takes an id for its session, and goes on with it later. One that takes none writes down its sessions as
-   * Codex does.
+   * Codex does. With a folder's option, it doesn't ask where to go on. It refuses for several reasons: what it says when
+   * there is no such session tells that one from the others.
    */
-  interactiveSessions?: { begin?: string; resume: string }
+  interactiveSessions?: { begin?: string; resume: string; folder?: string; saysMissing: string }
   /** How it runs with no tools at all. Without this it is given no errands. `npm run test:agents` shows that it works. */
   withoutTools?: WithoutTools
   /** When it is told to stop, the command that it runs goes on. */
@@ -90,7 +91,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     label: 'Claude',
     command: 'claude-agent-acp',
     interactive: 'claude',
-    interactiveSessions: { begin: '--session-id', resume: '--resume' },
+    interactiveSessions: { begin: '--session-id', resume: '--resume', saysMissing: 'No conversation found' },
     args: [],
     npm: '@agentclientprotocol/claude-agent-acp',
     registryId: 'claude-acp',
@@ -106,7 +107,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     label: 'Codex',
     command: 'codex-acp',
     interactive: 'codex',
-    interactiveSessions: { resume: 'resume' },
+    interactiveSessions: { resume: 'resume', folder: '--cd', saysMissing: 'No saved session found' },
     args: [],
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',

@@ -151,6 +151,10 @@ export class InteractiveAgent {
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }
 
+  hasPrinted(text: string): boolean {
+    return this.#terminal?.output.read(0).includes(text) ?? false
+  }
+
   /** When it last printed something, if only the echo of a key, or was last seen to be shown by a window. */
   lookForUse(): number {
     if (this.#isWatched()) this.#usedAt = Date.now()

@@ -14,7 +14,7 @@ const CLEARED = '79488a34-a32c-4afb-b1cc-e9dae17d804c'
 /** As agents do, it asks whether anybody listens, and whether it may work here. Then it tells what it does with each line. */
 const PROGRAM = `#!/bin/sh
 echo "$1 $2" >> "$(dirname "$0")/starts"
-[ "$1" = --resume ] && [ -e "$(dirname "$0")/forgets" ] && exit 1
+[ "$1" = --resume ] && cat "$(dirname "$0")/refusal" 2>/dev/null && exit 1
 stty -echo -icanon min 1
 printf '\\033[?2004h\\033]7501;?\\007'
 answer=$(head -c 9)
@@ -81,11 +81,14 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
 
     const starts = () => readFileSync(join(bin, 'starts'), 'utf8').trim().split('\n')
     const id = starts()[0]!.split(' ')[1]
-    async function startAgain(end: 'quit' | 'die') {
+    async function end(how: 'quit' | 'die') {
       await thread.send('>working<')
       await thread.until('working')
-      await thread.send(`>${end}<`)
-      await thread.until(end === 'quit' ? 'inactive' : 'error')
+      await thread.send(`>${how}<`)
+      await thread.until(how === 'quit' ? 'inactive' : 'error')
+    }
+    async function startAgain(how?: 'quit' | 'die') {
+      if (how) await end(how)
       await thread.restart({ prompt: '' })
       await thread.until('needs_approval')
       await thread.post('terminal/write', { data: 'yes\r' })
@@ -94,14 +97,23 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await startAgain('die')
     await thread.send('>clear<')
     await startAgain('die')
-    writeFileSync(join(bin, 'forgets'), '')
-    await startAgain('quit')
-    rmSync(join(bin, 'forgets'))
+    const refusal = join(bin, 'refusal')
+    await end('quit')
+    writeFileSync(refusal, 'It runs in the background.')
+    await thread.restart({ prompt: 'Go on' })
+    await thread.until('error')
+    expect(await host.client.call('readTerminalScrollback', { threadId: thread.threadId })).toContain(
+      'It runs in the background.',
+    )
+    writeFileSync(refusal, `No conversation found with session ID: ${id}`)
+    await startAgain()
+    rmSync(refusal)
     await host.client.post('/api/settings', { agentSettings: { claude: { chromeIntegration: false } } })
     await startAgain('quit')
     expect(starts()).toEqual([
       `--session-id ${id}`,
       `--resume ${id}`,
+      `--resume ${CLEARED}`,
       `--resume ${CLEARED}`,
       `--resume ${CLEARED}`,
       expect.stringMatching(/^--session-id/),

@@ -61,7 +61,8 @@ export function withTerminalThreads(
       const [since, newId] = [Date.now(), randomUUID()]
       const followed = sessions?.begin ? followClaude() : undefined
       const session = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
-      const args = [...interactiveArgs, ...session, ...(followed?.args ?? [])]
+      const place = known && sessions?.folder ? [sessions.folder, cwd] : []
+      const args = [...interactiveArgs, ...session, ...place, ...(followed?.args ?? [])]
       let noted = known
       let hasBegun = false
       const findBegun = () => findCodexSession(definition, { cwd, since, taken: othersSessions(threadId) })
@@ -82,7 +83,7 @@ export function withTerminalThreads(
           onExit(exitCode) {
             if (running.get(threadId) !== agent) return
             // The session was deleted, or belongs to a folder that the thread has left.
-            const startsAnew = known !== undefined && !hasBegun
+            const startsAnew = known !== undefined && !hasBegun && agent.hasPrinted(sessions!.saysMissing)
             const hasWork = host.catalog.thread(threadId)?.status === 'working' || agent.unread !== ''
             const isCutOff = hasWork && !startsAnew && !USERS_ENDS.has(exitCode)
             stop(threadId)
