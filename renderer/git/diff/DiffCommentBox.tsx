@@ -9,12 +9,10 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
 import { resolveDiffCommentTarget } from './resolveDiffCommentTarget.ts'
-import { type CommentedLine, keepTypedComment } from './useTypedCommentStore.ts'
+import { type CommentedLine, keepTypedComment, readTypedComment } from './useTypedCommentStore.ts'
 
-type Props = {
+export type DiffCommentBoxProps = {
   line: CommentedLine
-  /** What was typed before its diff went away. */
-  typed?: string
   storeKey: string
   projectId: string
   worktreePath: string | undefined
@@ -23,8 +21,8 @@ type Props = {
 }
 
 /** A finished comment becomes a part of the next prompt. */
-export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
-  const { line, typed, storeKey, projectId, worktreePath, onEditingChange } = props
+export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBoxProps) {
+  const { line, storeKey, projectId, worktreePath, onEditingChange } = props
   const keep = (text: string) => keepTypedComment(storeKey, line, text)
   function close(): void {
     keep('')
@@ -44,7 +42,7 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: Props) {
       placeholder={t('What should the agent know about this line?')}
       submitLabel={t('Add to prompt')}
       onSubmit={submit}
-      typed={typed}
+      typed={readTypedComment(storeKey, line)}
       onType={keep}
       onClose={close}
       onEditingChange={onEditingChange}

@@ -87,7 +87,8 @@ export function DiffLinesView<Comments>({
     [renderNewComment, shown, handleEditingChange],
   )
   const renderExtendLine = useCallback(
-    ({ data }: { data: Comments }) => renderComments?.(data, handleEditingChange),
+    // Side by side, the view asks for the other side's comments too.
+    ({ data }: { data: Comments | undefined }) => data && renderComments?.(data, handleEditingChange),
     [renderComments, handleEditingChange],
   )
 

@@ -6,7 +6,6 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 /** Where a comment for the agent is being written. */
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
-export type TypedComment = CommentedLine & { text: string }
 
 const TextsSchema = z.record(z.string(), z.string())
 const KeptSchema = z.object({ comments: TextsSchema, lineTexts: TextsSchema.default({}) })
@@ -28,12 +27,15 @@ export function keepTypedComment(storeKey: string, line: CommentedLine, text: st
   }))
 }
 
+export const readTypedComment = (storeKey: string, line: CommentedLine): string | undefined =>
+  useTypedCommentStore.getState().comments[keyOf(storeKey, line)]
+
 export function listTypedComments(
   storeKey: string,
   file: Pick<CommentedLine, 'path' | 'staged'>,
-): TypedComment[] {
+): CommentedLine[] {
   const { comments, lineTexts } = useTypedCommentStore.getState()
-  return Object.entries(comments).flatMap(([key, text]) => {
+  return Object.keys(comments).flatMap((key) => {
     const [checkout, path, side, lineNumber] = JSON.parse(key) as [
       string,
       string,
@@ -42,7 +44,7 @@ export function listTypedComments(
     ]
     const { staged } = file
     return checkout === storeKey && path === file.path
-      ? { path, staged, side, lineNumber, lineText: lineTexts[key], text }
+      ? { path, staged, side, lineNumber, lineText: lineTexts[key] }
       : []
   })
 }
