@@ -43,7 +43,10 @@ it.skipIf(!hasGh)(
     await git(project.path, ['switch', 'two'])
     expect(answer()).toBe('password=made-up')
     expect(existsSync(kept)).toBe(false)
+    user.write({ own: 'username=me\npassword=own again\n' })
+    expect(await push('three')).toBe('password=own again')
+    rmSync(own)
     project.write({ '.git/asked': 'elsewhere.example' })
-    await expect(push('three')).rejects.toThrow('sign in')
+    await expect(push('four')).rejects.toThrow('sign in')
   },
 )

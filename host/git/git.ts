@@ -146,7 +146,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
 }
 
 /** By repository, as its remote was last reached: a checkout may have to fetch large files, and must not end halfway. */
-const lent = new Map<string, { refusedBy: string | undefined; env: Environment }>()
+const lent = new Map<string, Environment>()
 
 const REFUSED =
   /^fatal: (?:could not read (?:Username|Password)|Authentication failed) for '?https:\/\/(?:[^\s/@']+@)?([\w.-]+)/m
@@ -161,28 +161,20 @@ async function runSignedIn(
   const start = (env: Environment = {}) =>
     runWhenFree(folder, args, { ...options, env: { ...env, ...options.env } })
   if (commonDir === undefined) return start()
-  const last = lent.get(commonDir)
-  if (!isReaching) return start(last?.env)
+  if (!isReaching) return start(lent.get(commonDir))
 
   // Without it, git says itself what is missing.
-  const lend = (refusedBy: string | undefined) => signIn(folder, refusedBy).catch((): Environment => ({}))
-  const refusalOf = ({ exitCode, errors }: GitResult) =>
-    exitCode === 0 ? undefined : REFUSED.exec(errors)?.[1]?.toLowerCase()
-  const env = await lend(last?.refusedBy)
+  const lend = (refusedBy?: string) => signIn(folder, refusedBy).catch((): Environment => ({}))
+  // Each time anew: the user may have a sign-in of their own again, and for another account.
+  const env = await lend()
   const result = await start(env)
-  const refusedBy = refusalOf(result)
-  if (refusedBy === undefined) {
-    lent.set(commonDir, { refusedBy: last?.refusedBy, env })
-    return result
-  }
-  lent.delete(commonDir)
-  // Where even that was refused which was lent, the user may have a sign-in of their own by now.
-  const next = refusedBy === last?.refusedBy ? undefined : refusedBy
-  const other = await lend(next)
-  if (JSON.stringify(other) === JSON.stringify(env)) return result
-  const second = await start(other)
-  if (refusalOf(second) === undefined) lent.set(commonDir, { refusedBy: next, env: other })
-  return second
+  const refusedBy = result.exitCode === 0 ? undefined : REFUSED.exec(result.errors)?.[1]?.toLowerCase()
+  const other = refusedBy === undefined ? env : await lend(refusedBy)
+  const isSame = JSON.stringify(other) === JSON.stringify(env)
+  const last = isSame ? result : await start(other)
+  if (last.exitCode === 0) lent.set(commonDir, other)
+  else if (!isSame) lent.delete(commonDir)
+  return last
 }
 
 const LEFT_OUT =

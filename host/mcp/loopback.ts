@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
@@ -20,7 +21,7 @@ export function createLoopback(): Loopback {
   let listening: Promise<Server> | undefined
 
   async function listen(): Promise<Server> {
-    const server = createServer((request, response) => {
+    const server = createServer({ maxHeaderSize: MAX_HEADER_SIZE }, (request, response) => {
       const [path = ''] = (request.url ?? '').split('?')
       const answer = answers.get(path) ?? answerOthers
       // The caller hung up, or hears of the failure as a broken connection.

@@ -56,6 +56,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       const { host: ownHost, protocol } = new URL(way.target)
       request.headers['x-forwarded-host'] = ownHost
       request.headers['x-forwarded-proto'] = protocol.slice(0, -1)
+      request.headers['x-forwarded-port'] = String(targetPort)
     }
     return passes.admit(request)
   }
