@@ -80,7 +80,9 @@ function installOpenRequests(
 ): void {
   useAppStore.setState(({ runtimeRequestsByThread: byThread }) => {
     const held = byThread[thread.id] ?? []
-    const open = reconcileOpenRequests(held, requests, isAwaitingUser(thread), openRequestIdsAtReadStart)
+    // Some agents go on without an answer, and take it also once their turn is over.
+    const isAwaiting = requests.length > 0 || isAwaitingUser(thread)
+    const open = reconcileOpenRequests(held, requests, isAwaiting, openRequestIdsAtReadStart)
     return open === held ? {} : { runtimeRequestsByThread: { ...byThread, [thread.id]: [...open] } }
   })
 }

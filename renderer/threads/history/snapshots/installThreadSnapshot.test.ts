@@ -224,6 +224,12 @@ describe('questions to the user', () => {
     expect(shownItems()).toHaveLength(0)
   })
 
+  it('stay that an agent has left open at the end of its turn', () => {
+    host.thread = { ...host.thread, status: 'idle' }
+    installThreadSnapshot(host.snapshot({ runtimeItems: [asItem('later')] }), { fromServer: true })
+    expect(requestIds()).toEqual(['later'])
+  })
+
   it('leave when the thread waits for nothing, except those that came during the read', () => {
     host.emit(question('old'), question('new'))
     installThreadSnapshot(host.snapshot(), { fromServer: true, openRequestIdsAtReadStart: new Set(['old']) })
