@@ -33,9 +33,9 @@ export function agentsAllowedToRead(
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
   const providers = read.map(providerOf)
-  // One that can't do any task leaves it to others. Of these, only Pi may have a provider that is the user's own machine.
+  // One that can't do any task leaves it to others, unless a provider may be the user's own machine.
   if (!capabilities.supportsOneShot)
-    return kind.split(':')[0] !== 'pi' || providers.every((name) => !name || COMPANIES.has(name))
+    return providers.every((name) => !name || COMPANIES.has(name))
       ? status
       : { ...status, hasLocalModel: true }
   if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
@@ -46,7 +46,7 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   return { ...status, capabilities: { ...capabilities, models } }
 }
 
-/** As Pi calls them. */
+/** As the agents call them. */
 const COMPANIES: ReadonlySet<string> = new Set([
   'amazon-bedrock',
   'anthropic',
@@ -63,6 +63,8 @@ const COMPANIES: ReadonlySet<string> = new Set([
   'google-vertex',
   'groq',
   'huggingface',
+  'kilo',
+  'kimi-code',
   'kimi-coding',
   'minimax',
   'minimax-cn',
