@@ -33,7 +33,7 @@ export class Terminal {
   epilogue: (() => string) | undefined
   readonly #columns = new TerminalColumnHistory()
   readonly #pty: IPty
-  readonly #input: (data: string) => void
+  readonly #input: Input
   readonly #listeners: { output(): void; exit(exitCode: number): void }
   #size: TerminalSize
   #exited = false
@@ -76,7 +76,12 @@ export class Terminal {
   }
 
   write(data: string): void {
-    if (!this.#exited) this.#input(data)
+    if (!this.#exited) this.#input.write(data)
+  }
+
+  /** Whether the program has yet to take some of what was written. */
+  get hasWaitingInput(): boolean {
+    return !this.#exited && this.#input.isWaiting()
   }
 
   resize(size: TerminalSize): void {
@@ -162,14 +167,16 @@ function holdOpen(pty: IPty): () => void {
 
 const TRY_INPUT_AGAIN_MS = 10
 
+type Input = { write(data: string): void; isWaiting(): boolean }
+
 /**
  * What a program doesn't read yet waits here. The library would wait inside its write, and with it the whole host: the
  * program's own output is then read no more either, so that it may never come to its input.
  */
-function inputOf(pty: IPty): (data: string) => void {
+function inputOf(pty: IPty): Input {
   const { fd, _socket: socket } = pty as IPty & { fd?: number; _socket?: Readable }
   if (process.platform === 'win32' || fd === undefined || socket === undefined)
-    return (data) => pty.write(data)
+    return { write: (data) => pty.write(data), isWaiting: () => false }
   let waiting: Buffer[] = []
   let isFull = false
   const send = () => {
@@ -188,9 +195,12 @@ function inputOf(pty: IPty): (data: string) => void {
       else waiting = []
     }
   }
-  return (data) => {
-    waiting.push(Buffer.from(data))
-    if (!isFull) send()
+  return {
+    write(data) {
+      waiting.push(Buffer.from(data))
+      if (!isFull) send()
+    },
+    isWaiting: () => waiting.length > 0,
   }
 }
 

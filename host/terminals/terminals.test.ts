@@ -156,14 +156,14 @@ it('takes a long paste whole, and the keys after it, and works on while the prog
   const length = Buffer.byteLength(paste)
   const terminal = run(
     'paste',
-    `stty -icanon -echo; echo ready; sleep 1; head -c ${length} | cksum; head -c 1`,
+    `stty -icanon -echo; echo ready; sleep 2; head -c ${length} | cksum; head -c 1`,
   )
   await expect.poll(() => terminal.snapshot().data).toContain('ready')
   const start = Date.now()
   terminal.write(paste)
   terminal.write('!')
-  expect(Date.now() - start).toBeLessThan(500)
-  await expect.poll(() => exits.has('paste'), { timeout: 10_000 }).toBe(true)
+  expect(Date.now() - start).toBeLessThan(1500)
+  await expect.poll(() => exits.has('paste')).toBe(true)
   const expected = execFileSync('cksum', { input: paste, encoding: 'utf8' })
   expect(terminal.snapshot().data).toBe(`ready\r\n${expected.trim()}\r\n!`)
 })

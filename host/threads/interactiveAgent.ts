@@ -119,7 +119,10 @@ export class InteractiveAgent {
       // A program that still starts may leave the last message in its field, with this one behind it.
       const gap = mayJoin && !COMMAND.test(text) ? '\n\n' : ''
       this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
-      if (submit) await wait(BEFORE_ENTER_MS).then(() => this.#terminal?.write('\r'))
+      if (!submit) return
+      while (this.#terminal?.hasWaitingInput) await wait(BEFORE_ENTER_MS, undefined, { ref: false })
+      await wait(BEFORE_ENTER_MS)
+      this.#terminal?.write('\r')
     })
   }
 
