@@ -36,7 +36,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     const last = lastRuns.get(scheduleId)
     if (!last || histories.items.latestOf(last.threadId, 'user_message')?.item.id !== last.messageId) return
     const status = host.catalog.thread(last.threadId)?.status
-    if (status !== 'needs_approval' && status !== 'needs_reply')
+    const isAsking = status === 'needs_approval' || status === 'needs_reply'
+    if (!isAsking && threads.requestItems(last.threadId).length === 0)
       return threads.closeIdle(Date.now(), last.threadId)
     threads
       .close(last.threadId)
