@@ -12,6 +12,8 @@ const SERVERS: Record<string, readonly string[]> = {
 }
 
 export function serverLanguageForPath(path: string): string | undefined {
+  // It is coloured as JavaScript, but is none.
+  if (/\.json5$/i.test(path)) return undefined
   const language = editorLanguageForPath(path)
   return Object.keys(SERVERS).find((server) => editorLanguagesForServer(server).includes(language))
 }
