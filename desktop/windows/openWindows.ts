@@ -49,7 +49,14 @@ export type Windows = {
 
 export type BrowserPage = { closed: Promise<void>; close(): void }
 
-const PERMISSIONS = ['notifications', 'clipboardReadWrite', 'clipboardSanitizedWrite', 'localFonts']
+const PERMISSIONS = [
+  'notifications',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'localFonts',
+  'audioCapture',
+  'videoCapture',
+]
 const LAST_WORDS_MS = 2000
 /** Shows the title of the window behind. */
 const STEP = 32

@@ -45,6 +45,12 @@ it('gives a thread one window, which knows its thread', async () => {
   expect(await test.page.evaluate(() => shell.focusThreadWindow('a'))).toBe(false)
 })
 
+it.each(['microphone', 'camera'] as const)('may use the %s', async (name) => {
+  const state = () =>
+    test.page.evaluate(async (device) => (await navigator.permissions.query({ name: device })).state, name)
+  await expect.poll(state).toBe('granted')
+})
+
 it('opens several windows at once', async () => {
   await Promise.all(['a', 'b', 'c'].map(openThread))
   await expect.poll(() => test.context.pages().length).toBe(4)
