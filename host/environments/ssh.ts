@@ -47,6 +47,7 @@ export function sshArguments(
     // A connection that the user's terminals share shows no host key, and its forwards and processes outlive ours.
     ControlMaster: 'no',
     ControlPath: 'none',
+    ControlPersist: 'no',
     // A hashed name can't be found again when its key is replaced: the old one would stay trusted.
     HashKnownHosts: 'no',
     ...options,

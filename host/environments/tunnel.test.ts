@@ -30,7 +30,7 @@ it.skipIf(!hasSshServer)(
       const bin = join(home, 'own-bin')
       mkdirSync(bin)
       const forwards = [taken, wished].map((local) => `LocalForward 127.0.0.1:${local} 127.0.0.1:1`)
-      writeFileSync(join(bin, 'config'), forwards.join('\n'))
+      writeFileSync(join(bin, 'config'), ['ControlPersist yes', ...forwards].join('\n'))
       const { PATH } = process.env
       writeFileSync(join(bin, 'ssh'), `#!/bin/sh\nPATH='${PATH}'\nexec ssh -F '${bin}/config' "$@"\n`)
       chmodSync(join(bin, 'ssh'), 0o755)
