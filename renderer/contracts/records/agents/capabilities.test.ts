@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { AgentStatusesSchema, AgentStatusSchema, AuthMethodSchema } from './agentStatus.ts'
 import { resolveBuiltInMcpToggles, type BuiltInMcpRequest } from '../extensions/builtInMcp.ts'
-import { allowsCrossagentMcp, ProviderCapabilitiesSchema } from './capabilities.ts'
+import { allowsCrossagentMcp, carefulPolicy, ProviderCapabilitiesSchema } from './capabilities.ts'
 
 const status = { kind: 'claude', label: 'Claude', installed: true, authState: 'unknown', capabilities: {} }
 const family = {
@@ -41,6 +41,15 @@ it.each([
   ['a list of the wrong type', ProviderCapabilitiesSchema, { models: null }],
 ])('refuses %s', (_name, schema, value) => {
   expect(schema.safeParse(value).success).toBe(false)
+})
+
+it.each([
+  ['approve', ['auto', 'approve', 'smart_approve']],
+  ['default', ['acceptEdits', 'default']],
+  ['careful', ['careful', 'swift']],
+])('knows %s for the most careful of an agent’s policies', (careful, ids) => {
+  const approvalPolicies = ids.map((id) => ({ id, label: id }))
+  expect(carefulPolicy({ approvalPolicies, bypassPermissions: undefined })).toBe(careful)
 })
 
 it('keeps what belongs to a way of signing in', () => {

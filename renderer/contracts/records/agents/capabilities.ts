@@ -247,7 +247,7 @@ export function allowsCrossagentMcp(
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
 
-const ASKS_FIRST = /^(default|ask|read-?only)$|#agent$/i
+const ASKS_FIRST = /^(default|ask|approve|read-?only)$|#agent$/i
 
 /** The policy under which an agent is known to ask before it changes anything. */
 export const askingPolicy = ({
