@@ -86,7 +86,10 @@ export async function runSsh(
   command: string,
   { input, signal, withoutLogin }: RunOptions = {},
 ): Promise<string> {
-  const nobody: Record<string, string> = withoutLogin ? { PreferredAuthentications: 'none' } : {}
+  // A key that this computer knows from elsewhere would not be told.
+  const nobody: Record<string, string> = withoutLogin
+    ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
+    : {}
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
   const stop = () => void child.kill()
   signal?.addEventListener('abort', stop, { once: true })
