@@ -8,7 +8,10 @@ const read = (name) => JSON.parse(readFileSync(join(root, name), 'utf8'))
 const packageOf = (specifier) => specifier.split('/', specifier.startsWith('@') ? 2 : 1).join('/')
 /** What our own lock file says of a package's place among all of ours. */
 const NOT_HERE = { dev: undefined, devOptional: undefined, peer: undefined }
-const START = `#!/usr/bin/env node\nimport './dist/host/main.js'\n`
+const START = `#!/usr/bin/env node
+${readFileSync(join(root, 'bin/moreThreads.cjs'), 'utf8')}
+void import('./dist/host/main.js')
+`
 
 /** A rollup plugin that lays `package.json`, its lock file and the command into a folder of the host's build. */
 export const withPackage = {
@@ -24,15 +27,15 @@ export const withPackage = {
       description,
       type,
       engines,
-      bin: { quorvane: 'quorvane.js' },
-      files: ['quorvane.js', 'dist', 'npm-shrinkwrap.json'],
+      bin: { quorvane: 'quorvane.cjs' },
+      files: ['quorvane.cjs', 'dist', 'npm-shrinkwrap.json'],
       dependencies: Object.fromEntries([...new Set(names)].sort().map((name) => [name, dependencies[name]])),
     }
     const lock = { ...read('package-lock.json'), packages: lockedFor(about) }
     const emit = (name, source) => this.emitFile({ type: 'asset', fileName: `package/${name}`, source })
     emit('package.json', JSON.stringify(about, null, 2))
     emit('npm-shrinkwrap.json', JSON.stringify(lock, null, 2))
-    emit('quorvane.js', START)
+    emit('quorvane.cjs', START)
   },
 }
 

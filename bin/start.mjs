@@ -1,5 +1,4 @@
-#!/usr/bin/env node
-// npm start: installs and builds what is missing, then becomes the local host and its desktop shell.
+// npm start (see start.cjs): installs and builds what is missing, then becomes the local host and its desktop shell.
 import { createHash } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { parseCommandLine } from '../host/commandLine.ts'
-import { closeWithProcess, offerNewLinks, runProgram } from '../host/hostProcess.ts'
+import { closeWithProcess, endAfter, offerNewLinks, runProgram } from '../host/hostProcess.ts'
 import { runQuorvane, type Running, type RunOptions } from './runQuorvane.ts'
 import { LOGIN_SWITCHES, startAtLogin } from './system/startAtLogin.ts'
 
@@ -22,11 +22,7 @@ await runProgram(async () => {
     view: openBrowser ? wanted : 'none',
     isMinimized: switches.includes('minimized'),
     preload: readFileSync(new URL(/* @vite-ignore */ './preload.js', import.meta.url), 'utf8'),
-    onDone: () =>
-      void close().then(
-        () => process.exit(0),
-        () => process.exit(1),
-      ),
+    onDone: () => endAfter(close),
     relaunch: () => void runProgram(relaunch),
   }
   let running: Promise<Running | undefined> = runQuorvane(options)

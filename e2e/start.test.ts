@@ -34,5 +34,5 @@ it('runs from the one file into which it is packed, with only the packages that 
   onTestFinished(() => removePlace(place))
   const file = npm('run', 'pack', '--silent').split('\n').at(-1)!
   npm('install', join(root, 'dist', file), '--prefix', place.folder, '--prefer-offline', '--no-audit')
-  await servesClient(place, join(place.folder, 'node_modules', 'quorvane', 'quorvane.js'))
+  await servesClient(place, join(place.folder, 'node_modules', 'quorvane', 'quorvane.cjs'))
 })

@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 
 export type Quorvane = { pairingLink: string; stop: () => Promise<void> }
 
-const checkout = fileURLToPath(new URL('../bin/start.mjs', import.meta.url))
+const checkout = fileURLToPath(new URL('../bin/start.cjs', import.meta.url))
 
 /** Starts the product as a user does, on a free port. */
 export async function startQuorvane(dataDir: string, start = checkout): Promise<Quorvane> {

@@ -6,6 +6,7 @@ import { isatty } from 'node:tty'
 import { openInBrowser } from './openInBrowser.ts'
 import { ERROR_DETAILS_SEPARATOR } from '../renderer/contracts/wire/names.ts'
 import { projectRoot } from './projectRoot.ts'
+import { endForGood } from './endForGood.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
 import { diskFullAtStart, StartError } from './startError.ts'
 import { followProxy } from './proxy/followProxy.ts'
@@ -20,14 +21,29 @@ const log = (area: string, message: string) =>
 export async function runProgram(start: () => Promise<void>): Promise<void> {
   // Whoever reads the output may leave first; people's work goes on.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
+  endForGood()
   try {
     await start()
+    neverWaitForTerminal()
   } catch (error) {
     console.error(error instanceof StartError ? error.message : error)
     // Not left to Node: what was started by then would go on as half a host, and hold the data folder.
     process.exit(1)
   }
 }
+
+/**
+ * Node writes to a terminal while everything else stands still: after Ctrl+S there, or behind an SSH connection that sleeps,
+ * all agents would. Only now, since a start that fails ends at once, and must have said why.
+ */
+function neverWaitForTerminal(): void {
+  for (const stream of [process.stdout, process.stderr]) {
+    if (stream.isTTY) (stream as TerminalStream)._handle?.setBlocking?.(false)
+  }
+}
+
+/** Node has no public name for it. */
+type TerminalStream = NodeJS.WriteStream & { _handle?: { setBlocking?(isBlocking: boolean): void } }
 
 export function appVersion(): string {
   return (JSON.parse(readFileSync(join(projectRoot(), 'package.json'), 'utf8')) as { version: string })
@@ -74,6 +90,17 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
   return error
 }
 
+/** Agents and windows have limits of their own. What waits for a disk or a program that is stuck has none. */
+const CLOSE_LIMIT_MS = 20_000
+
+export function endAfter(close: () => Promise<void>): void {
+  setTimeout(() => process.exit(1), CLOSE_LIMIT_MS).unref()
+  close().then(
+    () => process.exit(0),
+    () => process.exit(1),
+  )
+}
+
 export function closeWithProcess(close: () => Promise<void>): void {
   let closing = false
   // With `nohup` it is to outlive its terminal, whose end would else be taken for ours.
@@ -84,10 +111,7 @@ export function closeWithProcess(close: () => Promise<void>): void {
       // A second signal means it now, whatever still runs.
       if (closing) process.exit(1)
       closing = true
-      close().then(
-        () => process.exit(0),
-        () => process.exit(1),
-      )
+      endAfter(close)
     })
   }
   // One agent's trouble must not end the others' work.

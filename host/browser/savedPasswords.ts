@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
@@ -7,6 +8,8 @@ import { HostError } from '../http/hostError.ts'
 import type { SecretStore } from '../secrets/secretStore.ts'
 
 const SCOPE = 'browser-passwords'
+/** A key store that is locked answers only once somebody has unlocked it. */
+const PATIENCE_MS = 2_000
 
 const SavedSchema = z.object({
   origin: z.string(),
@@ -42,8 +45,19 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
     return saved
   }
 
+  /** Nothing while the system waits for its user. */
+  const isPossible = () => Promise.race([secrets.isSealed, wait(PATIENCE_MS, undefined)])
+
   async function requireKeyStore() {
-    if (await secrets.isSealed) return
+    const isSealed = await isPossible()
+    if (isSealed) return
+    if (isSealed === undefined) {
+      throw new HostError(
+        500,
+        'key_store_locked',
+        "Your system's key store is locked. Unlock it, then try again.",
+      )
+    }
     throw new HostError(
       501,
       'no_key_store',
@@ -52,7 +66,7 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
   }
 
   return {
-    isPossible: secrets.isSealed,
+    isPossible,
     list: (): BrowserCredential[] =>
       [...read()]
         .map(([id, { password: _password, ...about }]) => ({ id, ...about }))

@@ -133,7 +133,7 @@ async function start() {
   if (prepared.kind === 'missing') return prepared
   const log = openSync(join(root, 'log'), 'w', 0o600)
   // It must outlive this connection: agents go on without anybody watching.
-  const program = [join(folder, 'dist', 'host', 'main.js'), '--no-open', '--port', '0', '--data', dataDir]
+  const program = [join(folder, 'quorvane.cjs'), '--no-open', '--port', '0', '--data', dataDir]
   const child = spawn(process.execPath, program, { cwd: home, detached: true, stdio: ['ignore', log, log] })
   let ended = false
   child.on('exit', () => (ended = true)).on('error', () => (ended = true))

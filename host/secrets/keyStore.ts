@@ -1,4 +1,7 @@
-/** Where the system keeps what only this user may read. */
+/**
+ * Where the system keeps what only this user may read. While it is locked, it may ask the user to unlock it, and answers
+ * once that is done: perhaps never.
+ */
 export type KeyStore = {
   /** Nothing also when the store is locked: that is no proof that there is no such key. */
   read(name: string): Promise<string | undefined>
@@ -6,15 +9,12 @@ export type KeyStore = {
 }
 
 const SERVICE = 'Quorvane'
-/** A locked store may ask the user, who may be away. */
-const LIMIT_MS = 10_000
 
 /** Everything of it fails where nobody has signed in to a desktop. */
 export function systemKeyStore(): KeyStore {
   const entry = async (name: string) => new (await import('@napi-rs/keyring')).AsyncEntry(SERVICE, name)
-  const limit = () => AbortSignal.timeout(LIMIT_MS)
   return {
-    read: async (name) => (await (await entry(name)).getPassword(limit())) ?? undefined,
-    write: async (name, key) => (await entry(name)).setPassword(key, limit()),
+    read: async (name) => (await (await entry(name)).getPassword()) ?? undefined,
+    write: async (name, key) => (await entry(name)).setPassword(key),
   }
 }

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { KeyStore } from './keyStore.ts'
 import { openSecretStore } from './secretStore.ts'
 
@@ -74,4 +74,26 @@ it('never takes a locked store for one without secrets', async () => {
     })
     .toBe(true)
   expect((await openSecretStore(folder, system)).read('agent')).toEqual({ KEY: 'new' })
+})
+
+it('starts while the system waits for its user to unlock it, and takes the key then', async () => {
+  const system = standInStore()
+  await (
+    await openSecretStore(folder, system)
+  ).isSealed
+  const before = file()
+  let unlock = () => undefined as void
+  const read = vi.fn(async (name: string) => {
+    await new Promise<void>((resolve) => (unlock = resolve))
+    return system.read(name)
+  })
+  const store = await openSecretStore(folder, { ...system, read })
+  expect(() => store.replace('other', { TOKEN: 'quiet' })).toThrow(/Unlock it/)
+  expect(file()).toBe(before)
+  // Each further one would be another question on the user's screen.
+  expect(read).toHaveBeenCalledOnce()
+  unlock()
+  await vi.waitFor(() => expect(store.read('agent')).toEqual({ KEY: 'hush' }))
+  store.replace('other', { TOKEN: 'quiet' })
+  expect(file()).not.toContain('quiet')
 })

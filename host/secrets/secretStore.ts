@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { HostError } from '../http/hostError.ts'
@@ -17,7 +18,7 @@ export type SecretStore = {
   isReadable(): boolean
   /** Fails while it isn't readable, and asks the key store again for the next try. */
   requireReadable(): void
-  /** Whether the file is encrypted with a key that the system keeps. */
+  /** Whether the file is encrypted with a key that the system keeps. A plain one waits until its key store is unlocked. */
   isSealed: Promise<boolean>
 }
 
@@ -25,6 +26,8 @@ const ScopesSchema = z.record(z.string(), z.record(z.string(), z.string()))
 type Scopes = z.infer<typeof ScopesSchema>
 const FileSchema = z.union([SealedSchema, ScopesSchema])
 
+/** One that is open answers at once. Whoever has to unlock it may be away, or not see the system's question. */
+const START_WAITS_MS = 2_000
 /** A locked store puts a question before the user each time. */
 const ASK_AGAIN_MS = 5 * 60_000
 
@@ -61,20 +64,21 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     return true
   }
 
-  function askAgain(): void {
-    if (!sealed || scopes) return
-    asking ??= unlock(sealed)
+  /** Once at a time: the system may still wait for its user. */
+  function ask(): Promise<void> | undefined {
+    if (!sealed || scopes) return undefined
+    return (asking ??= unlock(sealed)
       .catch(() => undefined)
-      .finally(() => (asking = undefined))
+      .finally(() => (asking = undefined)))
   }
 
   function requireReadable(): void {
     if (scopes) return
-    askAgain()
+    void ask()
     throw unreadable(path, sealed !== undefined)
   }
 
-  if (sealed) await unlock(sealed).catch(() => undefined)
+  if (sealed) await Promise.race([ask(), wait(START_WAITS_MS)])
   return {
     isReadable: () => scopes !== undefined,
     requireReadable,
@@ -85,7 +89,7 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
         : Promise.resolve(false),
     read(scope) {
       // The user may have unlocked the store meanwhile.
-      if (Date.now() - askedAt > ASK_AGAIN_MS) askAgain()
+      if (Date.now() - askedAt > ASK_AGAIN_MS) void ask()
       return scopes?.[scope] ?? {}
     },
     replace(scope, secrets) {

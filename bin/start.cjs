@@ -1,0 +1,3 @@
+// What `npm start` runs.
+require('./moreThreads.cjs')
+void import('./start.mjs')
