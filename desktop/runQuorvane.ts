@@ -90,9 +90,13 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
         : `The window is closed and your agents go on. Run ${START} again to open it; Ctrl+C ends Quorvane.`,
     )
   }
+  const onWindowsLost = () =>
+    console.log(
+      `The window's browser has crashed, and your agents go on. Run ${START} again to open it; Ctrl+C ends Quorvane.`,
+    )
   const wantsWindow = view === 'window' || view === 'quick'
   const showing = wantsWindow
-    ? showDesktop({ ...options, host, origin: host.address, onWindowsClosed }).catch(explain)
+    ? showDesktop({ ...options, host, origin: host.address, onWindowsClosed, onWindowsLost }).catch(explain)
     : undefined
   // Already now: an impatient second start would else find the folder taken and nobody to ask.
   const close = await serve(dataDir, host, showing)
@@ -144,6 +148,7 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
     origin,
     attachInfo: () => attachInfo(options.dataDir),
     onWindowsClosed: options.onDone,
+    onWindowsLost: options.onDone,
   }).catch(async (error: unknown) => {
     await host.close()
     throw error

@@ -18,6 +18,7 @@ import { createDeveloperTools } from './windows/developerTools.ts'
 import { openWindows, type Windows, type WindowsOptions } from './windows/openWindows.ts'
 import { createQuickComposer } from './windows/quickComposer.ts'
 import { openSavedBounds } from './windows/savedBounds.ts'
+import type { ShellWindow } from './windows/shellWindow.ts'
 import { createSideChats } from './windows/sideChats.ts'
 import { createThreadWindows } from './windows/threadWindows.ts'
 
@@ -33,6 +34,8 @@ export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 're
   hasGlobalKeys?: boolean
   /** The user has closed the main window, and the browser has ended. */
   onWindowsClosed(): void
+  /** The browser has crashed, and again soon after it was back, or couldn't be started any more. */
+  onWindowsLost(): void
 }
 
 export type Desktop = {
@@ -48,6 +51,9 @@ export type Desktop = {
   close(): Promise<void>
 }
 
+/** A browser that crashes again so soon would go on like that. */
+const CRASH_PAUSE_MS = 60_000
+
 /** The shell around a running host. It has no window until it is shown. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { host, dataDir, origin, attachInfo } = options
@@ -55,6 +61,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let current: Windows | undefined
   let opening: Promise<Windows> | undefined
   let isClosed = false
+  let crashedAt = -Infinity
 
   // Only windows call for it, so there have been some.
   const windows = () => current!
@@ -96,15 +103,33 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       throw new EngineError(error.message)
     })
     ignoreFailure(readKeybindings(host).then(shell.quickComposer.useBindings))
-    void opened.ended.then(() => {
+    void opened.ended.then(async (lost) => {
       ignoreFailure(crashDumps.send())
       opening = undefined
+      const hasCrashed = lost.length > 0
+      const isRepeated = Date.now() - crashedAt < CRASH_PAUSE_MS
+      if (hasCrashed) crashedAt = Date.now()
+      if (hasCrashed && !isRepeated && !isClosed && (await reopen(lost))) return
       shell.sideChats.allWindowsClosed()
       // The host may go on, and the next main window would look for the browser's own.
       host.context.browser.setExtracted(false)
-      if (!isClosed) options.onWindowsClosed()
+      if (isClosed) return
+      if (hasCrashed) options.onWindowsLost()
+      else options.onWindowsClosed()
     })
     return opened
+  }
+
+  /** All but the quick composer's, which is made anew when it is called for. */
+  async function reopen(lost: ShellWindow[]): Promise<boolean> {
+    const back = await withWindows().catch(() => undefined)
+    for (const window of back ? lost : []) {
+      const { kind, key } = window
+      const info = shell.threadWindows.infoOf(window)
+      if (info) ignoreFailure(shell.threadWindows.open(info))
+      else if (kind === 'sideChat' || kind === 'browser') ignoreFailure(back!.show(kind, key))
+    }
+    return back !== undefined
   }
 
   async function withWindows(): Promise<Windows> {

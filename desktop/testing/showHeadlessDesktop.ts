@@ -38,6 +38,7 @@ export async function showHeadlessDesktop({ program, standIns, ...options }: Opt
     },
     relaunch: () => console.error('[desktop] A test cannot relaunch.'),
     onWindowsClosed: () => undefined,
+    onWindowsLost: () => undefined,
   })
   await desktop.show()
   return desktop

@@ -2,6 +2,7 @@ import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { vi } from 'vitest'
 import { ensureBrowser } from '../../bin/browser.mjs'
 import { buildPreload } from '../../bin/buildPreload.mjs'
 import { startHost } from '../../host/startHost.ts'
@@ -50,6 +51,7 @@ export async function startTestDesktop({
     log: () => undefined,
   })
   const started: Command[] = []
+  const onWindowsLost = vi.fn()
   const desktop = await startDesktop({
     host,
     dataDir,
@@ -64,6 +66,7 @@ export async function startTestDesktop({
     },
     relaunch: () => undefined,
     onWindowsClosed: () => undefined,
+    onWindowsLost,
   })
   const stop = endsWithTests(async () => {
     await desktop.close()
@@ -71,7 +74,16 @@ export async function startTestDesktop({
     await rm(folder, { recursive: true, force: true })
   })
   await desktop.show()
-  return { ...(await connectToDesktop(dataDir)), host, desktop, folder, dataDir, started, stop }
+  return {
+    ...(await connectToDesktop(dataDir)),
+    host,
+    desktop,
+    folder,
+    dataDir,
+    started,
+    onWindowsLost,
+    stop,
+  }
 }
 
 type EventName = (typeof NATIVE_EVENTS)[number]

@@ -43,7 +43,8 @@ export type Windows = {
   /** A window for a page of the browser's own. */
   showBrowserPage(address: string): Promise<BrowserPage>
   shortcut: GlobalShortcut
-  ended: Promise<void>
+  /** Resolves with what a crash of the browser has taken. None: the user has closed the main window. */
+  ended: Promise<ShellWindow[]>
   close(): Promise<void>
 }
 
@@ -72,6 +73,8 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const windows = new Map<ShellWindow, Promise<void>>()
   let placed: Promise<void> = Promise.resolve()
   let closing: Promise<void> | undefined
+  // Before any window hears of the end, and is no longer among them.
+  const ended = engine.ended.then(() => (engine.hasCrashed() && !closing ? all() : []))
 
   function adopt(kind: WindowKind, key: string, found: Promise<string>): ShellWindow {
     const pass = links.admit((socket) =>
@@ -191,7 +194,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
 
   ignoreFailure(engine.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }))
   const main = adopt('main', '', targets.expect(firstAddress))
-  return { main, all, find, show, showBrowserPage, shortcut, close, ended: engine.ended }
+  return { main, all, find, show, showBrowserPage, shortcut, close, ended }
 }
 
 async function attach(engine: Engine, id: string): Promise<Target> {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { procedureInvocation } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
@@ -210,4 +210,28 @@ it('ends all windows with the main one, loses nothing, and opens where it was', 
       procedureInvocation('dbGetState', ['last-words']),
     ),
   ).toBe('Kept')
+})
+
+it('comes back with its windows when the browser crashes, but not again and again', async () => {
+  const crash = async () => {
+    const browser = test.context.browser()!
+    const session = await browser.newBrowserCDPSession()
+    const gone = new Promise((resolve) => browser.once('disconnected', resolve))
+    session.send('Browser.crash').catch(() => undefined)
+    await gone
+  }
+  const closed = await nextWindow(test.context, () => openThread('closed'))
+  await nextWindow(test.context, () => openThread('a'))
+  await untilClosed(closed, () => closed.evaluate(() => close()))
+
+  await crash()
+  const { context, page } = await vi.waitFor(() => connectToDesktop(test.dataDir), 20_000)
+  Object.assign(test, { context, page })
+  await expect.poll(() => page.evaluate(() => shell.getThreadWindowIds())).toEqual(['a'])
+  await expect.poll(() => context.pages().length).toBe(2)
+  expect(test.onWindowsLost).not.toHaveBeenCalled()
+
+  await crash()
+  await expect.poll(() => test.onWindowsLost.mock.calls).toHaveLength(1)
+  expect(test.desktop.hasWindow()).toBe(false)
 })

@@ -24,6 +24,8 @@ export type Engine = RelayingClient & {
   version: string
   /** Resolves when the browser and all its processes are gone, for whatever reason. */
   ended: Promise<void>
+  /** Whether it has ended without anybody wanting that. */
+  hasCrashed(): boolean
   close(): Promise<void>
 }
 
@@ -73,6 +75,8 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     ...pipe,
     version: answer.product.split('/').at(-1)!,
     ended,
+    // One that was killed has no code. It has one of 0 also when its screen is gone.
+    hasCrashed: () => child.signalCode !== null || Boolean(child.exitCode),
     async close() {
       const patience = killAfter(CLOSE_LIMIT_MS)
       ignoreFailure(pipe.send('Browser.close'))
