@@ -98,6 +98,7 @@ const preloadFunctions = {
   invokeProcedure: (invocation: ProcedureInvocation, call: Call) => invokeProcedure(invocation, call),
   openRemoteHttpBridge: (request: HttpBridgeOpenRequest, { link }: Call) => link.bridge.open(request),
   grantGesture: (_: unknown, { window }: Call) => window.runAsUser('0'),
+  closeWindow: (_: unknown, { window }: Call) => window.askToClose(),
   pathOfHeldFile: (number: number, { window }: Call) => window.pathOfHeldFile(number),
   captureArea: (area: Area, { window }: Call) => window.capture(area),
   saveBounds: async (_: unknown, { shell, window }: Call) =>

@@ -47,6 +47,9 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
 function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
+  // The browser lets a page close its window only while its history has one entry, and a narrow one notes each screen.
+  window.close = () => tell('closeWindow')
+
   const notifications = new Map<string, Notification>()
   link.listen('withdrawNotification', (threadId: string) => notifications.get(threadId)?.close())
   link.listen(

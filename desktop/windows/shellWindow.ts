@@ -115,6 +115,11 @@ export class ShellWindow {
     await this.#send('Target.closeTarget', { targetId: (await this.#target).id })
   }
 
+  /** Like the cross of its frame. */
+  async askToClose(): Promise<void> {
+    await this.#send('Page.close')
+  }
+
   /** As if the user had just clicked: pages may open dialogs and windows only then. */
   async runAsUser(expression: string): Promise<void> {
     await this.#send('Runtime.evaluate', { expression, userGesture: true })

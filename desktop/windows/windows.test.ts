@@ -195,7 +195,8 @@ it('ends all windows with the main one, loses nothing, and opens where it was', 
   await expect
     .poll(() => readFile(join(test.dataDir, 'window-bounds.json'), 'utf8').catch(() => ''))
     .toContain('900')
-  await untilClosed(other, () => test.page.close())
+  await test.page.evaluate(() => history.pushState(null, ''))
+  await untilClosed(other, () => test.page.evaluate(() => close()))
 
   await test.desktop.show()
   const { page } = await connectToDesktop(test.dataDir)
