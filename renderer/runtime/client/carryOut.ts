@@ -111,6 +111,7 @@ export async function sendUntilArrived<Answer>(
 ): Promise<Answer> {
   let deadline = 0
   let lastLostAt = -Infinity
+  let uncertain: unknown
   for (let patiences = 3; ;) {
     try {
       return await send()
@@ -118,7 +119,10 @@ export async function sendUntilArrived<Answer>(
       const now = Date.now()
       if (now - lastLostAt > WAKING_MS && patiences-- > 0) deadline = now + patienceMs
       lastLostAt = now
-      if (!isLost(error) || now >= deadline) throw error
+      if (!isLost(error)) throw error
+      if (error.requestMayHaveCommitted) uncertain ??= error
+      // That the last try never left says nothing about the first.
+      if (now >= deadline) throw uncertain ?? error
     }
     await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
   }

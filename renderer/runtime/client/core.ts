@@ -161,8 +161,11 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /** For a change that may come twice without harm. */
-  protected insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-    return this.isConnected() ? sendUntilArrived(send, RECONNECT_LIMIT_MS) : send()
+  protected insist<Answer>(
+    send: () => Promise<Answer>,
+    patienceMs: number = RECONNECT_LIMIT_MS,
+  ): Promise<Answer> {
+    return this.isConnected() ? sendUntilArrived(send, patienceMs) : send()
   }
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
 import { testRepository } from '../../../host/git/testRepository.ts'
+import { config, driveThread, script } from '../../../host/testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import {
   normalizeScheduleAutomation,
@@ -111,6 +112,26 @@ it('uploads a file again when the connection broke meanwhile', async () => {
   const data = new TextEncoder().encode('picture')
   const path = await client.uploadAttachment({ threadId: `draft-${randomUUID()}`, fileName: 'a.png', data })
   expect(readFileSync(path, 'utf8')).toBe('picture')
+})
+
+it('brings a message to its agent once, however it gets lost on the way', async () => {
+  const thread = await driveThread(host.client, script({ say: 'Hello' }))
+  const { threadId, lines } = thread
+  const message = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
+  await thread.until('finished')
+  troubles = ['away', 'away']
+  await client.sendThreadInput(message('One'))
+  await expect.poll(lines).toContain('agent: One')
+  troubles = ['lost', 'away']
+  await client.sendThreadInput(message('Two'))
+  await expect.poll(lines).toContain('agent: Two')
+
+  // A thread at rest gets it with the start of its agent.
+  troubles = ['lost', 'away']
+  await client.startThread({ ...message('Three'), agentKind: PRACTICE_AGENT_KIND, projectLocation })
+  await expect.poll(lines).toContain('agent: Three')
+  const answers = (await lines()).filter((line) => line.startsWith('agent: '))
+  expect(answers).toEqual(['agent: Hello', 'agent: One', 'agent: Two', 'agent: Three'])
 })
 
 it('waits for no host that was away before', async () => {

@@ -19,7 +19,7 @@ import { t } from '../../frame/text/t.ts'
 import { describeOlderHost, isProcedureRefused, isProcedureUnknown, RemoteRequestError } from './errors.ts'
 import { readAnswer } from './readAnswer.ts'
 import { HostThreads, startCommandId } from './threads.ts'
-import { TIME_LIMITS } from './timeLimits.ts'
+import { TIME_LIMITS, TUNNEL_MS } from './timeLimits.ts'
 
 /** Procedures known to the catalogue are typed; a name that is only known at run time takes and gives anything. */
 type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | ProcedureArgs<Name>[0] : unknown
@@ -73,9 +73,12 @@ export class HostProcedureCalls extends HostThreads {
       label: `procedure ${name}`,
     } as const
     const { path, label, ...options } = request
-    const answer = await (isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
-      ? this.requestJson(path, options)
-      : this.carryOut(path, options))
+    const send = () => this.requestJson(path, options)
+    const answer = await (name === 'startThread'
+      ? this.insist(send, TUNNEL_MS)
+      : isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
+        ? send()
+        : this.carryOut(path, options))
     if (resultSchema === VOID_RESULT) {
       readAnswer(VoidResultEnvelopeSchema, answer, label, options.mutation)
       return undefined

@@ -17,7 +17,7 @@ import {
 import { DEFAULT_TERMINAL_SIZE, HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, definedOnly } from './apiPath.ts'
 import { HostCatalog } from './catalog.ts'
-import { TIME_LIMITS } from './timeLimits.ts'
+import { TIME_LIMITS, TUNNEL_MS } from './timeLimits.ts'
 
 /** The same operation sent again must carry the same id: the host then answers what it answered before. */
 export type CommandOptions = { commandId?: string }
@@ -39,7 +39,7 @@ export class HostThreads extends HostCatalog {
     request: StartThreadRequest,
     { commandId = startCommandId(request.userMessageItemId) }: CommandOptions = {},
   ): Promise<{ threadId: string }> {
-    return this.ask({
+    const start = {
       method: 'POST',
       path: '/api/threads/start',
       body: definedOnly({
@@ -67,17 +67,19 @@ export class HostThreads extends HostCatalog {
       timeoutMs: TIME_LIMITS.threadStart,
       record: StartedThreadSchema,
       label: 'thread',
-    })
+    } as const
+    return this.insist(() => this.ask(start), TUNNEL_MS)
   }
 
   async sendThreadInput(request: ThreadInput): Promise<void> {
     const { threadId, userMessageItemId, ...input } = ThreadInputSchema.parse(request)
-    await this.tell({
+    const message = {
       path: apiPath`/api/threads/${threadId}/send`,
       body: definedOnly({ ...input, userMessageItemId }),
       headers: { [HEADERS.commandId]: userMessageItemId ?? crypto.randomUUID() },
       mutation: true,
-    })
+    }
+    await this.insist(() => this.tell(message), TUNNEL_MS)
   }
 
   async sendThreadCommand(command: ThreadCommand, options: CommandOptions = {}): Promise<void> {

@@ -1,3 +1,6 @@
+/** What is sent on a train leaves at the end of the tunnel. */
+export const TUNNEL_MS = 120_000
+
 /** How long a client waits where the usual limit is too short. Everything else has the client's own limit. */
 export const TIME_LIMITS = {
   /** An agent may have to be started first. */

@@ -3,6 +3,7 @@ import type { FirstMessage } from '../../../contracts/records/threads/threadComm
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { isHostConnectionError, isTransientHostError } from '../../../runtime/client/errors.ts'
+import { TUNNEL_MS } from '../../../runtime/client/timeLimits.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pinThread } from '../../../state/threads/holds.ts'
 import {
@@ -21,8 +22,6 @@ import { launchAgentContext } from '../titles/launchAgentContext.ts'
 import { requestThreadTitle } from '../titles/requestThreadTitle.ts'
 
 const AGAIN_AFTER_MS = [200, 1000]
-/** What is sent on a train leaves at the end of the tunnel. */
-const TUNNEL_MS = 120_000
 const LOOK_OUT_MS = 2000
 
 export type Announcement =
