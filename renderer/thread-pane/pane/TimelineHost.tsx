@@ -103,7 +103,14 @@ function ThreadTimeline(props: Props) {
   // The list opens at its end once, so it waits for the rows that it is to open on.
   const [hasOpened, setOpened] = useState(false)
   if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
-  const isReturning = useReadingPlace({ threadId, entries: shownEntries, link, follow, scrollToIndex })
+  const isReturning = useReadingPlace({
+    threadId,
+    entries: shownEntries,
+    link,
+    follow,
+    scrollToIndex,
+    isHistoryAwaited,
+  })
   const isShown = isSettled && !jump.hidden && !isReturning
   // Reading markdown takes most of the time in which a conversation opens.
   const drawsAhead = useAfterTwoFrames(isSettled)

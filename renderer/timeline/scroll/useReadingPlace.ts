@@ -6,13 +6,8 @@ import type { ScrollToIndex } from '../list/ConversationTimelineList.tsx'
 import { useStableCallback } from '../list/useStableCallback.ts'
 import type { ChatFollowController } from './chatFollowController.ts'
 import { nextFrame } from './FrameChain.ts'
+import { keepReadingPlace, readingPlaceOf, type ReadingPlace } from './readingPlaces.ts'
 import type { ChatScrollLink } from './useChatScroll.ts'
-
-/** The first row in view, and how far below the view's edge it begins. Heights above it are only guessed. */
-type ReadingPlace = { itemId: string; top: number }
-
-/** Of the threads that the user left somewhere above their end. */
-const places = new Map<string, ReadingPlace>()
 
 const MOST_FRAMES = 30
 const FRAMES_AT_REST = 3
@@ -23,22 +18,23 @@ type Inputs = {
   link: ChatScrollLink
   follow: ChatFollowController
   scrollToIndex: ScrollToIndex
+  /** No older rows can be had yet. */
+  isHistoryAwaited: boolean
 }
 
 /** Opens a conversation where the user stopped reading it. True while it is on its way there, and must not be seen. */
-export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex }: Inputs): boolean {
+export function useReadingPlace(inputs: Inputs): boolean {
+  const { threadId, entries, link, follow, scrollToIndex, isHistoryAwaited } = inputs
   const { scroll, scroller, isSettled } = link
   // The hit of a search is where the user wants to go instead.
   const [wanted, setWanted] = useState(() =>
-    useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : places.get(threadId),
+    useSearchMatchTargetStore.getState().target?.threadId === threadId ? undefined : readingPlaceOf(threadId),
   )
 
   /** False if it can't be told yet. */
   const remember = useStableCallback((view: HTMLElement) => {
     if (wanted || !isSettled || !view.clientHeight) return false
-    const place = scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined
-    if (place) places.set(threadId, place)
-    else places.delete(threadId)
+    keepReadingPlace(threadId, scroll.isAwayFromEnd ? firstRowIn(view, entries) : undefined)
     return true
   })
   // Measuring costs a layout: a view that has stood still since isn't measured when the user leaves it.
@@ -50,13 +46,23 @@ export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex
     scroller.addEventListener('scroll', noteMove)
     // A phone hides the page before it takes it away, and nothing can be measured then.
     scroller.addEventListener('scrollend', note)
+    // Not every browser tells the end of a scroll, and a phone may never wake a page that it has put aside.
+    const noteAtLeave = () => hasMoved.current && note()
+    document.addEventListener('visibilitychange', noteAtLeave)
+    addEventListener('pagehide', noteAtLeave)
     return () => {
       scroller.removeEventListener('scroll', noteMove)
       scroller.removeEventListener('scrollend', note)
-      if (hasMoved.current) note()
+      document.removeEventListener('visibilitychange', noteAtLeave)
+      removeEventListener('pagehide', noteAtLeave)
+      noteAtLeave()
     }
   }, [scroller, remember])
 
+  // What the browser kept of the conversation may end below that place. Until the host answers, its end is shown.
+  const canGo =
+    wanted !== undefined && isSettled && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
+  const showsEnd = useRef(false)
   const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
   /** True once the row stands where it stood. */
   const approach = useStableCallback((view: HTMLElement, { itemId, top }: ReadingPlace) => {
@@ -75,7 +81,10 @@ export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex
   })
 
   useEffect(() => {
-    if (!wanted || !scroller || !isSettled) return undefined
+    if (!canGo || !scroller) return void (showsEnd.current = isSettled)
+    // Who scrolled meanwhile reads on there.
+    if (showsEnd.current && scroll.isAwayFromEnd) return setWanted(undefined)
+    showsEnd.current = false
     let isCurrent = true
     async function goBack(view: HTMLElement, place: ReadingPlace) {
       const isThere =
@@ -91,9 +100,9 @@ export function useReadingPlace({ threadId, entries, link, follow, scrollToIndex
     }
     void goBack(scroller, wanted)
     return () => void (isCurrent = false)
-  }, [wanted, scroller, isSettled, threadId, isLoaded, approach])
+  }, [wanted, canGo, isSettled, scroller, scroll, threadId, isLoaded, approach])
 
-  return wanted !== undefined
+  return wanted !== undefined && (canGo || !isSettled)
 }
 
 const indexOf = (entries: readonly TimelineEntry[], itemId: string) =>
