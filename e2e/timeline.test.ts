@@ -99,6 +99,53 @@ journey('shows a thread again just as it was left', {}, async (app) => {
   await pane.waitFor({ state: 'detached' })
 })
 
+journey('goes on after a reload where the user read', { on: ['browser', 'phone'] }, async (app) => {
+  const { page, world, openThread, reload } = app
+  await openThread(await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true }))
+  await conversationShown(page)
+  await page.locator(SCROLLER).hover()
+  await page.mouse.wheel(0, -900)
+  await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(800)
+  const row = await rowAtRest(page)
+  await reload()
+  await conversationShown(page)
+  expect(await rowAtRest(page)).toBe(row)
+
+  await page.locator(SCROLLER).hover()
+  await page.mouse.wheel(0, 2000)
+  await expect.poll(() => distanceFromEnd(page)).toBe(0)
+  await rowAtRest(page)
+  await reload()
+  await conversationShown(page)
+  expect(await distanceFromEnd(page)).toBe(0)
+})
+
+journey('copies a selection that began far above the view', { on: ['browser'] }, async (app) => {
+  const { page, world, openThread } = app
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await openThread(world.threads.long)
+  await conversationShown(page)
+  const answer = (turn: number) => page.locator(SCROLLER).getByText(`Step ${turn} is done`)
+  const scrollTo = async (turn: number, deltaY: number) => {
+    await page.locator(SCROLLER).hover()
+    await expect
+      .poll(async () => {
+        await page.mouse.wheel(0, deltaY)
+        return answer(turn).isVisible()
+      })
+      .toBe(true)
+    await rowAtRest(page)
+  }
+  await scrollTo(5, -500)
+  await answer(5).click({ position: { x: 1, y: 8 } })
+  await scrollTo(40, 500)
+  await answer(40).click({ position: { x: 60, y: 8 }, modifiers: ['Shift'] })
+  await page.keyboard.press('ControlOrMeta+C')
+  const copied = await page.evaluate(() => navigator.clipboard.readText())
+  const turns = [...copied.matchAll(/^Step (\d+)/gm)].map(([, turn]) => Number(turn))
+  expect(turns).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
+})
+
 journey('loads older history without a jump, and forgets what was left', {}, async (app) => {
   const { page, world, openThread } = app
   await openThread(world.threads.finished)

@@ -34,6 +34,7 @@ import {
   usePromptScrollAnchor,
 } from './usePromptScrollAnchor.ts'
 import type { RowMeasurer } from './useRowMeasurement.ts'
+import { useSelectedRows } from './useSelectedRows.ts'
 import { useStableCallback } from './useStableCallback.ts'
 import { measuredKeysOf, useTimelineRowSizeCache } from './useTimelineRowSizeCache.ts'
 import { useTouchScrollFlag } from './useTouchScrollFlag.ts'
@@ -161,6 +162,7 @@ function TimelineList(props: ConversationTimelineListProps) {
   useScrollOperations(list, props)
   const isTouchScrolling = useTouchScrollFlag(scroller)
   const keepInPlace = useMemo(() => ({ data: true, size: !isTouchScrolling }), [isTouchScrolling])
+  const selectedRows = useSelectedRows(threadId, entries, scroller)
   const revert = useCheckpointRevert(threadId, props)
   const measurer = useRowMeasurer(listRef, props)
 
@@ -215,6 +217,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         getFixedItemSize={measureInlineImageRows ? undefined : getFixedItemSize}
         estimatedItemSize={limits.ESTIMATED_ROW_HEIGHT}
         drawDistance={drawDistance}
+        alwaysRender={selectedRows && { keys: selectedRows }}
         initialScrollAtEnd
         maintainScrollAtEnd={anchor.anchoredEndSpace || anchor.newPromptReady ? false : FOLLOW_THE_END}
         maintainScrollAtEndThreshold={0}

@@ -1,0 +1,82 @@
+import { useEffect, useMemo, useState } from 'react'
+import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
+import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
+
+/** By the ids of its first and last row. */
+type SelectedRange = { first: string; last: string }
+
+/**
+ * The rows that the user's selection reaches over, or where it may begin. They must stay drawn: browsers copy no others, and
+ * forget a selection's beginning with its row.
+ */
+export function useSelectedRows(
+  threadId: string,
+  entries: readonly TimelineEntry[],
+  scroller: HTMLElement | null,
+): string[] | undefined {
+  const [range, setRange] = useState<SelectedRange>()
+  useEffect(() => {
+    if (!scroller) return undefined
+    const keeper = createSelectionKeeper()
+    let known: SelectedRange | undefined
+    function update() {
+      const rows = selectedRows(scroller!)
+      keeper.hold(rows[0]?.parentElement?.parentElement)
+      const [first, last] = [rows[0]?.dataset.itemId, rows.at(-1)?.dataset.itemId]
+      if (first === known?.first && last === known?.last) return
+      known = first && last ? { first, last } : undefined
+      setRange(known)
+    }
+    document.addEventListener('selectionchange', update)
+    // A selection that ends outside the list reaches over each row that comes into view.
+    scroller.addEventListener('scroll', update, { passive: true })
+    return () => {
+      keeper.hold(undefined)
+      document.removeEventListener('selectionchange', update)
+      scroller.removeEventListener('scroll', update)
+    }
+  }, [scroller])
+
+  const spansRows = range !== undefined && range.first !== range.last
+  useEffect(() => (spansRows ? suspendCompaction(threadId) : undefined), [spansRows, threadId])
+
+  return useMemo(() => {
+    if (!range) return undefined
+    const start = entries.findIndex(({ id }) => id === range.first)
+    const end = entries.findIndex(({ id }) => id === range.last)
+    return start < 0 ? undefined : entries.slice(start, end + 1).map(({ id }) => id)
+  }, [range, entries])
+}
+
+function selectedRows(scroller: HTMLElement): HTMLElement[] {
+  const selection = getSelection()
+  if (!selection?.anchorNode || !selection.containsNode(scroller, true)) return []
+  return [...scroller.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
+    .filter((row) => selection.containsNode(row, true))
+    .sort((one, other) => Number(one.dataset.index) - Number(other.dataset.index))
+}
+
+/**
+ * When the list draws other rows, it moves some in the page to have all in order, and a selection that ends in one of these
+ * would end where that was.
+ */
+function createSelectionKeeper() {
+  let list: Element | undefined | null
+  let ends: [Node, number, Node, number] | undefined
+  const moves = new MutationObserver(() => {
+    const selection = getSelection()
+    const isCutOff = selection && [selection.anchorNode, selection.focusNode].includes(list as Node)
+    if (isCutOff && ends?.[0].isConnected && ends[2].isConnected) selection.setBaseAndExtent(...ends)
+  })
+  return {
+    /** The selection as it is now, which reaches into this list's rows. */
+    hold(next: Element | undefined | null) {
+      if (next !== list) moves.disconnect()
+      if (next && next !== list) moves.observe(next, { childList: true })
+      list = next
+      const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
+      ends =
+        next && anchorNode && focusNode ? [anchorNode, anchorOffset!, focusNode, focusOffset!] : undefined
+    },
+  }
+}
