@@ -18,13 +18,19 @@ it.each([
     { version: 'old', hash: '#token=a' },
     ['https://desk.test/#token=a'],
   ],
+  [
+    'a page that has long left the thread of its notification',
+    { version: 'old', path: '/', hash: '' },
+    ['https://desk.test/'],
+    'https://desk.test/thread/a',
+  ],
   ['no page of this build', { version: 'new' }, []],
   // As on a first visit to a machine that has much to do.
   ['no page that is too busy to answer', undefined, []],
-])('loads %s anew', async (_name, answer, expected) => {
+])('loads %s anew', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []
   const page = {
-    url: 'https://desk.test/#token=a',
+    url,
     postMessage: (_question: unknown, [port]: MessagePort[]) => answer && port!.postMessage(answer),
     navigate: async (address: string) => void loaded.push(address.replace(/\?__quorvane_reload=\d+/, '')),
   }

@@ -15,10 +15,12 @@ export async function refreshPages(): Promise<void> {
  * comes to read the question.
  */
 export async function refreshPage(page: WindowClient): Promise<void> {
-  const { version, hash } = await ask(page)
+  const { version, path, hash } = await ask(page)
   if (version === undefined || version === BUILD_VERSION) return
   const url = new URL(page.url)
-  // That was the address at first, perhaps a pairing link. Only the page knows whether it has been used since.
+  // That was the address at first, perhaps a pairing link or the thread of a notification. Only the page knows whether it
+  // has been used since.
+  if (typeof path === 'string') url.pathname = path
   url.hash = typeof hash === 'string' ? hash : ''
   url.searchParams.set('__quorvane_reload', String(Date.now()))
   await page.navigate(url.href)
@@ -34,7 +36,7 @@ const openPages = () => scope.clients.matchAll({ type: 'window' })
 
 /** The version is that of the build that it runs. */
 const ask = (page: WindowClient) =>
-  askPage<{ version: unknown; hash: unknown }>(page, {
+  askPage<{ version: unknown; path: unknown; hash: unknown }>(page, {
     type: 'quorvane-build-activated',
     version: BUILD_VERSION,
   })

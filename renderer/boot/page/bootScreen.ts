@@ -229,7 +229,7 @@ export function bootScreen() {
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }
-    ports[0].postMessage({ version: build, hash: location.hash })
+    ports[0].postMessage({ version: build, path: location.pathname, hash: location.hash })
   })
   // Else they wait until the whole page has loaded.
   workers.startMessages()
