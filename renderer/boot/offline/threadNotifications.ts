@@ -8,9 +8,9 @@ import { scope } from './workerScope.ts'
 /** Pages tell the user themselves, as long as one can be seen. */
 export async function showThreadNotification(text: string | undefined): Promise<void> {
   const message = readThreadMessage(parseJson(text ?? ''), base.origin)
-  if (!message) return
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
-  if (pages.some(({ visibilityState }) => visibilityState === 'visible')) return
+  if (!message || pages.some(({ visibilityState }) => visibilityState === 'visible'))
+    return keepSubscription()
   const icon = shellPath(NOTIFICATION_ICON)
   const options: NotificationOptions & { renotify: boolean } = {
     body: message.body,
@@ -23,6 +23,16 @@ export async function showThreadNotification(text: string | undefined): Promise<
     data: message.url,
   }
   await scope.registration.showNotification(message.title, options)
+}
+
+/** Apple's service stops telling a browser that has shown nothing three times. What is shown and closed at once counts. */
+async function keepSubscription(): Promise<void> {
+  const { registration } = scope
+  const subscription = await registration.pushManager.getSubscription()
+  if (!subscription || !new URL(subscription.endpoint).hostname.endsWith('.push.apple.com')) return
+  const tag = 'quorvane-seen'
+  await registration.showNotification('Quorvane', { tag, silent: true })
+  for (const shown of await registration.getNotifications({ tag })) shown.close()
 }
 
 export async function openNotification({ data }: { data: unknown }): Promise<void> {
