@@ -283,6 +283,19 @@ it('leaves Enter to an input method, and undoes its word as one step', async () 
   expect(editor.serialize()).toBe('a')
 })
 
+it.each([true, false])(
+  'deletes a chip for a keyboard that names no key (can be stopped: %s)',
+  async (cancelable) => {
+    const { editor, element, content } = await open()
+    editor.restoreFromSegments([text('see '), file('a.ts'), file('b.ts')])
+    editor.placeCaret('end')
+    element.dispatchEvent(new InputEvent('beforeinput', { inputType: 'deleteContentBackward', cancelable }))
+    await expect.poll(content).toEqual([text('see '), file('a.ts')])
+    await keyboard(UNDO)
+    expect(content()).toHaveLength(3)
+  },
+)
+
 it('pastes plain text with its references, as one step, and hands files to the host', async () => {
   const onPasteFiles = vi.fn()
   const { content, paste } = await open({ onPasteFiles })

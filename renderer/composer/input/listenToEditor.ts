@@ -28,6 +28,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const { inputType } = event
     const direction = historyDirectionOf(inputType)
     const range = editorRange(root)
+    // On-screen keyboards tell no key, and Android's browsers delete nothing that can't be edited.
+    const chip = /^delete.*Backward$/.test(inputType) ? chipBeforeCaret(root) : undefined
     if (direction) {
       event.preventDefault()
       history.apply(direction)
@@ -42,6 +44,11 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     } else if (isLineBreak(inputType) && event.cancelable && range) {
       event.preventDefault()
       editor.edit(() => replaceRange(range, '\n'))
+    } else if (chip) {
+      event.preventDefault()
+      // Amid a word the browser can't be stopped. What it does then leaves the chip where it is, or takes it along.
+      if (event.cancelable) editor.edit(() => chip.remove())
+      else setTimeout(() => chip.isConnected && editor.edit(() => chip.remove()))
     } else if (range && spansSheets(range) && /^(?:delete(?!ByDrag)|insertText$)/.test(inputType)) {
       event.preventDefault()
       editor.edit(() => replaceRange(range, event.data ?? ''))
