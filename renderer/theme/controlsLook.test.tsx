@@ -1,8 +1,10 @@
 import { Input } from '@heroui/react/input'
 import { TextField } from '@heroui/react/textfield'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, onTestFinished } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { PixelLoader } from '../frame/controls/PixelLoader.tsx'
+import { SwitchLabel } from '../frame/controls/SwitchLabel.tsx'
 import './theme.css'
 
 const styleOf = (selector: string, part?: string) => getComputedStyle(document.querySelector(selector)!, part)
@@ -29,4 +31,24 @@ it('tells a hint from a value, and an invalid field from a valid one, by more th
   )
   expect(styleOf('[placeholder]', '::placeholder').fontWeight).not.toBe(styleOf('[placeholder]').fontWeight)
   expect(styleOf('[aria-invalid]').backgroundImage).not.toBe(styleOf('[placeholder]').backgroundImage)
+})
+
+it("tells a switch's state also where the system takes the page's colours away", async () => {
+  const emulate = async (value: string) => {
+    await cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value }] })
+  }
+  onTestFinished(() => emulate('none'))
+  await emulate('active')
+  await render(
+    <>
+      <SwitchLabel isSelected />
+      <SwitchLabel isSelected={false} />
+    </>,
+  )
+  const looks = [...document.querySelectorAll('.switch__control')].map((control) => {
+    const { backgroundColor, borderStyle } = getComputedStyle(control)
+    return { backgroundColor, borderStyle }
+  })
+  expect(looks.map(({ borderStyle }) => borderStyle)).toEqual(['solid', 'solid'])
+  expect(looks[0]!.backgroundColor).not.toBe(looks[1]!.backgroundColor)
 })
