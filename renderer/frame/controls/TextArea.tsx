@@ -1,5 +1,6 @@
 import { TextArea as KitTextArea } from '@heroui/react/textarea'
-import type { ComponentProps, CSSProperties } from 'react'
+import { type ComponentProps, type CSSProperties, useImperativeHandle } from 'react'
+import { useGrownHeight } from './useGrownHeight.ts'
 
 export type TextAreaProps = ComponentProps<typeof KitTextArea> & {
   /** The field grows with its text, up to `maxRows` lines. */
@@ -7,12 +8,15 @@ export type TextAreaProps = ComponentProps<typeof KitTextArea> & {
   maxRows?: number
 }
 
-export function TextArea({ autoSize, maxRows, style, ...props }: TextAreaProps) {
-  if (!autoSize) return <KitTextArea {...props} style={style} />
+export function TextArea({ ref, autoSize = false, maxRows, style, ...props }: TextAreaProps) {
+  const field = useGrownHeight(autoSize)
+  useImperativeHandle(ref, () => field.current!, [field])
+  if (!autoSize) return <KitTextArea {...props} ref={field} style={style} />
   const automatic = textAreaAutoSizeStyle(maxRows)
   return (
     <KitTextArea
       {...props}
+      ref={field}
       style={(state) => ({ ...automatic, ...(typeof style === 'function' ? style(state) : style) })}
     />
   )

@@ -9,6 +9,7 @@ import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { FormError } from './FormError.tsx'
 import { Modal } from './Modal.tsx'
 import { Select } from './select/Select.tsx'
+import { TextArea } from './TextArea.tsx'
 import { Tooltip } from './Tooltip.tsx'
 
 afterEach(async () => {
@@ -62,6 +63,22 @@ it('opens its options in a sheet on phones', async () => {
   expect(onChange.mock.calls).toEqual([['claude']])
   await expect.element(field).toHaveTextContent('Claude')
   await expect.element(field).toHaveFocus()
+})
+
+it("grows a field with its text where the browser can't", async () => {
+  vi.stubGlobal('CSS', { ...CSS, supports: () => false })
+  // Which this browser could do by itself.
+  const style = { fieldSizing: 'fixed' } as const
+  const field = (text: string) => (
+    <TextArea autoSize maxRows={8} rows={1} aria-label="Note" value={text} style={style} readOnly />
+  )
+  const { rerender } = await render(field('one'))
+  const height = () => page.getByRole('textbox').element().clientHeight
+  const low = height()
+  await rerender(field('one\n2\n3\n4'))
+  expect(height()).toBeGreaterThan(3 * low * 0.6)
+  await rerender(field('one'))
+  expect(height()).toBe(low)
 })
 
 it('draws only the options in view of a long list', async () => {

@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
+import { useGrownHeight } from '../../../frame/controls/useGrownHeight.ts'
 
 type Props = {
   ariaLabel: string
@@ -19,11 +20,13 @@ type Props = {
 /** One line that grows with what is written. */
 export function CommentComposerField(props: Props) {
   const { ariaLabel, value, onChange, disabled = false, large = false, maxRows, trailing } = props
+  const field = useGrownHeight()
   return (
     <div
       className={`flex items-end rounded-md bg-field ring-focus has-[textarea:focus]:ring-1 ${large ? 'min-h-11' : 'min-h-9'} ${disabled ? 'opacity-60' : ''}`}
     >
       <textarea
+        ref={field}
         rows={1}
         aria-label={ariaLabel}
         {...(props.placeholder && { placeholder: props.placeholder })}
