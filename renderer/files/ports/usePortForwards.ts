@@ -85,18 +85,19 @@ export function usePortForwards(server: RemoteServer) {
     },
     copyForwardLink: ({ id }: PortForward) => {
       if (!server.browserForwardAvailable) return warnUnavailable(server)
-      during('copying', id, async () => {
+      const readLink = async () => {
         const enterPath = await enter(id)
-        if (!enterPath) return
-        await copyAwaitedText(joinEndpointPath(server.endpoint, enterPath), t('Copied'))
-      })
+        return enterPath && joinEndpointPath(server.endpoint, enterPath)
+      }
+      during('copying', id, () => copyAwaitedText(readLink(), t('Copied')))
     },
-    copyRawAddress: ({ id, targetPort, listenPort }: PortForward) =>
-      during('copying', id, async () => {
+    copyRawAddress({ id, targetPort, listenPort }: PortForward) {
+      const readAddress = async () => {
         const { connectTicket } = await withClient(key, (client) => client.startPortForward(targetPort))
-        const address = rawForwardAddress(new URL(server.endpoint).hostname, listenPort)
-        await copyAwaitedText(`${address}\n${connectTicket ?? ''}`, t('Connection details copied'))
-      }),
+        return `${rawForwardAddress(new URL(server.endpoint).hostname, listenPort)}\n${connectTicket ?? ''}`
+      }
+      during('copying', id, () => copyAwaitedText(readAddress(), t('Connection details copied')))
+    },
     stop: ({ id }: PortForward) =>
       during('stopping', id, async () => {
         await withClient(key, (client) => client.stopPortForward(id)).catch((failure: unknown) => {

@@ -32,9 +32,37 @@ export async function copyOnFreshPress(copy: () => Promise<unknown>, title: stri
   offeredCopy = offered
 }
 
-/** For a text that a host was asked for after the press. */
-export const copyAwaitedText = (text: string, confirmation?: string): Promise<void> =>
-  copyOnFreshPress(async () => {
-    await copyText(text)
+/**
+ * For what is still on its way when the user presses: browsers take the promise of it at once, and Safari would take nothing
+ * later. False where that can't be done, or nothing came.
+ */
+export async function copyPromised(type: string, content: Promise<BlobPart | undefined>): Promise<boolean> {
+  const blob = content.then((part) => {
+    if (part === undefined) throw new Error('Nothing to copy.')
+    return new Blob([part], { type })
+  })
+  // Whoever waits for the content hears of its failure.
+  blob.catch(() => undefined)
+  if (!isBrowserHost() || typeof ClipboardItem === 'undefined' || !navigator.clipboard?.write) return false
+  return navigator.clipboard.write([new ClipboardItem({ [type]: blob })]).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** For a text that a host is asked for, or was before anybody pressed. */
+export async function copyAwaitedText(
+  text: string | Promise<string | undefined>,
+  confirmation?: string,
+): Promise<void> {
+  const confirm = () => {
     if (confirmation) toast.success(confirmation)
+  }
+  if (typeof text !== 'string' && (await copyPromised('text/plain', text))) return confirm()
+  const ready = await text
+  if (ready === undefined) return
+  await copyOnFreshPress(async () => {
+    await copyText(ready)
+    confirm()
   }, t('The text is ready to copy.'))
+}

@@ -2,7 +2,7 @@ import { useCopied } from '../../frame/util/useCopied.ts'
 import { Check, Copy, Download } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
-import { copyOnFreshPress } from '../../frame/toast/onFreshPress.ts'
+import { copyOnFreshPress, copyPromised } from '../../frame/toast/onFreshPress.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
@@ -20,14 +20,18 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
   const [isCopied, confirmCopy] = useCopied()
 
   const info = () => imageFileInfo(image.src, image.alt)
-  function run(failure: string, use: (bytes: Uint8Array) => Promise<unknown>): void {
-    runKeyedAction(key, async () => use(await readFullImage(image))).catch((error: unknown) =>
-      showFailure(error, { title: failure }),
-    )
+  function run(failure: string, act: () => Promise<unknown>): void {
+    runKeyedAction(key, act).catch((error: unknown) => showFailure(error, { title: failure }))
+  }
+  async function readPng() {
+    const bytes = await readFullImage(image)
+    return (await toPng(bytes, image.mime ?? info().mime)) as Uint8Array<ArrayBuffer>
   }
   const copy = () =>
-    run(t("The image couldn't be copied."), async (bytes) => {
-      const data = await toPng(bytes, image.mime ?? info().mime)
+    run(t("The image couldn't be copied."), async () => {
+      const reading = readPng()
+      if (await copyPromised('image/png', reading)) return confirmCopy()
+      const data = await reading
       const copyNow = async () => {
         if (await callHost('copyImageToClipboard', { data })) confirmCopy()
         else toast.danger(t("The image couldn't be copied."))
@@ -35,9 +39,10 @@ export function ImageActions({ image, size }: { image: LightboxItem; size?: 'sm'
       await copyOnFreshPress(copyNow, t('The image is ready to copy.'))
     })
   const save = () =>
-    run(t("The image couldn't be saved."), (data) =>
-      callHost('saveImageFile', { data, suggestedName: image.fileName ?? info().fileName }),
-    )
+    run(t("The image couldn't be saved."), async () => {
+      const data = await readFullImage(image)
+      await callHost('saveImageFile', { data, suggestedName: image.fileName ?? info().fileName })
+    })
 
   return (
     <>
