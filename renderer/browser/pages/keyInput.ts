@@ -1,6 +1,7 @@
 import type { PageInput } from '../../contracts/shell/pageView.ts'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 import { holdsCommandKey } from '../panel/browserShortcut.ts'
+import { isComposingKey } from '../../frame/util/isComposing.ts'
 
 type Modifiers = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
@@ -11,7 +12,7 @@ export const modifierBits = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers):
 export function keyInput(event: KeyboardEvent): Extract<PageInput, { kind: 'key' }> | undefined {
   const { key, code, keyCode, repeat, type } = event
   const isCommand = event.ctrlKey || event.metaKey
-  if (event.isComposing || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined
+  if (isComposingKey(event) || key === 'Process' || key === 'Dead' || key === 'Unidentified') return undefined
   if ((holdsCommandKey(event) && commandLetter(event) === 'v') || (event.shiftKey && key === 'Insert'))
     return undefined
   const typed = key === 'Enter' ? '\r' : isCharacter(key) ? key : undefined

@@ -1,4 +1,5 @@
 import type { BrowserInput } from '../../contracts/wire/frames.ts'
+import { isComposingKey } from '../../frame/util/isComposing.ts'
 
 type NamedKey = Extract<BrowserInput, { kind: 'key' }>['key']
 
@@ -53,7 +54,7 @@ export function createMirrorTyping(
     'keydown',
     (event) => {
       const key = MIRROR_KEY_NAMES[event.key]
-      if (!key || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
+      if (!key || isComposingKey(event) || event.ctrlKey || event.metaKey || event.altKey) return
       event.preventDefault()
       event.stopPropagation()
       sendKey(key)

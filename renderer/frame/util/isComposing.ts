@@ -6,3 +6,7 @@ export const isComposingKey = ({ isComposing, keyCode }: globalThis.KeyboardEven
 
 export const isComposing = ({ nativeEvent }: Pick<KeyboardEvent, 'nativeEvent'>): boolean =>
   isComposingKey(nativeEvent)
+
+/** Saves or sends what a field of several lines holds. A composed letter that isn't done yet would be left out. */
+export const isSubmitChord = (event: KeyboardEvent): boolean =>
+  event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isComposing(event)

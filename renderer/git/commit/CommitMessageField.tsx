@@ -13,6 +13,7 @@ import { stopWriting } from '../actions/stopWriting.ts'
 import { commitGenCandidates, getCommitGenSettings } from '../agents/commitGen.ts'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
+import { isSubmitChord } from '../../frame/util/isComposing.ts'
 
 const CLEAR_OF_ICONS = ['', 'pe-10', 'pe-18']
 
@@ -38,7 +39,7 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
   const stashNote = t('git.pull.reapplyAfterMerge')
 
   function handleKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    if (!isSubmitChord(event)) return
     event.preventDefault()
     onSubmit()
   }

@@ -16,6 +16,7 @@ import { SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { newPullRequestForm, useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import type { NewPullRequest } from './newPullRequest.ts'
+import { isSubmitChord } from '../../frame/util/isComposing.ts'
 
 type Props = { review: Review; wanted: NewPullRequest; isOpen: boolean; onClose: () => void }
 
@@ -37,7 +38,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
     onClose()
   }
   function submitByKey(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isBusy) return
+    if (!isSubmitChord(event) || isBusy) return
     event.preventDefault()
     void create(false)
   }

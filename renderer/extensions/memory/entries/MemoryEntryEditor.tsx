@@ -17,6 +17,7 @@ import {
   unknownProjectLabel,
 } from './memoryPlaces.ts'
 import { type NewMemory, typedMemory } from './typedMemory.ts'
+import { isSubmitChord } from '../../../frame/util/isComposing.ts'
 
 type Props = {
   formPlace: string
@@ -74,7 +75,7 @@ export function MemoryEntryEditor(props: Props) {
     })
   }
   function handleKey(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return
+    if (!isSubmitChord(event)) return
     event.preventDefault()
     submit()
   }

@@ -12,6 +12,7 @@ import { CommentComposerField } from '../../parts/CommentComposerField.tsx'
 import { useKeptDraft } from '../../scope/useKeptDraft.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
+import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
 
 /** Says something about the pull request as a whole. */
 export function PrNewCommentBox() {
@@ -68,7 +69,7 @@ export function PrNewCommentBox() {
     }
   }
   function handleKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    if (!isSubmitChord(event)) return
     event.preventDefault()
     void post()
   }
