@@ -9,7 +9,7 @@ import { copyText } from '../../frame/util/copyText.ts'
 import { pastedFiles } from '../../frame/util/pastedFiles.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { browserShortcut, holdsCommandKey } from '../panel/browserShortcut.ts'
-import { keyInput, modifierBits } from './keyInput.ts'
+import { createKeyReader, modifierBits } from './keyInput.ts'
 import { mirrorPointToPage, type PagePoint, wheelPixels } from './pagePoint.ts'
 import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
@@ -122,8 +122,9 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     return () => element?.removeEventListener('wheel', listener)
   }, [])
 
+  const [readKey] = useState(createKeyReader)
   const handleKey = (event: KeyboardEvent) => {
-    const input = browserShortcut(event) ? undefined : keyInput(event)
+    const input = browserShortcut(event) ? undefined : readKey(event)
     if (!input) return
     event.preventDefault()
     const isCopy = holdsCommandKey(event) && ['c', 'x'].includes(commandLetter(event))

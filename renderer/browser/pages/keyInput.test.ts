@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import { createKeyReader } from './keyInput.ts'
+
+type Key = Partial<KeyboardEvent> & { key: string }
+
+/** What the page types of itself. All else is left to the field, which has it from the system. */
+function typed(keys: Key[]): (string | undefined)[] {
+  const read = createKeyReader()
+  const press = (key: Key) => read({ type: 'keydown', code: '', ...key } as KeyboardEvent)
+  return keys.map((key) => {
+    const input = press(key)
+    read({ type: 'keyup', code: '', ...key } as KeyboardEvent)
+    return input && (input.text ?? input.key)
+  })
+}
+
+it.each<[string, Key[], (string | undefined)[]]>([
+  ['an accent', [{ key: 'Dead' }, { key: 'e' }, { key: 'n' }], [undefined, undefined, 'n']],
+  [
+    'an accent on a capital',
+    [{ key: 'Dead' }, { key: 'Shift' }, { key: 'E', shiftKey: true }],
+    [undefined, 'Shift', undefined],
+  ],
+  [
+    'an accent that is given up',
+    [{ key: 'Dead' }, { key: 'Backspace' }, { key: 'e' }],
+    [undefined, 'Backspace', 'e'],
+  ],
+  ['a sign behind AltGr', [{ key: 'AltGraph' }, { key: '@' }], ['AltGraph', '@']],
+])('leaves to the field what only the system can put together: %s', (_name, keys, result) => {
+  expect(typed(keys)).toEqual(result)
+})
