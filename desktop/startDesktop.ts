@@ -4,7 +4,7 @@ import { ignoreFailure } from '../renderer/contracts/helpers/ignoreFailure.ts'
 import type { StoredKeybindings } from '../renderer/contracts/procedures/groups/desktop.ts'
 import { EngineError } from '../host/chromium/launchEngine.ts'
 import { hostValues } from './hostValues.ts'
-import { openLink } from './link/openLink.ts'
+import { openForeign } from './link/openLink.ts'
 import { listenForLinks } from './link/listenForLinks.ts'
 import { callNativeFunction, NATIVE_EVENTS, nativeFunctions } from './link/nativeFunctions.ts'
 import { preloadScript } from './preload/preloadValues.ts'
@@ -194,7 +194,7 @@ function windowHandlers(shell: Shell): Pick<WindowsOptions, Extract<keyof Window
       sideChats.windowClosed(window)
     },
     onGlobalPress: () => ignoreFailure(quickComposer.toggle()),
-    onForeign: (address) => ignoreFailure(openLink(address, shell)),
+    onForeign: (address) => ignoreFailure(openForeign(address, shell)),
   }
 }
 

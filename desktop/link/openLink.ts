@@ -2,12 +2,22 @@ import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { Shell } from '../shell.ts'
 
 /** Opens a web page where the user wants to see links: beside the threads, or in the system's own browser. */
-export async function openLink(address: string, { host, system, windows, attachInfo }: Shell): Promise<void> {
-  const { browser, settings } = host.context
+export async function openLink(address: string, shell: Shell): Promise<void> {
+  const { host, system, attachInfo } = shell
   // An attached window shows the other host's pages beside the threads.
-  if (attachInfo || !parseHttpUrl(address) || settings.read().browser.linkOpenTarget === 'system') {
-    return system.openExternal(address)
-  }
+  const isSystems = attachInfo || host.context.settings.read().browser.linkOpenTarget === 'system'
+  if (isSystems || !parseHttpUrl(address)) return system.openExternal(address)
+  await openBesideThreads(address, shell)
+}
+
+/** What the windows' browser was about to show in a window of its own. */
+export async function openForeign(address: string, shell: Shell): Promise<void> {
+  if (!shell.system.isReturned(address)) return openLink(address, shell)
+  if (!shell.attachInfo) await openBesideThreads(address, shell)
+}
+
+async function openBesideThreads(address: string, { host, windows }: Shell): Promise<void> {
+  const { browser } = host.context
   await browser.open(address, { activate: true })
   browser.reveal()
   // In a window of its own it may lie behind the others.

@@ -10,6 +10,8 @@ export type System = ReturnType<typeof createSystem>
 /** Other schemes start whatever program has claimed them. */
 const SAFE_SCHEMES = new Set(['http:', 'https:', 'mailto:'])
 
+const RETURN_MS = 5000
+
 /** What the shell asks of the machine around it. */
 export function createSystem(runner: CommandRunner, platform = process.platform) {
   const commands = systemCommands(platform)
@@ -18,11 +20,19 @@ export function createSystem(runner: CommandRunner, platform = process.platform)
       if (!cause.code) throw cause
       throw new Error(`The program ${command.program} could not be started.`, { cause })
     })
+  let opened = { address: '', at: 0 }
   return {
+    /**
+     * A Mac hands links to the browser that runs already, and that may be the one that draws our windows. Opened once more,
+     * the link would go round for ever.
+     */
+    isReturned: (address: string) =>
+      platform === 'darwin' && address === opened.address && Date.now() - opened.at < RETURN_MS,
     async openExternal(address: string) {
       const url = parseUrl(address)
       if (!url || !SAFE_SCHEMES.has(url.protocol))
         throw new Error('Only web and mail addresses can be opened.')
+      opened = { address: url.href, at: Date.now() }
       await start(commands.openAddress(url.href))
     },
     openFolder: (path: string) => start(commands.openFolder(resolve(path))),

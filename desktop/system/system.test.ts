@@ -49,6 +49,16 @@ describe.each([
   )
 })
 
+it.each(['linux', 'darwin'] as const)(
+  'knows a link that %s may hand back to our own browser',
+  async (platform) => {
+    const { openExternal, isReturned } = systemWith({}, platform)
+    await openExternal('https://example.com')
+    expect(isReturned('https://example.com/')).toBe(platform === 'darwin')
+    expect(isReturned('https://example.com/else')).toBe(false)
+  },
+)
+
 it.each([
   ['linux', '/work/run.sh', ['xdg-open', '/work']],
   ['darwin', '/work/Run.app', ['open', '-R', '/work/Run.app']],
