@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { RunningHost } from '../host/startHost.ts'
 import { ignoreFailure } from '../renderer/contracts/helpers/ignoreFailure.ts'
 import type { StoredKeybindings } from '../renderer/contracts/procedures/groups/desktop.ts'
+import { engineFolder } from '../host/chromium/engineFolder.ts'
 import { EngineError } from '../host/chromium/launchEngine.ts'
 import { hostValues } from './hostValues.ts'
 import { openForeign } from './link/openLink.ts'
@@ -83,7 +84,11 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     ignoreFailure(crashDumps.send())
     const opened = await openWindows({
       ...windowHandlers(shell),
-      engine: { ...options.engine, profileDir: join(dataDir, 'window'), env: crashDumps.environment() },
+      engine: {
+        ...options.engine,
+        profileDir: join(engineFolder(options.engine.program, dataDir), 'window'),
+        env: crashDumps.environment(),
+      },
       origin,
       links,
       bounds: shell.bounds,

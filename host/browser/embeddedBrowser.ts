@@ -10,6 +10,8 @@ import type {
 import type { HostSocketFrameOf, PageSize } from '../../renderer/contracts/wire/frames.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { engineFolder } from '../chromium/engineFolder.ts'
+import { findEngine } from '../chromium/findEngine.ts'
 import type { Relay } from '../chromium/pipeClient.ts'
 import { createAgentVision } from './agents/agentVision.ts'
 import { followPageLog } from './agents/pageLog.ts'
@@ -93,7 +95,7 @@ export function createEmbeddedBrowser({
     opened: (tabId) => pages.get(tabId),
   })
   const downloads = createDownloads({
-    unfinishedDir: join(dataDir, 'browser', 'unfinished'),
+    unfinishedDir: join(engineFolder(findEngine(), dataDir), 'browser', 'unfinished'),
     folder: downloadFolder(),
     tell(event) {
       tell(event)

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { engineFolder } from '../chromium/engineFolder.ts'
 import { findEngine } from '../chromium/findEngine.ts'
 import { launchEngine } from '../chromium/launchEngine.ts'
 import { type Extension, loadExtension, TAKES_EXTENSIONS } from '../chromium/loadExtension.ts'
@@ -62,9 +63,10 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     throw new NoBrowserError('Web pages need Chrome, Edge or Chromium. Install one of them and try again.')
   }
   const userAgent = await plainUserAgent(program)
+  const folder = join(engineFolder(program, dataDir), 'browser')
   const engine = await launchEngine({
     program,
-    profileDir: join(dataDir, 'browser', 'profile'),
+    profileDir: join(folder, 'profile'),
     extraFlags: [
       '--no-startup-window',
       '--disable-search-engine-choice-screen',
@@ -165,7 +167,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
     extension: () =>
       (extension ??= loadExtension(
         engine,
-        { folder: join(dataDir, 'browser', 'extension'), permissions: ['downloads'] },
+        { folder: join(folder, 'extension'), permissions: ['downloads'] },
         attach,
       ).catch((error: unknown) => {
         extension = undefined // A busy machine may only have been too slow.

@@ -4,11 +4,12 @@ import type { AddressInfo } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { engineFolder } from './engineFolder.ts'
 import { enginePlaces, findEngine } from './findEngine.ts'
 import { engineFlags, freeProfile, launchEngine } from './launchEngine.ts'
 
 it.each([
-  ['linux', { PATH: ':.:bin:/usr/bin' }, '/usr/bin/chromium', /^\/usr\/bin\//],
+  ['linux', { PATH: ':.:bin:/usr/bin' }, '/usr/bin/chromium', /^\/(?:usr|snap)\/bin\//],
   [
     'darwin',
     { HOME: '/Users/ada' },
@@ -29,6 +30,19 @@ it.each([
     expect(places.filter((place) => !allowed.test(place))).toEqual([])
   },
 )
+
+it.each([
+  ['/usr/bin/chromium', '/home/ada/.local/share/quorvane', /^\/home\/ada\/\.local\/share\/quorvane$/],
+  ['/snap/bin/chromium', '/home/ada/work/quorvane', /^\/home\/ada\/work\/quorvane$/],
+  [
+    '/snap/bin/chromium',
+    '/home/ada/.local/share/quorvane',
+    /^\/home\/ada\/snap\/chromium\/common\/quorvane-\w+$/,
+  ],
+  ['/snap/bin/chromium', '/srv/quorvane', /^\/home\/ada\/snap\/chromium\/common\/quorvane-\w+$/],
+])('gives %s, with the data in %s, a folder that it may use', (program, dataDir, folder) => {
+  expect(engineFolder(program, dataDir, '/home/ada')).toMatch(folder)
+})
 
 it('opens no debugging port, and gives up the sandbox for root alone', () => {
   const options = { program: 'chromium', profileDir: '/data/window', address: 'http://127.0.0.1/' }

@@ -22,7 +22,9 @@ export function enginePlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv):
   if (platform === 'win32') {
     return within([env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA], WINDOWS_PROGRAMS)
   }
-  const onPath = within(env.PATH?.split(delimiter) ?? [], NAMES)
+  // Ubuntu's `chromium-browser` only leads on to the Snap, and wouldn't show that it is one.
+  const snaps = platform === 'linux' ? ['/snap/bin'] : []
+  const onPath = within([...(env.PATH?.split(delimiter) ?? []), ...snaps], NAMES)
   if (platform !== 'darwin') return onPath
   const apps = MAC_APPS.map((name) => `${name}.app/Contents/MacOS/${name}`)
   return [...within(['/Applications', join(env.HOME ?? '', 'Applications')], apps), ...onPath]
