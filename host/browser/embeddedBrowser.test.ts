@@ -48,6 +48,7 @@ const PAGES: Record<string, string> = {
       dark.onchange = name</script>`,
   '/staff': '<title>Staff</title>Only for staff',
   '/busy': endless('busy', ''),
+  '/drawing': `<title>Drawing</title><script>document.title = 'showSaveFilePicker' in window ? 'Asks where' : 'Downloads'</script>`,
   '/nagging': endless('nagging', "alert('Stay')"),
 }
 
@@ -262,6 +263,12 @@ it('keeps the files of this machine from whoever mirrors its browser, and all of
 
 it('picks an element far down a page, and stays at the address of that page when the next shows nothing', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
+})
+
+it('has no pickers that nobody would see, so that pages save with a download', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  await host.callAsWindow('browserCreateTab', { url: `${site}/drawing` })
+  await expect.poll(() => titles(host)).toEqual(['Downloads'])
   const socket = await host.client.connect()
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
     tabId: string

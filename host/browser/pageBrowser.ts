@@ -71,6 +71,8 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       '--no-startup-window',
       '--disable-search-engine-choice-screen',
       TAKES_EXTENSIONS,
+      // Nobody would see the system's pickers of files. Where there are none, pages offer a download or an upload.
+      '--disable-blink-features=FileSystemAccessLocal',
       ...(userAgent ? [`--user-agent=${userAgent}`] : []),
     ],
   })
