@@ -66,7 +66,7 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
       case 'navigate':
         return browser.navigate(command.tabId, command.url, 'mirror')
       case 'close-tab':
-        return browser.closeTab(command.tabId)
+        return browser.closeUnlessAsked(command.tabId)
       case 'activate-tab':
         return browser.activate(command.tabId)
       case 'move-tab':

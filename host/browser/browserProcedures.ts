@@ -26,7 +26,7 @@ export function browserProcedures(browser: EmbeddedBrowser, passwords: SavedPass
       return tab
     }),
     procedure('browserOpenInternalPage', (request) => browser.openInternal(request.page)),
-    procedure('browserCloseTab', ({ tabId }) => browser.closeTab(tabId)),
+    procedure('browserCloseTab', ({ tabId }) => browser.closeUnlessAsked(tabId)),
     procedure('browserActivateTab', ({ tabId }) => browser.activate(tabId)),
     procedure('browserMoveTab', ({ tabId, targetTabId, position }) =>
       browser.move(tabId, targetTabId, position),

@@ -31,6 +31,8 @@ const PAGES: Record<string, string> = {
       onfocus="document.title = 'Writing'">
     <script>addEventListener('scroll', () => (document.title = 'In sight'))</script>`,
   '/cart': '<title>Cart</title>Nothing yet',
+  '/letter': `<title>Letter</title><textarea style="position: fixed; inset: 0" oninput="document.title = this.value"></textarea>
+    <script>onbeforeunload = () => document.querySelector('textarea').value || undefined</script>`,
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
     <div id="card"></div><script>
       card.attachShadow({ mode: 'open' }).innerHTML = '<div id="end" style="height: 400px; background: blue"></div>'
@@ -46,9 +48,9 @@ const PAGES: Record<string, string> = {
       const name = () => (document.title = dark.matches ? 'dark' : 'light')
       name()
       dark.onchange = name</script>`,
+  '/drawing': `<title>Drawing</title><script>document.title = 'showSaveFilePicker' in window ? 'Asks where' : 'Downloads'</script>`,
   '/staff': '<title>Staff</title>Only for staff',
   '/busy': endless('busy', ''),
-  '/drawing': `<title>Drawing</title><script>document.title = 'showSaveFilePicker' in window ? 'Asks where' : 'Downloads'</script>`,
   '/nagging': endless('nagging', "alert('Stay')"),
 }
 
@@ -133,6 +135,39 @@ it('has whoever mirrors a page sign in to its site, and copy from it', async () 
   input({ kind: 'edit', action: 'copy' })
   const copied = await socket.next(({ type }) => type === 'browser-copied')
   expect(copied).toMatchObject({ text: 'Only for staff' })
+})
+
+it('lets a page ask before its tab closes, also one in the background', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const socket = await host.client.connect()
+  const input = (given: object) => socket.send({ type: 'browser-input', input: given })
+  const open = (page: string) => host.callAsWindow('browserCreateTab', { url: `${site}/${page}` })
+  const close = (tabId: string) => host.callAsWindow('browserCloseTab', { tabId })
+  async function answer(isAccepted: boolean) {
+    await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'leave')
+    input({ kind: 'answer', isAccepted })
+  }
+
+  await open('letter')
+  const { tabId } = (await stateOf(host)).tabs[0]!
+  await expect.poll(() => titles(host)).toEqual(['Letter'])
+  socket.send({ type: 'browser-watch', answers: true })
+  await socket.next(({ type }) => type === 'browser-frame')
+  input({ kind: 'tap', x: 40, y: 40 })
+  input({ kind: 'insert-text', text: 'Dear' })
+  await expect.poll(() => titles(host)).toEqual(['Dear'])
+  await open('cart')
+  await expect.poll(() => titles(host)).toEqual(['Dear', 'Cart'])
+  const cart = (await stateOf(host)).activeTabId!
+  await expect(close(tabId)).rejects.toThrow('asks')
+  expect(await stateOf(host)).toMatchObject({ activeTabId: tabId })
+  await answer(false)
+  await close(cart)
+  expect(await titles(host)).toEqual(['Dear'])
+
+  await expect(close(tabId)).rejects.toThrow('asks')
+  await answer(true)
+  await expect.poll(() => titles(host)).toEqual([])
 })
 
 it('lays a page out for the phone that shows it, and takes taps where they are in its sharp picture', async () => {
@@ -230,6 +265,12 @@ it('consents to nothing in the name of a user who can not be asked', async () =>
   await expect.poll(() => titles(host)).toEqual(['Kept'])
 })
 
+it('has no pickers that nobody would see, so that pages save with a download', async () => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  await host.callAsWindow('browserCreateTab', { url: `${site}/drawing` })
+  await expect.poll(() => titles(host)).toEqual(['Downloads'])
+})
+
 it.each(['busy', 'nagging'])('leaves a page whose script never ends: %s', async (name) => {
   const [host, site] = [await startTestHost(), await startSite()]
   const url = `${site}/${name}`
@@ -263,12 +304,6 @@ it('keeps the files of this machine from whoever mirrors its browser, and all of
 
 it('picks an element far down a page, and stays at the address of that page when the next shows nothing', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
-})
-
-it('has no pickers that nobody would see, so that pages save with a download', async () => {
-  const [host, site] = [await startTestHost(), await startSite()]
-  await host.callAsWindow('browserCreateTab', { url: `${site}/drawing` })
-  await expect.poll(() => titles(host)).toEqual(['Downloads'])
   const socket = await host.client.connect()
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
     tabId: string

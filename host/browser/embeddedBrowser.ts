@@ -57,6 +57,8 @@ const KEEP_FIELD_IN_SIGHT = `() => {
   setTimeout(() => removeEventListener('resize', show), 5000)
 }`
 
+const SILENCE_MS = 3000
+
 type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
 export type TellMirror = (news: MirrorNews) => void
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
@@ -79,6 +81,8 @@ export function createEmbeddedBrowser({
   const lossListeners = new Set<() => void>()
   /** An agent works there, and answers what its page asks. */
   const attended = new Set<string>()
+  /** The user closes them, and hears whether their pages ask first. */
+  const leaving = new Map<string, (isAsking: boolean) => void>()
   let calledTo: string | undefined
 
   const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
@@ -180,11 +184,15 @@ export function createEmbeddedBrowser({
         callUser(tabId, attended.has(tabId) && question?.kind === 'sign-in')
         // The agent has pressed there, and has the files. The user's window would open a choice of them.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
+        // The window has hidden it already, and will show it again.
+        const tellAsking = question?.kind === 'leave' ? leaving.get(tabId) : undefined
+        tellAsking?.(true)
         // Mirrors hear of a choice of files, but have none to give.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
-        if (question && !views.viewersOf(tabId).length && !attended.has(tabId) && !isMirrored)
+        const isShown = views.viewersOf(tabId).length > 0 || isMirrored || tellAsking
+        if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else views.tell(tabId, { kind: 'question', question })
       },
@@ -308,6 +316,7 @@ export function createEmbeddedBrowser({
 
   /** Without its page: when the user closes a tab, and when a page closes itself. */
   function forgetTab(tabId: string) {
+    leaving.get(tabId)?.(false)
     picker.cancel(tabId)
     pages.delete(tabId)
     sizes.delete(tabId)
@@ -322,6 +331,24 @@ export function createEmbeddedBrowser({
     const forget = () => forgetTab(tabId)
     if (page && pages.size === 1) void page.then(forget, forget)
     else forget()
+  }
+
+  /** A page may hold what the user has typed, and asks first. One that says nothing is caught in its own script. */
+  async function closeUnlessAsked(tabId: string) {
+    const page = starting.has(tabId) ? undefined : await pages.get(tabId)?.catch(() => undefined)
+    const question = page?.question()
+    let isAsking = question?.kind === 'leave'
+    if (page && !question) {
+      isAsking = await new Promise<boolean>((resolve) => {
+        leaving.set(tabId, resolve)
+        setTimeout(resolve, SILENCE_MS, false).unref()
+        ignoreFailure(page.target.send('Page.close'))
+      })
+      leaving.delete(tabId)
+    }
+    if (!isAsking) return closeTab(tabId)
+    tabs.change((state) => ({ ...state, activeTabId: tabId }))
+    throw new HostError(409, 'page_asks', 'The page asks before it closes.')
   }
 
   async function navigate(tabId: string, url: string, by: Opener = 'user') {
@@ -397,6 +424,7 @@ export function createEmbeddedBrowser({
     /** Has the main window show the browser, in the way the user has chosen for links. */
     reveal: () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode }),
     closeTab,
+    closeUnlessAsked,
     activate(tabId: string) {
       tabs.require(tabId)
       tabs.change((state) => ({ ...state, activeTabId: tabId }))
@@ -439,7 +467,8 @@ export function createEmbeddedBrowser({
       })),
     ungroup: (groupId: string) => tabs.change((state) => ungroup(state, groupId)),
     closeGroup(groupId: string) {
-      for (const tab of tabs.read().tabs) if (tab.groupId === groupId) closeTab(tab.tabId)
+      for (const tab of tabs.read().tabs)
+        if (tab.groupId === groupId) ignoreFailure(closeUnlessAsked(tab.tabId))
     },
 
     pick: picker.pick,
