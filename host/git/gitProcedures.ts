@@ -196,7 +196,8 @@ export function createGitProcedures(
         await requireUnshared(host, { folder, path: options.path, goesAlong: isOwn })
         const left = await removeWorktree(folder, {
           ...options,
-          onBranchKept: (branch) => host.events.publish({ type: 'worktree-branch-kept', branch }),
+          onBranchKept: (branch, submodule) =>
+            host.events.publish({ type: 'worktree-branch-kept', branch, submodule }),
         })
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
       }),

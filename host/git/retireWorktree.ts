@@ -3,14 +3,14 @@ import { inCheckoutQueue } from './checkoutQueue.ts'
 import { isKeptElsewhere } from './keptElsewhere.ts'
 import { runProjectScript } from './runProjectScript.ts'
 import { takeBranch } from './takeBranch.ts'
-import { findWorktree, removeWorktree } from './worktrees.ts'
+import { findWorktree, type OnBranchKept, removeWorktree } from './worktrees.ts'
 
 type Options = {
   path: string
   cleanupScript: string | undefined
   windowsShellPath: string
   onCleanupFailed: () => void
-  onBranchKept: (branch: string) => void
+  onBranchKept: OnBranchKept
   onFilesLeft: (folder: string) => void
 }
 

@@ -1,8 +1,8 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { testFolder, testRepository, type TestFolder } from './testRepository.ts'
-import { listWorktrees } from './worktrees.ts'
+import { listWorktrees, removeWorktree } from './worktrees.ts'
 
 const add = (folder: TestFolder, ...args: string[]) => {
   const { path } = testFolder()
@@ -53,4 +53,46 @@ it.each<[kind: string, make: () => TestFolder]>([
     }))
   const checkouts = await listWorktrees(folder.path)
   expect(checkouts.map(({ root, branch, commit }) => ({ root, branch, commit }))).toEqual(listed)
+})
+
+it('keeps what was committed in submodules and never pushed when their worktree goes', async () => {
+  const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+  const [inner, library, folder] = [0, 0, 0].map(() => testRepository({ a: '1\n' })) as [
+    TestFolder,
+    TestFolder,
+    TestFolder,
+  ]
+  library.git(...allowed, 'add', inner.path, 'inner')
+  library.git('commit', '--quiet', '--message=x')
+  folder.git(...allowed, 'add', library.path, 'libs/own')
+  folder.git('commit', '--quiet', '--message=x')
+  folder.git(...allowed, 'update', '--init', '--recursive')
+  const worktree = add(folder, '-b', 'feature')
+  worktree.git(...allowed, 'update', '--init', '--recursive')
+  const commitIn = (path: string) => {
+    const place = testFolder(join(worktree.path, path))
+    place.git('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '-m', path)
+    return place.git('rev-parse', 'HEAD').trim()
+  }
+  const commits = ['libs/own', 'libs/own/inner'].map(commitIn)
+  const remove = (onBranchKept = vi.fn()) =>
+    removeWorktree(folder.path, { path: worktree.path, force: true, deleteBranch: false, onBranchKept })
+
+  const modules = join(folder.path, '.git/modules')
+  renameSync(modules, `${modules}-gone`)
+  await expect(remove()).rejects.toThrow('libs/own/inner, libs/own.')
+  expect(worktree.read('libs/own/a')).toBe('1\n')
+  renameSync(`${modules}-gone`, modules)
+
+  const kept = vi.fn()
+  await remove(kept)
+  expect(worktree.read('a')).toBeUndefined()
+  expect(kept.mock.calls.map(([, submodule]) => submodule as string).sort()).toEqual([
+    'libs/own',
+    'libs/own/inner',
+  ])
+  for (const [branch, submodule] of kept.mock.calls as [string, string][]) {
+    const found = testFolder(join(folder.path, submodule)).git('rev-parse', branch).trim()
+    expect(commits).toContain(found)
+  }
 })

@@ -13,6 +13,7 @@ import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder, includeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
+import { keepSubmoduleCommits } from './keepSubmoduleCommits.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
@@ -193,6 +194,9 @@ export async function addWorktree(
   }
 }
 
+/** With a submodule, the branch is one of the project's own repository for it. */
+export type OnBranchKept = (branch: string, submodule?: string) => void
+
 /**
  * Answers the worktree's folder if it couldn't be deleted: a container's files lie there, say, or a program still writes. Commits that are on no
  * branch get one.
@@ -205,7 +209,7 @@ export async function removeWorktree(
     deleteBranch: boolean
     expectedBranch?: string | undefined
     expectedOwnerToken?: string | undefined
-    onBranchKept?: (branch: string) => void
+    onBranchKept?: OnBranchKept
   },
 ): Promise<string | undefined> {
   const { path, force, expectedBranch, expectedOwnerToken } = options
@@ -221,6 +225,8 @@ export async function removeWorktree(
     const kept = await keepLooseCommits(folder, worktree.commit)
     if (kept !== undefined) options.onBranchKept?.(kept)
   }
+  for (const kept of await keepSubmoduleCommits(worktree.root))
+    options.onBranchKept?.(kept.branch, kept.submodule)
 
   // Once for changes in it, twice for a lock.
   const forced = force ? ['--force', '--force'] : []

@@ -114,7 +114,8 @@ async function removeFolder(
     windowsShellPath: host.settings.read().windowsInternalShellPath,
     onCleanupFailed: () =>
       host.events.publish({ type: 'worktree-cleanup-failed', projectName: project.name }),
-    onBranchKept: (branch) => host.events.publish({ type: 'worktree-branch-kept', branch }),
+    onBranchKept: (branch, submodule) =>
+      host.events.publish({ type: 'worktree-branch-kept', branch, submodule }),
     onFilesLeft: (folder) => host.events.publish({ type: 'worktree-files-left', folder }),
   })
   host.signals.filesChanged(project.location)

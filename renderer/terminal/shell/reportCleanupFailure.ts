@@ -5,15 +5,25 @@ export function reportCleanupFailure(project: string): void {
   toast.warning(t('The cleanup script of {project} failed.', { project }))
 }
 
-type HostEvent = { type: string; projectName?: unknown; branch?: unknown; folder?: unknown }
+type HostEvent = {
+  type: string
+  projectName?: unknown
+  branch?: unknown
+  submodule?: unknown
+  folder?: unknown
+}
 
 /** Takes any event of a host, which tidies up itself when it removes a worktree with its threads. */
-export function noteCleanupEvent({ type, projectName, branch, folder }: HostEvent): void {
+export function noteCleanupEvent({ type, projectName, branch, submodule, folder }: HostEvent): void {
   if (type === 'worktree-cleanup-failed') reportCleanupFailure(String(projectName))
   if (type === 'worktree-branch-kept') {
-    const text = t('The branch {branch} stays: it has commits that are nowhere else.', {
-      branch: String(branch),
-    })
+    const names = { branch: String(branch), submodule: String(submodule) }
+    const text = submodule
+      ? t(
+          "Commits of {submodule} that were never pushed are now on {branch} in the project's own copy.",
+          names,
+        )
+      : t('The branch {branch} stays: it has commits that are nowhere else.', names)
     toast.info(text, { timeout: 10_000 })
   }
   if (type === 'worktree-files-left') {

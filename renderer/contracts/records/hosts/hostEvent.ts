@@ -83,7 +83,7 @@ export const hostEventSchema = lazy(() =>
     z.object({ type: z.literal('operation-ended'), operationId: nonEmpty }),
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
-    z.object({ type: z.literal('worktree-branch-kept'), branch: text }),
+    z.object({ type: z.literal('worktree-branch-kept'), branch: text, submodule: text.optional() }),
     /** Git has let go of the worktree, but its folder couldn't be deleted. */
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
     /** Changes that were set aside for a merge didn't all come back after it. */

@@ -1,0 +1,67 @@
+import { existsSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { isInside } from '../files/projectPath.ts'
+import { HostError } from '../http/hostError.ts'
+import { git, runGit } from './git.ts'
+import { isPushed } from './keptElsewhere.ts'
+import { findCheckout } from './repository.ts'
+
+export type KeptInSubmodule = { submodule: string; branch: string }
+
+/**
+ * A worktree has repositories of its own for its submodules, and git deletes them with it. What was never pushed from there
+ * goes to those of the main checkout first, on branches that say so.
+ */
+export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodule[]> {
+  const worktree = await findCheckout(root)
+  if (!worktree || !existsSync(join(worktree.gitDir, 'modules'))) return []
+  const { gitDir, commonDir } = worktree
+  const kept: KeptInSubmodule[] = []
+  const homeless: string[] = []
+
+  async function keepBelow(folder: string): Promise<void> {
+    for (const path of await listSubmodules(folder)) {
+      const place = join(folder, path)
+      const own = await findCheckout(place)
+      if (!own || !isInside(gitDir, own.commonDir)) continue
+      await keepBelow(place)
+      const commits = await listUnpushed(place)
+      if (commits.length === 0) continue
+      const submodule = relative(root, place)
+      const home = join(commonDir, relative(gitDir, own.commonDir))
+      const branches = commits.map((commit) => `detached-${commit.slice(0, 12)}`)
+      const refs = commits.map((commit, index) => `${commit}:refs/heads/${branches[index]}`)
+      const push = ['push', '--quiet', '--no-verify', '--recurse-submodules=no', '--', home, ...refs]
+      if (existsSync(home) && (await runGit(place, push)).exitCode === 0)
+        kept.push(...branches.map((branch) => ({ submodule, branch })))
+      else homeless.push(submodule)
+    }
+  }
+  await keepBelow(root)
+  if (homeless.length === 0) return kept
+  throw new HostError(
+    409,
+    'unpushed_submodules',
+    `Submodules have commits that only this worktree holds: ${homeless.join(', ')}. Push those submodules, or run git submodule update --init in the project's folder, then try again.`,
+  )
+}
+
+async function listSubmodules(folder: string): Promise<string[]> {
+  const entries = (await git(folder, ['ls-files', '--stage', '-z'])).split('\0')
+  return entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
+}
+
+/** The tips of what no remote has, stashes included. */
+async function listUnpushed(folder: string): Promise<string[]> {
+  if (await isPushed(folder, '--all')) return []
+  const refs = await git(folder, ['for-each-ref', '--format=%(objectname)', 'refs/heads', 'refs/stash'])
+  const head = await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])
+  const tips = [...new Set(`${head.output.toString()}\n${refs}`.split('\n').filter(Boolean))]
+  const own: string[] = []
+  for (const tip of tips) {
+    const others = tips.filter((other) => other !== tip)
+    const rest = ['rev-list', '--max-count=1', tip, '--not', '--remotes', ...others]
+    if ((await git(folder, rest)) !== '') own.push(tip)
+  }
+  return own
+}
