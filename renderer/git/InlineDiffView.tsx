@@ -10,6 +10,7 @@ import { useItemMarkdownContext } from '../timeline/ItemMarkdownContext.ts'
 import type { DiffBuildItem } from './diff/buildDiffFile.ts'
 import { buildDiffFiles, createDiffFile, useDiffTheme } from './diff/diffBuildClient.ts'
 import { splitDiffText, splitOverlappingHunks } from './diff/splitDiffText.ts'
+import { wordDiffView } from './diff/wordDiffView.ts'
 import './diff/diffView.css'
 
 const MAX_LENGTH = 100_000
@@ -52,6 +53,7 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
   return (
     <FallbackBoundary fallback={plain} resetKey={request}>
       <div
+        ref={wordDiffView}
         tabIndex={0}
         className={`${OUTPUT_BOUNDS} quorvane-inline-diff divide-y divide-border rounded-md border border-border bg-content -outline-offset-2`}
       >

@@ -11,6 +11,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { handleCommentKey, handleCommentTap, letKeysReachDiff } from './commentKeys.ts'
 import { useDiffTheme } from './diffBuildClient.ts'
+import { wordDiffView } from './wordDiffView.ts'
 import './diffView.css'
 
 setEnableFastDiffTemplate(true)
@@ -96,6 +97,7 @@ export function DiffLinesView<Comments>({
   const isTouch = useCoarseInput()
   const commentLabel = (line: string) => t('Comment on line {line}', { line })
   useEffect(() => letKeysReachDiff(view.current!), [shown, layout, wrapLines])
+  useEffect(() => wordDiffView(view.current!), [])
 
   return (
     <div

@@ -73,6 +73,8 @@ function whyNoLines(kind: Exclude<ReviewDiff['kind'], 'lines'>, { oldPath, statu
       return t('The lines of this diff are too long to show.')
     case 'unreadable':
       return t("This diff can't be displayed.")
+    case 'onlyLineEnds':
+      return t('Only the line endings of this file changed.')
     case 'onlyHeader':
       if (oldPath) return t('Renamed from {oldPath}, with the same contents.', { oldPath })
       return status === 'M' ? t('Only the permissions of this file changed.') : t('This file is empty.')

@@ -21,3 +21,18 @@ it.each([
   const lineAt = (line: number) => built.model.getNewPlainLine(line)?.value.trimEnd() || undefined
   expect([1, 3].map(lineAt)).toEqual([lineAbove, 'oats'])
 })
+
+it.each([
+  ['its line endings', '-rye\r\n-spelt\r\n+rye\n+spelt\n', 'onlyLineEnds'],
+  [
+    'them in a file that ends without one',
+    '-rye\n-spelt\n\\ No newline\n+rye\r\n+spelt\n\\ No newline\n',
+    'onlyLineEnds',
+  ],
+  ['the order of its lines', '-rye\n spelt\n+rye\n', 'lines'],
+  ['the end of its last line', ' rye\n-spelt\n+spelt\n\\ No newline\n', 'lines'],
+])('tells that a file changed only %s', async (_name, lines, kind) => {
+  const text = `--- a/bread.txt\n+++ b/bread.txt\n@@ -1,2 +1,2 @@\n${lines}`
+  const built = await buildReviewDiff('bread.txt', { diff: text }, new AbortController().signal)
+  expect(built.kind).toBe(kind)
+})

@@ -10,7 +10,7 @@ export type DiffSource = { diff: string; oldContent?: string | undefined; newCon
 /** The lines of a diff, or why there are none. */
 export type ReviewDiff =
   | { kind: 'lines'; model: DiffFile }
-  | { kind: 'none' | 'binary' | 'tooLong' | 'onlyHeader' | 'unreadable' }
+  | { kind: 'none' | 'binary' | 'tooLong' | 'onlyHeader' | 'onlyLineEnds' | 'unreadable' }
 
 const LONGEST_BREATH_MS = 150
 
@@ -40,6 +40,7 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
   if (!/\S/.test(diff)) return { kind: 'none' }
   if (!/^@@/m.test(diff)) return { kind: /^Binary files /m.test(diff) ? 'binary' : 'onlyHeader' }
   if (diff.length > MAX_DIFF_LENGTH) return { kind: 'tooLong' }
+  if (hasSameLines(diff)) return { kind: 'onlyLineEnds' }
 
   // A file that became a link is told as two diffs, of which the last says what it is now.
   const { displayPath: _path, ...piece } = splitDiffText(diff, filePath).at(-1)!
@@ -53,6 +54,16 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
     if (result?.bundle) return { kind: 'lines', model: createDiffFile(result.data, result.bundle) }
   }
   return { kind: 'unreadable' }
+}
+
+/** The view compares lines without their ends, and would have nothing to show. */
+function hasSameLines(diff: string): boolean {
+  // What tells that the last line has no end stays with that line.
+  const hunks = diff.slice(diff.search(/^@@/m)).replaceAll('\n\\ ', '\\')
+  const lines = hunks.replaceAll('\r\n', '\n').split('\n')
+  const without = (sign: string) =>
+    lines.flatMap((line) => (line.startsWith(sign) ? [] : line.slice(1))).join('\n')
+  return without('+') === without('-')
 }
 
 /** As the lines of the diff have them by now. */

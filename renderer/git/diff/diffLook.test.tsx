@@ -28,3 +28,24 @@ it('spends no room on the old lines of a new file', async () => {
   const [added] = await numberCells('/dev/null', '@@ -0,0 +1,2 @@\n+rye\n+spelt')
   expect(added!.clientWidth).toBeLessThan(changed!.clientWidth * 0.7)
 })
+
+it("speaks the user's language, also after a gap is opened", async () => {
+  const oldLines = Array.from({ length: 90 }, (_, line) => `line ${line + 1}`)
+  const newLines = oldLines.map((text, line) => ([1, 79].includes(line) ? 'new' : text))
+  const item = { key: '', oldName: 'bread.ts', newName: 'bread.ts', fileLang: 'ts' }
+  const hunks = [2, 80].map(
+    (line) => `@@ -${line - 1},2 +${line - 1},2 @@\n line ${line - 1}\n-line ${line}\n+new\n`,
+  )
+  const contents = { oldContent: oldLines.join('\n'), newContent: newLines.join('\n') }
+  const diff = `--- bread.ts\n+++ bread.ts\n${hunks.join('')}`
+  const { data, bundle } = buildDiffFile({ ...item, ...contents, diff }, 'light')
+  const { container } = await render(
+    <DiffLinesView diffFile={createDiffFile(data, bundle!)} layout="unified" />,
+  )
+  const buttons = () => [...container.querySelectorAll<HTMLElement>('[data-title]')]
+  const names = () => buttons().flatMap(({ title, dataset }) => [title, dataset.title])
+  await expect.poll(names).toContain('Expand up')
+  buttons()[0]!.click()
+  await expect.poll(names).toContain('Expand all')
+  expect(names().join()).not.toMatch(/Up|Down|All/)
+})

@@ -3,6 +3,7 @@ import type { PrReviewThread } from '../../../../contracts/records/git/pullReque
 import { FallbackBoundary } from '../../../../frame/controls/FallbackBoundary.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { DiffLinesView, type NewCommentPlace } from '../../../../git/diff/DiffLinesView.tsx'
+import type { ReviewDiff } from '../../../../git/diff/buildReviewDiff.ts'
 import { useReviewDiff } from '../../../../git/diff/useReviewDiff.ts'
 import { useAskSession } from '../ask/askSession.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
@@ -144,7 +145,7 @@ export function PrFileDiff(props: Props) {
           />
         </FallbackBoundary>
       ) : diff.shown ? (
-        <NoText />
+        <NoText kind={diff.shown.kind} />
       ) : (
         <p role="status" className="appears-late px-3 py-3 text-xs text-muted">
           {t('Preparing the diff…')}
@@ -154,7 +155,13 @@ export function PrFileDiff(props: Props) {
   )
 }
 
-const NoText = () => <p className="px-3 py-3 text-xs text-muted">{t('There is no text to compare.')}</p>
+const NoText = ({ kind }: { kind?: ReviewDiff['kind'] }) => (
+  <p className="px-3 py-3 text-xs text-muted">
+    {kind === 'onlyLineEnds'
+      ? t('Only the line endings of this file changed.')
+      : t('There is no text to compare.')}
+  </p>
+)
 
 function useCommentHandlers(
   draftKey: string,

@@ -243,6 +243,8 @@ const Note = ({ children }: { children: ReactNode }) => (
 function whyNoDiff({ kind, patch }: ChangedFileEntry, isWhitespaceOnly = false): string {
   if (isWhitespaceOnly) return t('Only white space changed.')
   if (kind === 'renamed' && patch !== undefined) return t('Renamed, with the same contents.')
+  if (kind === 'added' || kind === 'deleted') return t('This file is empty.')
+  if (patch && /^old mode /m.test(patch)) return t('Only the permissions of this file changed.')
   return t('There is no text to compare.')
 }
 
