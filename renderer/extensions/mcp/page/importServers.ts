@@ -5,6 +5,7 @@ import {
 import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { inTurnOnList, loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
 import type { McpRemoteActions } from './serverActions.ts'
 
@@ -20,8 +21,9 @@ export async function importServersFile(
   if (document.servers.some(({ transport }) => JSON.stringify(transport).includes(MCP_SECRET_MASK)))
     throw new Error(t('This file was exported with its secrets hidden. Fill them in, then import it again.'))
   // One after the other: the host takes no two changes at once.
-  for (const server of withFreeNames(document.servers, await loadMcpServers(source)))
-    await remoteActions.upsert(source.project?.id, { ...server, enabled: false })
+  const { free, taken } = splitByName(document.servers, await loadMcpServers(source))
+  for (const server of free) await remoteActions.upsert(source.project?.id, { ...server, enabled: false })
+  tellTaken(taken)
 }
 
 /** Adds servers that were found in the settings of other agents. */
@@ -32,20 +34,30 @@ export function importDiscoveredServers(
   return inTurnOnList(source.project?.id, async () => {
     const known = await loadMcpServers(source)
     // Found servers are known by their names, and two lists or a renamed server may have the same.
-    const added = withFreeNames(servers, known).map((server) => ({ ...server, id: crypto.randomUUID() }))
+    const { free, taken } = splitByName(servers, known)
+    const added = free.map((server) => ({ ...server, id: crypto.randomUUID() }))
     if (added.length > 0) await source.saveServers?.([...known, ...added])
+    tellTaken(taken)
   })
 }
 
 /** Agents tell servers apart by name. The first of each name stays. */
-function withFreeNames(
-  servers: readonly McpServerConfig[],
-  known: readonly McpServerConfig[],
-): McpServerConfig[] {
+function splitByName(servers: readonly McpServerConfig[], known: readonly McpServerConfig[]) {
   const names = new Set(known.map(({ name }) => name.toLowerCase()))
-  return servers.filter(({ name }) => {
-    const isFree = !names.has(name.toLowerCase())
-    names.add(name.toLowerCase())
-    return isFree
+  const free: McpServerConfig[] = []
+  const taken: McpServerConfig[] = []
+  for (const server of servers) {
+    const name = server.name.toLowerCase()
+    ;(names.has(name) ? taken : free).push(server)
+    names.add(name)
+  }
+  return { free, taken }
+}
+
+function tellTaken(servers: readonly McpServerConfig[]): void {
+  if (servers.length === 0) return
+  const names = servers.map(({ name }) => name).join(', ')
+  toast.info(t('Not imported, since servers of these names are there already: {names}', { names }), {
+    timeout: 10_000,
   })
 }

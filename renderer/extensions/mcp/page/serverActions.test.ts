@@ -1,10 +1,12 @@
 import { expect, it, vi } from 'vitest'
+import { formatMcpServersExport } from '../../../contracts/records/extensions/mcpJson.ts'
 import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
 import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { useAgentDiscoveryStore } from '../../../agents/statuses/useAgentDiscoveryStore.ts'
 import { startFakeHost } from '../../../threads/actions/testActions.ts'
+import { importServersFile } from './importServers.ts'
 import {
   changeMcpServer,
   deleteMcpServer,
@@ -142,4 +144,16 @@ it('offers to take a deleted server out of the agents into which the user had pu
   await vi.waitFor(() =>
     expect(host.called('applyNativeMcpSetup')).toMatchObject([{ revision: 'codex', removeNames: ['notes'] }]),
   )
+})
+
+it('imports the servers of a file that are new, and names the others', async () => {
+  const info = vi.spyOn(toast, 'info')
+  const saved: McpServerConfig[] = []
+  const upsert: McpRemoteActions['upsert'] = async (_project, added) => void saved.push(added)
+  const source = { servers: [], loadServers: async () => [server('Notes')] }
+  const file = new File([formatMcpServersExport([server('notes'), server('maps')])], 'servers.json')
+  await importServersFile(file, source, { upsert } as McpRemoteActions)
+  expect(saved.map(({ name }) => name)).toEqual(['maps'])
+  expect(info).toHaveBeenCalledWith(expect.stringMatching(/: notes$/), expect.anything())
+  info.mockRestore()
 })
