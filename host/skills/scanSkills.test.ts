@@ -1,4 +1,4 @@
-import { symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { hostForFolders, testRepository } from '../git/testRepository.ts'
@@ -41,6 +41,17 @@ it.each([
   const scan = await scanSkills({ home: home.path, dataDir: home.path, agentKind: 'claude' })
   expect(scan.skills.map(({ name }) => name).sort()).toEqual(['bake', 'mix'])
   expect(scan.effectiveSkillIds).toEqual(['global:shared:bake'])
+})
+
+it('lists a skill once for all agents whose folders are one, and offers it to each', async () => {
+  const home = testRepository({ '.claude/skills/bake/SKILL.md': skill('bake') })
+  mkdirSync(join(home.path, '.codex'))
+  symlinkSync('../.claude/skills', join(home.path, '.codex/skills'))
+  for (const agentKind of [undefined, 'claude', 'codex']) {
+    const scan = await scanSkills({ home: home.path, dataDir: home.path, agentKind })
+    expect(scan.skills).toMatchObject([{ name: 'bake', providerLabel: 'Claude, Codex' }])
+    expect(scan.effectiveSkillIds).toEqual(agentKind ? [`global:${agentKind}:bake`] : [])
+  }
 })
 
 it.each([

@@ -32,15 +32,12 @@ export async function scanSkills({
   const folders = roots.flatMap((root) =>
     [root.path, ...foldersOfDisabled(root.path)].map((path) => ({ root, path })),
   )
-  const found = (
-    await Promise.all(
-      (await withoutSharedTwice(folders)).map(({ root, path }) => readRoot(root, path, issues)),
-    )
-  ).flat()
-  const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]
-
   // A profile of an agent reads the same folders.
   const [driver] = (agentKind ?? '').split(':')
+  const places = await eachPlaceOnce(folders, driver)
+  const found = (await Promise.all(places.map((place) => readRoot(place, issues)))).flat()
+  const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]
+
   // Of skills with one name the first holds: the project's before the user's, the agent's own before the shared.
   const offered = skills.filter(
     ({ valid, enabled, origin, providerId }) =>
@@ -57,31 +54,41 @@ export async function scanSkills({
   }
 }
 
-type SkillsFolder = { root: SkillRoot; path: string }
+/** `owners`: all who find their skills there. */
+type SkillsFolder = { root: SkillRoot; path: string; owners: string }
 
 /**
- * Many let an agent's folder be a link to the shared one. Its skills are no copies: whoever deleted the second entry of one
- * would take it from every agent.
+ * Many let an agent's folder be a link to the shared one, or to another agent's. Its skills are no copies: whoever deleted
+ * the second entry of one would take it from every agent.
  */
-async function withoutSharedTwice(folders: readonly SkillsFolder[]): Promise<SkillsFolder[]> {
-  const isShared = ({ root }: SkillsFolder) => root.keeper.availability === 'shared'
-  const placeOf = async ({ root, path }: SkillsFolder) =>
-    `${root.scope}:${await realpath(path).catch(() => path)}`
-  const shared = new Set(await Promise.all(folders.filter(isShared).map(placeOf)))
-  const places = await Promise.all(folders.map(placeOf))
-  return folders.filter((folder, index) => isShared(folder) || !shared.has(places[index]!))
+async function eachPlaceOnce(
+  folders: readonly Omit<SkillsFolder, 'owners'>[],
+  driver: string | undefined,
+): Promise<SkillsFolder[]> {
+  const places = await Promise.all(
+    folders.map(async ({ root, path }) => `${root.scope}:${await realpath(path).catch(() => path)}`),
+  )
+  return folders.flatMap((folder, index) => {
+    const same = folders.filter((_folder, other) => places[other] === places[index])
+    const shared = same.find(({ root }) => root.keeper.availability === 'shared')
+    const shown = shared ?? same.find(({ root }) => root.keeper.id === driver) ?? same[0]
+    if (folder !== shown) return []
+    const owners = (shared ? [shared] : same).map(({ root }) => root.keeper.label)
+    return { ...folder, owners: owners.join(', ') }
+  })
 }
 
-async function readRoot(root: SkillRoot, path: string, issues: SkillScan['issues']): Promise<FoundSkill[]> {
+async function readRoot(place: SkillsFolder, issues: SkillScan['issues']): Promise<FoundSkill[]> {
+  const { root, path } = place
   const entries = await readdir(path, { withFileTypes: true }).catch(({ code }: NodeJS.ErrnoException) => {
     if (code !== 'ENOENT' && code !== 'ENOTDIR') issues.push({ providerId: root.keeper.id, path })
     return []
   })
   const folders = entries.filter((entry) => !entry.isFile() && !entry.name.startsWith('.'))
-  return Promise.all(folders.map((folder) => readSkill(root, path, folder)))
+  return Promise.all(folders.map((folder) => readSkill(place, folder)))
 }
 
-async function readSkill(root: SkillRoot, parent: string, folder: Dirent): Promise<FoundSkill> {
+async function readSkill({ root, path: parent, owners }: SkillsFolder, folder: Dirent): Promise<FoundSkill> {
   const { keeper, scope } = root
   const enabled = parent === root.path
   const absolutePath = join(parent, folder.name)
@@ -109,7 +116,7 @@ async function readSkill(root: SkillRoot, parent: string, folder: Dirent): Promi
     scope,
     scopeLabel: scope === 'project' ? 'Project' : 'Global',
     providerId: keeper.id,
-    providerLabel: keeper.label,
+    providerLabel: owners,
   }
   return { skill, text }
 }
