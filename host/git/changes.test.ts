@@ -245,6 +245,20 @@ describe('staging and reverting', () => {
     }
   })
 
+  it('commits new files in a folder that the checkout leaves out, and deletes none there', async () => {
+    const folder = testRepository({ 'shop/a': '1', 'docs/a': '1' })
+    const projectLocation = folder.location
+    folder.git('sparse-checkout', 'set', 'shop')
+    folder.write({ 'docs/one': '1' })
+    await call('gitStage', { projectLocation, filePath: 'docs/one' })
+    for (const shown of [undefined, ['docs/two', 'shop/a']]) {
+      folder.write({ 'docs/two': String(shown), 'shop/a': String(shown) })
+      await call('gitCommit', { projectLocation, message: 'x', addAll: true, shown })
+    }
+    expect(folder.git('status', '--porcelain')).toBe('')
+    expect(folder.git('ls-tree', '-r', '--name-only', 'HEAD')).toBe('docs/a\ndocs/one\ndocs/two\nshop/a\n')
+  })
+
   it('unstages both ends of a rename', async () => {
     const folder = testRepository({ old: 'same\n' })
     folder.git('mv', 'old', 'new')

@@ -99,6 +99,10 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "This machine's git is too old for this. Update git, then try again.",
   ],
   [
+    /Not possible to fast-forward/,
+    'Your git settings allow no merge commits (merge.ff), and both branches have commits of their own. Rebase this one in a terminal, or change the setting, then try again.',
+  ],
+  [
     /\[rejected\].*\((fetch first|non-fast-forward)\)/,
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
