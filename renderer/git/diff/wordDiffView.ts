@@ -10,7 +10,8 @@ const TEXTS: Record<string, Message> = {
 const NAMES = ['title', 'data-title', 'aria-label']
 
 /** Puts the user's language in place of the view's own texts, also in what it draws later. */
-export function wordDiffView(view: HTMLElement): () => void {
+export function wordDiffView(view: HTMLElement | null): (() => void) | undefined {
+  if (!view) return undefined
   const word = () => {
     for (const element of view.querySelectorAll('[data-title], svg[aria-label]')) {
       for (const name of NAMES) {
