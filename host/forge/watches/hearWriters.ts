@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { HostError } from '../../http/hostError.ts'
-import { forgeRefusal } from '../callForge.ts'
+import { forgeRefusal, isForgeRefusal } from '../callForge.ts'
 import type { ForgeReach } from '../reachForge.ts'
 import type { SeenPullRequest } from './planWatch.ts'
 
@@ -13,18 +13,26 @@ const known = new Map<string, { mayWrite: boolean; askedAt: number }>()
 
 /** Members of an organisation and invited collaborators may have no right but to read. */
 export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Promise<SeenPullRequest> {
-  const { details, threads, viewer } = seen
+  const { pr, details, threads, viewer } = seen
   const said = [...details.comments, ...details.reviews, ...threads.flatMap(({ comments }) => comments)]
   const byMembers = said.filter(({ author, isByMember }) => isByMember && author.login !== viewer)
   const people = new Set(byMembers.filter(({ author }) => !author.isBot).map(({ author }) => author.login))
+  let asked: Promise<ReadonlyMap<string, boolean>> | undefined
+  const askReviews = () => (asked ??= readReviewers(forge, pr.number))
   const rights = new Map(
-    await Promise.all([...people].map(async (login) => [login, await mayWrite(forge, login)] as const)),
+    await Promise.all(
+      [...people].map(async (login) => [login, await mayWrite(forge, login, askReviews)] as const),
+    ),
   )
   for (const one of byMembers) one.isByMember = rights.get(one.author.login) ?? false
   return seen
 }
 
-async function mayWrite({ account, repository, rest }: ForgeReach, login: string): Promise<boolean> {
+async function mayWrite(
+  { account, repository, rest }: ForgeReach,
+  login: string,
+  askReviews: () => Promise<ReadonlyMap<string, boolean>>,
+): Promise<boolean> {
   const key = JSON.stringify([account.host, repository, login])
   const last = known.get(key)
   if (last && Date.now() - last.askedAt < ASK_AGAIN_MS) return last.mayWrite
@@ -34,14 +42,47 @@ async function mayWrite({ account, repository, rest }: ForgeReach, login: string
       if (!data) throw forgeRefusal('unreadable')
       return data.permission === 'admin' || data.permission === 'write'
     },
-    (error: unknown) => {
+    async (error: unknown) => {
       const code = error instanceof HostError ? error.code : ''
-      // Only who may write is told. Others push to a fork of their own, and would hear of no reviewer at all.
-      if (code === 'forge_http_403') return true
+      // Only who may write is told. Others push to a fork of their own. Their reviews tell it of reviewers; of who merely
+      // comments nothing does, and they would hear of nobody.
+      if (code === 'forge_http_403') return (await askReviews()).get(login) ?? true
       if (code === 'forge_http_404') return false
       throw error
     },
   )
   known.set(key, { mayWrite: answer, askedAt: Date.now() })
   return answer
+}
+
+const REVIEWERS = `query($owner: String!, $name: String!, $number: Int!) {
+  repository(owner: $owner, name: $name) { pullRequest(number: $number) {
+    reviews(last: 100) { nodes { author { login } authorCanPushToRepository } }
+  } }
+}`
+const ReviewersSchema = z.object({
+  repository: z.object({
+    pullRequest: z.object({
+      reviews: z.object({
+        nodes: z.array(
+          z.object({
+            author: z.object({ login: z.string() }).nullable(),
+            authorCanPushToRepository: z.boolean(),
+          }),
+        ),
+      }),
+    }),
+  }),
+})
+
+async function readReviewers({ owner, name, query }: ForgeReach, number: number) {
+  const answer = await query(REVIEWERS, { owner, name, number }, ReviewersSchema).catch((error: unknown) => {
+    // A company's own forge may be too old to know.
+    if (isForgeRefusal(error, 'refused')) return undefined
+    throw error
+  })
+  const reviews = answer?.repository.pullRequest.reviews.nodes ?? []
+  return new Map(
+    reviews.map(({ author, authorCanPushToRepository }) => [author?.login ?? '', authorCanPushToRepository]),
+  )
 }

@@ -64,11 +64,14 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
     expect(await read()).toBeNull()
   })
 
-  it('hears of no member who may only read', async () => {
+  it.each([
+    ['a writer', []],
+    ['somebody with a fork, whom GitHub tells no rights', ['robin']],
+  ])('tells %s of no member who may only read', async (_name, readers) => {
     const { host, forge, shop, project } = await startHostWithForge()
     const projectId = await addProject(host.client, project.path)
     forge.people.push({ login: 'grace' }, { login: 'linus' })
-    shop.readers.push('linus')
+    shop.readers.push('linus', ...readers)
     shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'export {}\n' })
     const threads = ['linus', 'grace'].map((author) => ({
       id: `T_${author}`,
@@ -78,7 +81,11 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
       isOutdated: false,
       comments: [{ id: `C_${author}`, author, body: 'Typo?', createdAt: '', reactions: [] }],
     }))
-    shop.open({ title: 'Sell cakes', head: 'cakes', threads })
+    // Each remark in the code belongs to a review.
+    const reviews = ['linus', 'grace'].map((author) => {
+      return { id: `R_${author}`, author, state: 'COMMENTED' as const, body: '', submittedAt: '' }
+    })
+    shop.open({ title: 'Sell cakes', head: 'cakes', threads, reviews })
     await host.client.post(PATH, {
       projectId,
       prNumber: 1,

@@ -178,6 +178,7 @@ export function pullRequestObject(
         ...review,
         author: person(review.author),
         authorAssociation: association(review.author),
+        authorCanPushToRepository: !repository.readers.includes(review.author),
         url: `${url}/pull/${pullRequest.number}#${review.id}`,
       })),
     ),

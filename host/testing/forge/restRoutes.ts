@@ -54,9 +54,10 @@ export const restRoutes: RestRoute[] = [
   {
     method: 'GET',
     path: /^collaborators\/([^/]+)\/permission$/,
-    answer: ({ readers }, { parts: [login] }) => ({
-      body: { permission: readers.includes(login!) ? 'read' : 'write' },
-    }),
+    answer: ({ readers, viewer }, { parts: [login] }) =>
+      readers.includes(viewer)
+        ? { status: 403, body: { message: 'Must have push access to view collaborator permission.' } }
+        : { body: { permission: readers.includes(login!) ? 'read' : 'write' } },
   },
   {
     method: 'GET',
