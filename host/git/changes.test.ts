@@ -310,22 +310,24 @@ describe('diffs', () => {
 
   it('finds the diff of every file, whatever the names and settings', async () => {
     const files = Object.fromEntries(NASTY.map((name) => [name, `old\n`]))
-    const folder = testRepository({ ...files, link: 'a file\n', moved: 'a\nb\nc\nd\ne\n' })
+    const folder = testRepository({ ...files, link: 'a file\n', moved: 'a\nb\nc\nd\ne\n', gap: 'a\n\nb' })
     folder.git('config', 'diff.noprefix', 'true')
+    folder.git('config', 'diff.suppressBlankEmpty', 'true')
     folder.git('config', 'diff.external', 'false')
     folder.git('config', 'color.diff', 'always')
     for (const name of NASTY) folder.write({ [name]: `new ${name}\ndiff --git a/trap b/trap\n` })
     unlinkSync(join(folder.path, 'link'))
     symlinkSync('elsewhere', join(folder.path, 'link'))
     folder.git('mv', 'moved', 'arrived')
-    folder.write({ 'untracked "file"': 'one\ntwo' })
+    folder.write({ 'untracked "file"': 'one\ntwo', gap: 'a\n\nc' })
 
     const projectLocation = folder.location
     const { staged, unstaged } = await call('getGitDiffBatch', {
       projectLocation,
       untrackedPaths: ['untracked "file"'],
     })
-    expect(Object.keys(unstaged).sort()).toEqual([...NASTY, 'link', 'untracked "file"'].sort())
+    expect(Object.keys(unstaged).sort()).toEqual([...NASTY, 'gap', 'link', 'untracked "file"'].sort())
+    expect(unstaged.gap).toContain('\n a\n \n-b\n')
     for (const name of NASTY) {
       expect(unstaged[name]).toMatch(/^diff --git /)
       expect(unstaged[name]!.endsWith('+diff --git a/trap b/trap\n')).toBe(true)

@@ -35,7 +35,15 @@ const LOCK_ATTEMPTS = 15
 const LOCK_PAUSE_MS = 150
 
 /** The user's settings must not change the form of what is read here. */
-const ALWAYS = ['-c', 'core.quotePath=false', '-c', 'color.ui=false'] as const
+const ALWAYS = [
+  '-c',
+  'core.quotePath=false',
+  '-c',
+  'color.ui=false',
+  // An empty line without its blank would end the hunk for viewers.
+  '-c',
+  'diff.suppressBlankEmpty=false',
+] as const
 /**
  * Looking at a folder must not run programs that its files name: a clone can hold a bare repository with settings
  * of its own. Filters, which tools for large files need, are asked about (`repositoryPrograms.ts`).

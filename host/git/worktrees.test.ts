@@ -55,6 +55,13 @@ it.each<[kind: string, make: () => TestFolder]>([
   expect(checkouts.map(({ root, branch, commit }) => ({ root, branch, commit }))).toEqual(listed)
 })
 
+it('finds the files of a repository that lies elsewhere', async () => {
+  const folder = testRepository({ a: '1\n' })
+  folder.git('init', '--quiet', '--separate-git-dir', join(testFolder().path, 'own'))
+  add(folder, '-b', 'feature')
+  expect((await listWorktrees(folder.path))[0]).toMatchObject({ root: folder.path, branch: 'main' })
+})
+
 it('keeps what was committed in submodules and never pushed when their worktree goes', async () => {
   const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
   const [inner, library, folder] = [0, 0, 0].map(() => testRepository({ a: '1\n' })) as [

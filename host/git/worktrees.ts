@@ -49,8 +49,12 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
   })
 }
 
-/** Of a submodule git lists the folder of its repository, where nothing can be merged, in place of that of its files. */
-async function readMainRoot({ commonDir, root }: Repository): Promise<string> {
+/**
+ * Of a submodule, and where `--separate-git-dir` has put the repository elsewhere, git lists the folder of that, where nothing
+ * can be merged, in place of that of its files.
+ */
+async function readMainRoot({ commonDir, gitDir, root }: Repository): Promise<string> {
+  if (gitDir === commonDir) return root
   const setting = ['config', '--local', '--null', '--get', 'core.worktree']
   const { output } = await runGit(root, setting)
   const place = output.toString('utf8').replace(/\0$/, '')
