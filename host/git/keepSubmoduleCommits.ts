@@ -6,7 +6,7 @@ import { git, runGit } from './git.ts'
 import { isPushed } from './keptElsewhere.ts'
 import { findCheckout } from './repository.ts'
 
-export type KeptInSubmodule = { submodule: string; branch: string }
+type KeptInSubmodule = { submodule: string; branch: string }
 
 /**
  * A worktree has repositories of its own for its submodules, and git deletes them with it. What was never pushed from there
