@@ -9,8 +9,12 @@ export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), d
   const aliases: string[] = []
   for (const line of text.split('\n')) {
     const [, keyword = '', value = ''] = /^\s*(host|include)\s*[=\s]\s*(.+?)\s*$/i.exec(line) ?? []
-    const names = value.split(/\s+/).map((name) => name.replace(/^"|"$/g, ''))
-    if (keyword.toLowerCase() === 'host') aliases.push(...names.filter((name) => name && !/[*?!]/.test(name)))
+    const words = value.match(/"[^"]*"|[^\s"]+/g) ?? []
+    const comment = words.findIndex((word) => word.startsWith('#'))
+    const names = words.slice(0, comment === -1 ? undefined : comment).map((word) => word.replaceAll('"', ''))
+    // Nobody can ask for one with blanks here.
+    if (keyword.toLowerCase() === 'host')
+      aliases.push(...names.filter((name) => name && !/[*?!\s]/.test(name)))
     else if (keyword && depth < MAX_INCLUDES) {
       for (const path of await includedFiles(dirname(file), names)) {
         aliases.push(...(await listSshAliases(path, depth + 1)))
