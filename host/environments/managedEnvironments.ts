@@ -58,6 +58,7 @@ const STATES: Partial<Record<string, string>> = {
   ssh_host_key_refused: 'hostkey-mismatch',
   ssh_login_refused: 'credential-missing',
   environment_identity_changed: 'identity-changed',
+  ssh_forwarding_refused: 'needs-repair',
   far_host_failed: 'needs-repair',
 }
 /** Nothing but the user can change these. */

@@ -39,6 +39,8 @@ export function sshArguments(
     // The user's own settings may run commands or forward ports that are meant for their terminal.
     UserKnownHostsFile: `"${knownHosts}" ${alsoKnown}`.trim(),
     UpdateHostKeys: 'no',
+    // What it says tells us why it failed. The machine's greeting and mere notices would only stand in the way.
+    LogLevel: 'ERROR',
     ForwardAgent: 'no',
     ForwardX11: 'no',
     PermitLocalCommand: 'no',
@@ -112,10 +114,17 @@ export async function runSsh(
     .finally(() => signal?.removeEventListener('abort', stop))
   if (exitCode === OWN_FAILURE || exitCode === null) throw explainSshFailure(to, errors)
   if (exitCode !== 0) {
-    const said = errors.trim().split('\n').slice(-3).join(' ')
-    throw new HostError(502, 'far_host_failed', said || `${to.target} gave no answer that we understand.`)
+    throw farFailure(to, errors.trim().split('\n').slice(-3).join(' '))
   }
   return Buffer.concat(output).toString('utf8')
+}
+
+/** What went wrong on the far machine itself, in its own words. */
+export function farFailure({ target }: SshTarget, said?: string): HostError {
+  const reason = /ENOSPC|EDQUOT|no space left|insufficient space|quota exceeded/i.test(said ?? '')
+    ? `The disk of ${target} is full. Free some space there, then connect again.`
+    : said || `${target} gave no answer that we understand.`
+  return new HostError(502, 'far_host_failed', reason)
 }
 
 export function explainMissing(error: unknown): unknown {
@@ -137,13 +146,22 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
     const news = `${target} shows another host key than before, so nothing was sent. Check that it is still your machine.`
     return refuseKey(acceptsNewKey ? news + forgetOldKey(errors) : news)
   }
-  if (said(/Host key verification failed/i)) return refuseKey(`The host key of ${target} is not trusted yet.`)
-  if (said(/Permission denied|Too many authentication failures|no such identity/i)) {
-    return new HostError(
-      401,
-      'ssh_login_refused',
-      `${target} refused the login. Load your key into the SSH agent or choose its file; passwords are not asked for.`,
+  if (said(/Host key verification failed/i)) {
+    // Those on the way there are checked by the user's own settings.
+    const isOnTheWay = said(/^kex_exchange_identification:|UNKNOWN port/m)
+    return refuseKey(
+      isOnTheWay
+        ? `The way to ${target} leads over a machine whose host key is not trusted yet. Run "ssh ${target}" in a terminal once.`
+        : `The host key of ${target} is not trusted yet.`,
     )
+  }
+  const [denied, who = target, methods = ''] = /^(?:(\S+): )?Permission denied \((.*)\)/im.exec(errors) ?? []
+  if (denied || said(/Too many authentication failures|no such identity/i)) {
+    const advice =
+      /^(password|keyboard-interactive)(,|$)/.test(methods) && !methods.includes('publickey')
+        ? `${who} wants a password or a code at each login, which can't be asked for here. Let a key be enough there.`
+        : `${who} refused the login. Load your key into the SSH agent or choose its file; passwords are not asked for.`
+    return new HostError(401, 'ssh_login_refused', advice)
   }
   const line = errors.trim().split('\n').at(-1)?.trim()
   return new HostError(502, 'ssh_failed', line || `The connection to ${target} was closed.`)

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { DISCOVERY_PATH } from '../../renderer/contracts/wire/names.ts'
+import { HostError } from '../http/hostError.ts'
 import { freePort } from '../ports/freePort.ts'
 import { endGroup, endWithHost } from '../processGroup.ts'
 import { explainMissing, explainSshFailure, sshArguments, type SshTarget, startSsh } from './ssh.ts'
@@ -36,15 +37,24 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   const localPort = await freePort(wantedPort)
   const forward = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`
   const control = canBeControlled ? controlPlace() : undefined
+  // Only as a notice does it say that the machine forwards no ports.
+  const LogLevel = 'INFO'
   const options: Record<string, string> = control
-    ? { ClearAllForwardings: 'yes', ControlMaster: 'yes', ControlPath: `"${control.replaceAll('%', '%%')}"` }
-    : { ExitOnForwardFailure: 'no' }
+    ? {
+        LogLevel,
+        ClearAllForwardings: 'yes',
+        ControlMaster: 'yes',
+        ControlPath: `"${control.replaceAll('%', '%%')}"`,
+      }
+    : { LogLevel, ExitOnForwardFailure: 'no' }
   const child = startSsh(sshArguments(to, options, control ? ['-N'] : ['-N', '-L', forward]))
   endWithHost(child)
   let errors = ''
   child.stderr?.on('data', (chunk: Buffer) => {
     errors = (errors + chunk.toString('utf8')).slice(-4000)
   })
+  // A host that is killed removes nothing, so this doesn't wait for the connection's end.
+  const forgetControl = () => control && rmSync(dirname(control), { recursive: true, force: true })
   let isOpen = true
   const ended = new Promise<Error>((resolve) => {
     child.once('error', (error) => resolve(explainMissing(error) as Error))
@@ -52,7 +62,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   }).then((reason) => {
     isOpen = false
     endGroup(child)
-    if (control) rmSync(dirname(control), { recursive: true, force: true })
+    forgetControl()
     return reason
   })
   const tunnel: Tunnel = {
@@ -83,8 +93,17 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   while (!isForwarded || !(await answers(localPort))) {
     if (control && !isForwarded && existsSync(control)) {
       isForwarded = await addForward(control, forward, to.target)
+      if (isForwarded) forgetControl()
     }
     if (!isOpen) throw await ended
+    if (/open failed: administratively prohibited/i.test(errors)) {
+      tunnel.close()
+      throw new HostError(
+        502,
+        'ssh_forwarding_refused',
+        `${to.target} lets this account forward no ports, over which its host is reached. Allow it there (AllowTcpForwarding in sshd_config), then connect again.`,
+      )
+    }
     if (Date.now() > limit) {
       tunnel.close()
       throw explainSshFailure(to, 'The host there does not answer.')

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest'
+import { explainSshFailure } from './ssh.ts'
+
+it.each([
+  {
+    name: 'a machine that lets nobody in with a key alone',
+    said: 'baker@oven: Permission denied (keyboard-interactive).',
+    code: 'ssh_login_refused',
+    advice: 'baker@oven wants a password or a code',
+  },
+  {
+    name: 'a machine on the way that refuses the key',
+    said: 'gate: Permission denied (publickey,password).\r\nkex_exchange_identification: Connection closed by remote host',
+    code: 'ssh_login_refused',
+    advice: 'gate refused the login',
+  },
+  {
+    name: 'a machine on the way that nobody has met yet',
+    said: 'Host key verification failed.\r\nkex_exchange_identification: Connection closed by remote host',
+    code: 'ssh_host_key_refused',
+    advice: 'Run "ssh oven" in a terminal',
+  },
+  {
+    name: 'a greeting that speaks of permission',
+    said: 'Permission denied to strangers.\nssh: connect to host oven port 22: No route to host',
+    code: 'ssh_failed',
+    advice: 'No route to host',
+  },
+])('explains $name', ({ said, code, advice }) => {
+  const failure = explainSshFailure({ target: 'oven', knownHosts: '' }, said)
+  expect(failure).toMatchObject({ code, message: expect.stringContaining(advice) })
+})
