@@ -8,7 +8,7 @@ import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { projectRoot } from '../projectRoot.ts'
 import { HostError } from '../http/hostError.ts'
 import { ANSWER_MARK, type FarAnswer, farProgram, type FarRequest, RUN_NODE } from './farProgram.ts'
-import { runSsh, type SshTarget } from './ssh.ts'
+import { farFailure, runSsh, type SshTarget } from './ssh.ts'
 
 export type FarHost = {
   port: number
@@ -34,8 +34,7 @@ export async function startFarHost(to: SshTarget, { signal, scopes }: StartOptio
   const { link: address = '', otherVersion } = answer.kind === 'running' ? answer : {}
   const link = URL.canParse(address) ? new URL(address) : undefined
   const credential = link && new URLSearchParams(link.hash.slice(1)).get('token')
-  if (!link || !credential)
-    throw new HostError(502, 'far_host_failed', `The host on ${to.target} does not start.`)
+  if (!link || !credential) throw farFailure(to, `The host on ${to.target} does not start.`)
   return { port: Number(link.port), credential, otherVersion }
 }
 
@@ -59,13 +58,12 @@ async function askFarMachine(
   const input = farProgram({ ...request, build: id, version })
   const output = await runSsh(to, RUN_NODE, { input, signal })
   const line = output.split('\n').find((each) => each.startsWith(ANSWER_MARK))
-  if (!line) throw new HostError(502, 'far_host_failed', `${to.target} gave no answer that we understand.`)
+  if (!line) throw farFailure(to)
   const answer = JSON.parse(line.slice(ANSWER_MARK.length)) as FarAnswer
   if (answer.kind === 'no-node') {
-    const advice = `${to.target} needs Node 20.19 or newer. Install it there, then connect again.`
-    throw new HostError(502, 'far_host_failed', advice)
+    throw farFailure(to, `${to.target} needs Node 20.19 or newer. Install it there, then connect again.`)
   }
-  if (answer.kind === 'failed') throw new HostError(502, 'far_host_failed', answer.reason)
+  if (answer.kind === 'failed') throw farFailure(to, answer.reason)
   return answer
 }
 
@@ -89,7 +87,9 @@ async function readBuild(): Promise<Build> {
     throw new HostError(501, 'build_missing', 'This host runs from its sources. Run "npm run build" first.')
   }
   const hash = createHash('sha256')
-  const files = (await readdir(hostDir, { recursive: true })).filter((name) => /\.(js|json|node)$/.test(name))
+  const files = (await readdir(hostDir, { recursive: true })).filter((name) =>
+    /\.(c?js|json|node)$/.test(name),
+  )
   for (const name of files.sort()) hash.update(await readFile(join(hostDir, name)))
   const about = await readFile(join(hostDir, 'package', 'package.json'), 'utf8')
   const { version } = JSON.parse(about) as { version: string }
@@ -99,7 +99,8 @@ async function readBuild(): Promise<Build> {
 async function installBuild(to: SshTarget, folder: string, signal?: AbortSignal) {
   const { hostDir } = await ownBuild()
   const send = async (cwd: string, into: string) =>
-    runSsh(to, `mkdir -p ${quote(into)} && tar -xzf - -C ${quote(into)}`, {
+    // What fills the disk must not stay there.
+    runSsh(to, `sh -c 'mkdir -p "$0" && tar -xzf - -C "$0" || { rm -rf "$0"; exit 1; }' ${quote(into)}`, {
       // The stream of that library is older than Node's types for it.
       input: tar.create({ cwd, gzip: true, portable: true }, await readdir(cwd)) as never,
       signal,

@@ -1,11 +1,12 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { ANSWER_MARK, farProgram } from './farProgram.ts'
+import { findExecutable } from '../agents/findExecutable.ts'
+import { ANSWER_MARK, farProgram, RUN_NODE } from './farProgram.ts'
 
 let home: string
 let root: string
@@ -74,3 +75,27 @@ it.skipIf(process.platform !== 'linux')(
     expect(isRunning()).toBe(true)
   },
 )
+
+it.each(
+  ['sh', 'bash', 'zsh', 'fish', 'tcsh'].filter((shell) => findExecutable(shell, process.env.PATH ?? '')),
+)('is run by an account whose shell is %s', (shell) => {
+  const { stdout, stderr } = spawnSync(shell, ['-c', RUN_NODE], {
+    input: 'console.log(typeof process)',
+    env: { ...process.env, HOME: home },
+    encoding: 'utf8',
+  })
+  expect({ stdout, stderr }).toEqual({ stdout: 'object\n', stderr: '' })
+})
+
+it.skipIf(process.platform === 'win32')("starts the host with what the user's login files set", () => {
+  writeFileSync(join(home, '.profile'), 'printf "Good morning "\nexport OVEN_KEY=warm\nsleep 9 &')
+  mkdirSync(join(root, 'ours'))
+  writeFileSync(join(root, 'ours/finished'), '')
+  writeFileSync(join(root, 'ours/quorvane.cjs'), 'throw new Error(`The oven is ${process.env.OVEN_KEY}.`)')
+  const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-'], {
+    input: farProgram({ action: 'start', build: 'ours', version: '1.0.0' }),
+    env: { ...process.env, HOME: home, SHELL: '/bin/sh' },
+    encoding: 'utf8',
+  })
+  expect(stdout).toContain('The oven is warm.')
+})

@@ -6,17 +6,22 @@
 /** Marks our answer among what login scripts may print. */
 export const ANSWER_MARK = '@quorvane-answer '
 
-/** The first Node that is new enough. Shells without a terminal don't know those of version managers. */
-export const RUN_NODE = `sh -c '
-for node in "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node "$HOME"/.volta/bin/node \\
-  "$HOME"/.local/share/fnm/node-versions/*/installation/bin/node "$HOME"/.asdf/shims/node \\
-  /usr/local/bin/node /opt/homebrew/bin/node /usr/bin/node; do
-  [ -x "$node" ] || continue
-  "$node" -e "const [a, b] = process.versions.node.split(\\".\\"); process.exit(a > 20 || (a == 20 && b >= 19) ? 0 : 1)" || continue
-  PATH="$(dirname "$node"):$PATH" exec "$node" --input-type=module -
-done
-echo "${ANSWER_MARK}{\\"kind\\":\\"no-node\\"}"
-'`
+/**
+ * The first Node that is new enough. Shells without a terminal don't know those of version managers, so the user's own
+ * shell is asked last.
+ */
+const FIND_NODE = [
+  `run() { [ -x "$1" ] && "$1" -e "const [a, b] = process.versions.node.split(/[.]/); process.exit(a > 20 || (a == 20 && b >= 19) ? 0 : 1)" && PATH="$(dirname "$1"):$PATH" exec "$1" --input-type=module -; };`,
+  `for node in "$(command -v node)" "$HOME"/.nvm/versions/node/*/bin/node "$HOME"/.volta/bin/node`,
+  `"$HOME"/.local/share/fnm/node-versions/*/installation/bin/node "$HOME"/.asdf/shims/node`,
+  `/usr/local/bin/node /opt/homebrew/bin/node /usr/bin/node; do run "$node"; done;`,
+  `case "$SHELL" in *csh) how=-ic;; *) how=-lic;; esac;`,
+  `run "$("$SHELL" $how "node -p process.execPath" </dev/null 2>/dev/null | tail -n 1)";`,
+  `echo; echo "${ANSWER_MARK}{\\"kind\\":\\"no-node\\"}"`,
+]
+
+/** It is read by the user's shell first, whichever that is. In quotes, csh takes no second line. */
+export const RUN_NODE = `sh -c '${FIND_NODE.join(' ')}'`
 
 export type FarRequest = {
   /** `prepare` leaves what runs there alone. */
@@ -45,8 +50,8 @@ const PROGRAM = `
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { homedir, userInfo } from 'node:os'
+import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const home = homedir()
@@ -116,6 +121,39 @@ function wouldGoBack() {
   return running.localeCompare(ours, 'en', { numeric: true }) > 0
 }
 
+/**
+ * What only the login files of the user's shell set, as in their terminal: where their tools are, keys, proxies. A
+ * connection without a terminal reads none of them.
+ */
+async function readShellEnvironment() {
+  const shell = process.env.SHELL || userInfo().shell || '/bin/sh'
+  const question = '"$QUORVANE_NODE" -p "JSON.stringify({ quorvane: process.env })"'
+  const child = spawn(shell, [shell.endsWith('csh') ? '-ic' : '-lic', question], {
+    cwd: home,
+    env: { ...process.env, QUORVANE_NODE: process.execPath },
+    detached: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  const limit = setTimeout(() => {
+    try { process.kill(-child.pid, 'SIGKILL') } catch {}
+  }, 10_000)
+  let said = ''
+  await new Promise((resolve) => {
+    // What login files leave running may hold the output open.
+    child.stdout.setEncoding('utf8').on('data', (data) => /{"quorvane":.*\\n/.test((said += data)) && resolve())
+    child.on('error', resolve).on('exit', () => setTimeout(resolve, 100))
+  })
+  clearTimeout(limit)
+  child.stdout.destroy()
+  const [answer] = /{"quorvane":.*/.exec(said) ?? []
+  if (!answer) return process.env
+  const { QUORVANE_NODE, SHLVL, PWD, OLDPWD, _, ...env } = JSON.parse(answer).quorvane
+  // Agents that are scripts need a Node, too, and ours may be one that this shell doesn't know.
+  const ownNode = process.env.PATH.split(delimiter)[0]
+  const folders = (env.PATH ?? '').split(delimiter)
+  return { ...env, PATH: (folders.includes(ownNode) ? folders : [ownNode, ...folders]).join(delimiter) }
+}
+
 function prepare() {
   if (existsSync(finished)) return { kind: 'done' }
   mkdirSync(folder, { recursive: true, mode: 0o700 })
@@ -124,6 +162,8 @@ function prepare() {
 
 async function start() {
   let known = await askForLink()
+  // That takes a moment, in which another connection may begin to start it.
+  const env = !known && existsSync(finished) ? await readShellEnvironment() : undefined
   while (!known && isStarting()) {
     await wait(100)
     known = await askForLink()
@@ -134,7 +174,7 @@ async function start() {
   const log = openSync(join(root, 'log'), 'w', 0o600)
   // It must outlive this connection: agents go on without anybody watching.
   const program = [join(folder, 'quorvane.cjs'), '--no-open', '--port', '0', '--data', dataDir]
-  const child = spawn(process.execPath, program, { cwd: home, detached: true, stdio: ['ignore', log, log] })
+  const child = spawn(process.execPath, program, { cwd: home, env, detached: true, stdio: ['ignore', log, log] })
   let ended = false
   child.on('exit', () => (ended = true)).on('error', () => (ended = true))
   child.unref()
@@ -153,13 +193,18 @@ async function start() {
   return { kind: 'failed', reason: said || 'The host on that machine does not start.' }
 }
 
-function install() {
-  const npm = spawnSync('npm', ['ci', '--omit=dev', '--no-audit', '--no-fund'], { cwd: folder, encoding: 'utf8' })
+async function install() {
+  const env = await readShellEnvironment()
+  // Packages are made for the Node that installs them.
+  env.PATH = process.env.PATH + delimiter + env.PATH
+  const npm = spawnSync('npm', ['ci', '--omit=dev', '--no-audit', '--no-fund'], { cwd: folder, env, encoding: 'utf8' })
   if (npm.status === 0) {
     writeFileSync(finished, '')
     return { kind: 'done' }
   }
   const said = npm.error?.message ?? npm.stderr.trim().split('\\n').slice(-3).join(' ')
+  // Each attempt begins anew, and half an installation may be what fills the disk.
+  if (!existsSync(finished)) rmSync(folder, { recursive: true, force: true })
   return { kind: 'failed', reason: 'The packages could not be installed on that machine: ' + said }
 }
 
