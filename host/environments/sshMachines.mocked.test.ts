@@ -51,8 +51,8 @@ async function machine() {
     rmSync(dataDir, { recursive: true })
   })
   const id = crypto.randomUUID()
-  const connect = (replacesHost = false) =>
-    machines.connect({ connection: { id, label: 'Oven', target: 'oven' }, replacesHost })
+  const connect = (options: { replacesHost?: boolean; isAutomatic?: boolean } = {}) =>
+    machines.connect({ connection: { id, label: 'Oven', target: 'oven' }, ...options })
   await connect()
   return { connect, remove: () => machines.disconnect(id) }
 }
@@ -83,11 +83,24 @@ it('comes back once a key is unlocked that was locked when the line dropped', as
   expect(pauses).toEqual([1000, 300_000])
 })
 
+it('signs in anew only for a connection that is lost, and after a refusal only once somebody asks for it', async () => {
+  const { connect } = await machine()
+  await connect({ isAutomatic: true })
+  expect(startFarHost).toHaveBeenCalledTimes(1)
+
+  vi.mocked(startFarHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
+  cuts[0]!()
+  await vi.waitFor(() => expect(startFarHost).toHaveBeenCalledTimes(2))
+  await expect(connect({ isAutomatic: true })).rejects.toThrow('Another key.')
+  expect(startFarHost).toHaveBeenCalledTimes(2)
+  vi.mocked(startFarHost).mockResolvedValue(farHost)
+  await connect()
+  expect(startFarHost).toHaveBeenCalledTimes(3)
+})
+
 it('takes a new tunnel where the old one is dead without knowing it', async () => {
   const { connect } = await machine()
   vi.mocked(startFarHost).mockResolvedValue(farHost)
-  await connect()
-  expect(cuts).toHaveLength(1)
   answersSoon = false
   await connect()
   expect(cuts).toHaveLength(2)
@@ -97,7 +110,7 @@ it('leaves the agents alone of a machine that was removed while its update was b
   const { connect, remove } = await machine()
   let finish = () => {}
   vi.mocked(prepareFarHost).mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
-  const refused = expect(connect(true)).rejects.toThrow('was ended')
+  const refused = expect(connect({ replacesHost: true })).rejects.toThrow('was ended')
   remove()
   finish()
   await refused

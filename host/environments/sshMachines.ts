@@ -18,15 +18,27 @@ const LONGEST_RETRY_MS = 30_000
 const REFUSED_RETRY_MS = 5 * 60_000
 /** Some keys have their owner asked at each use, who may have said no on purpose. */
 export const MOST_REFUSALS = 6
+/**
+ * What is no mere loss of the network, and how much each counts towards `MOST_REFUSALS`. A host that doesn't start may
+ * do so tomorrow, but each try costs that machine an installation.
+ */
+const REFUSALS: Partial<Record<string, number>> = {
+  ssh_host_key_refused: Infinity,
+  ssh_login_refused: 1,
+  ssh_forwarding_refused: 1,
+  far_host_failed: 0,
+}
 const CHECK_MS = 30_000
 
 export const knownHostsFile = (dataDir: string) => join(dataDir, 'ssh', 'known_hosts')
 
 type Opened = { tunnel: Tunnel; host: FarHost }
+type Refusal = { error: unknown; weight: number; at: number }
 type Machine = {
+  id: string
   to: SshTarget
-  /** The newest, which may be lost by now. */
-  tunnel?: Tunnel
+  /** The newest, whose tunnel may be lost by now. */
+  last?: Opened
   /** One attempt at a time: a second would install over the first there, and take its port here. */
   opening?: Promise<Opened>
   /** The host there goes on meanwhile. */
@@ -36,6 +48,8 @@ type Machine = {
 /** The machines that this desktop reaches over SSH for its windows. */
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
+  /** Also of those that were never reached: their windows go on asking. */
+  const refusals = new Map<string, Refusal>()
   /** Installing there takes minutes, for which the end of this host doesn't wait. */
   const ending = new AbortController()
   const isKept = (machine: Machine) => [...machines.values()].includes(machine)
@@ -43,6 +57,18 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   function requireKept(machine: Machine): void {
     if (isKept(machine)) return
     throw new HostError(409, 'ssh_disconnected', `The connection to ${machine.to.target} was ended.`)
+  }
+
+  function noteRefusal({ id }: Machine, error: unknown): void {
+    const weight = error instanceof HostError ? REFUSALS[error.code] : undefined
+    if (weight === undefined || !machines.has(id)) return
+    refusals.set(id, { error, weight: (refusals.get(id)?.weight ?? 0) + weight, at: Date.now() })
+  }
+
+  /** What still works needs no new sign-in, for which the user may be asked for a touch or a PIN. */
+  async function findStanding({ opening, last }: Machine): Promise<Opened | undefined> {
+    if (opening || !last?.tunnel.isOpen) return undefined
+    return (await last.tunnel.answersSoon()) ? last : undefined
   }
 
   function open(machine: Machine): Promise<Opened> {
@@ -62,42 +88,61 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   }
 
   async function openAnew(machine: Machine): Promise<Opened> {
-    const { to, tunnel: before } = machine
+    try {
+      const opened = await reach(machine)
+      refusals.delete(machine.id)
+      return opened
+    } catch (error) {
+      noteRefusal(machine, error)
+      throw error
+    }
+  }
+
+  async function reach(machine: Machine): Promise<Opened> {
+    const { to } = machine
+    const before = machine.last?.tunnel
     const host = await startFarHost(to, { signal: ending.signal })
     const isSameHost = before?.isOpen && before.remotePort === host.port
     // After a change of network it takes `ssh` half a minute to notice that its connection is dead.
-    if (isSameHost && (await before.answersSoon())) return { tunnel: before, host }
+    if (isSameHost && (await before.answersSoon())) return (machine.last = { tunnel: before, host })
     before?.close()
     const tunnel = await openTunnel(to, host.port, before?.localPort)
     if (!isKept(machine)) tunnel.close()
     requireKept(machine)
-    machine.tunnel = tunnel
+    machine.last = { tunnel, host }
     // A host that ends alone, or is updated from elsewhere, comes back at another port.
     const checks = setInterval(() => void tunnel.check(), CHECK_MS).unref()
     void tunnel.ended.then(() => clearInterval(checks))
     ignoreFailure(revive(machine, tunnel))
-    return { tunnel, host }
+    return machine.last
   }
 
   /** Clients look for their host where it was, so a lost connection comes back there by itself. */
   async function revive(machine: Machine, lost: Tunnel): Promise<void> {
     await lost.ended
-    const isWanted = () => isKept(machine) && machine.tunnel === lost
+    const isWanted = () => isKept(machine) && machine.last?.tunnel === lost
     let delay = FIRST_RETRY_MS
-    let refusals = 0
     while (isWanted()) {
       await wait(delay, undefined, { ref: false })
       if (!isWanted()) return
       delay = Math.min(delay * 2, LONGEST_RETRY_MS)
-      await open(machine).catch((error: unknown) => {
-        const code = error instanceof HostError ? error.code : ''
-        // Nothing but the user can change that.
-        if (code === 'ssh_host_key_refused') throw error
-        if (code !== 'ssh_login_refused') return
-        if (++refusals > MOST_REFUSALS) throw error
-        delay = REFUSED_RETRY_MS
-      })
+      await open(machine).catch(() => undefined)
+      const refusal = refusals.get(machine.id)
+      if (!refusal) continue
+      if (refusal.weight > MOST_REFUSALS) return
+      delay = REFUSED_RETRY_MS
     }
+  }
+
+  async function attempt(
+    machine: Machine,
+    { replacesHost, isAutomatic }: { replacesHost: boolean; isAutomatic: boolean },
+  ): Promise<Opened> {
+    const refusal = refusals.get(machine.id)
+    if (refusal && isAutomatic && !isDue(refusal)) throw refusal.error
+    // Somebody is there to unlock the key.
+    if (!isAutomatic) refusals.delete(machine.id)
+    return replacesHost ? replaceHost(machine) : open(machine)
   }
 
   return {
@@ -105,6 +150,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
       connection,
       issuePairingCredential,
       replacesHost = false,
+      isAutomatic = false,
     }: ProcedurePayload<'sshConnect'>): Promise<SshMachine> {
       const { id: connectionId, target, port, identityFile, authentication, hostKeyFingerprint } = connection
       if (authentication === 'password') {
@@ -120,14 +166,16 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
       }
       mkdirSync(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
       if (hostKeyFingerprint !== undefined) await trustHostKey(to, hostKeyFingerprint)
-      const machine: Machine = Object.assign(machines.get(connectionId) ?? {}, { to })
+      const machine: Machine = Object.assign(machines.get(connectionId) ?? {}, { id: connectionId, to })
       machines.set(connectionId, machine)
-      const opened = replacesHost ? replaceHost(machine) : open(machine)
-      const { tunnel, host } = await opened.catch((error: unknown) => {
-        // One that was never reached does not come back by itself.
-        if (!machine.tunnel && machines.get(connectionId) === machine) machines.delete(connectionId)
-        throw error
-      })
+      const standing = replacesHost || issuePairingCredential ? undefined : await findStanding(machine)
+      const { tunnel, host } =
+        standing ??
+        (await attempt(machine, { replacesHost, isAutomatic }).catch((error: unknown) => {
+          // One that was never reached does not come back by itself.
+          if (!machine.last && machines.get(connectionId) === machine) machines.delete(connectionId)
+          throw error
+        }))
       return {
         connectionId,
         endpoint: `http://127.0.0.1:${tunnel.localPort}`,
@@ -139,14 +187,17 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
 
     /** The host there goes on with its agents. */
     disconnect(connectionId: string): void {
-      machines.get(connectionId)?.tunnel?.close()
+      machines.get(connectionId)?.last?.tunnel.close()
       machines.delete(connectionId)
+      refusals.delete(connectionId)
     },
 
     close(): void {
       ending.abort()
-      for (const { tunnel } of machines.values()) tunnel?.close()
+      for (const { last } of machines.values()) last?.tunnel.close()
       machines.clear()
     },
   }
 }
+
+const isDue = ({ weight, at }: Refusal) => weight <= MOST_REFUSALS && Date.now() - at >= REFUSED_RETRY_MS

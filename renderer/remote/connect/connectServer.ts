@@ -34,6 +34,8 @@ export interface ConnectContext {
   isCurrent: () => boolean
   /** The old socket may have missed events without knowing it. */
   resyncInterestedThreads: boolean
+  /** What was refused before is tried again only then. */
+  isAskedFor?: boolean
   /** Its parent leaves alone what was disconnected there, and seldom tries again what was refused. */
   wakesEnvironment?: boolean
 }
@@ -46,7 +48,7 @@ const { connectTimeoutMs } = REMOTE_CONNECTION_TIMINGS
  */
 export async function connectServer(
   key: string,
-  { isCurrent, resyncInterestedThreads, wakesEnvironment = false }: ConnectContext,
+  { isCurrent, resyncInterestedThreads, isAskedFor = false, wakesEnvironment = false }: ConnectContext,
 ): Promise<boolean> {
   try {
     await restoreStoredCredentials(key)
@@ -56,7 +58,7 @@ export async function connectServer(
   }
   if (!isCurrent()) return true
   if (wakesEnvironment && !(await wakeEnvironment(key, isCurrent))) return !isCurrent()
-  if (!(await openTransport(key, isCurrent))) return !isCurrent()
+  if (!(await openTransport(key, isCurrent, isAskedFor))) return !isCurrent()
 
   const rowsRead = refreshServer(key)
   const host = await describeHost(key, isCurrent)
@@ -147,7 +149,7 @@ async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<b
 }
 
 /** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
-async function openTransport(key: string, isCurrent: () => boolean): Promise<boolean> {
+async function openTransport(key: string, isCurrent: () => boolean, isAskedFor: boolean): Promise<boolean> {
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server) return false
   const { transport } = server
@@ -160,7 +162,8 @@ async function openTransport(key: string, isCurrent: () => boolean): Promise<boo
   if (transport?.kind !== 'ssh') return true
   const lastMessage = remoteServers.getState().runtime[key]?.message
   try {
-    const { endpoint, versions } = await callHost('sshConnect', { connection: transport.connection })
+    const { connection } = transport
+    const { endpoint, versions } = await callHost('sshConnect', { connection, isAutomatic: !isAskedFor })
     if (!isCurrent()) return false
     replaceNotice(key)
     noteSshVersions(key, versions)

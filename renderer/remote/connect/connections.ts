@@ -94,7 +94,7 @@ function requestConnect(
   markServerConnecting(server, { keepsKnownFailure: !showConnecting })
   const incarnation = connectionIncarnation.current(key)
   const isCurrent = () => host.phase === attempt && connectionIncarnation.isCurrent(key, incarnation)
-  const context = { isCurrent, resyncInterestedThreads: force, wakesEnvironment }
+  const context = { isCurrent, resyncInterestedThreads: force, isAskedFor: showConnecting, wakesEnvironment }
   attempt.done = connectServer(key, context).then((isTakenCareOf) => {
     if (isCurrent() && !isTakenCareOf) retryLater(host)
     else if (host.phase === attempt) host.enter({ name: 'resting' })

@@ -71,3 +71,16 @@ it("has an environment connected by its parent when the user asks for it, and sa
   expect(remoteServers.getState().runtime.desk).toMatchObject({ status: 'error', message: 'Load your key.' })
   remoteServers.setState({ clientFactory, servers: [] })
 })
+
+it('tells whether the user has asked for a machine over SSH, which may want a touch of their key', async () => {
+  const sshConnect = vi.fn().mockRejectedValue(new Error('Load your key.'))
+  vi.stubGlobal('quorvane', { sshConnect })
+  hostEventSocketRegistry.forget('desk')
+  const transport = { kind: 'ssh', connection: { id: 'oven' } }
+  remoteServers.setState({ servers: [{ desktopId: 'desk', transport } as RemoteServer] })
+  await verifyConnections()
+  await reconnectServer('desk')
+  expect(sshConnect.mock.calls.map(([request]) => request.isAutomatic)).toEqual([true, false])
+  remoteServers.setState({ servers: [] })
+  vi.unstubAllGlobals()
+})

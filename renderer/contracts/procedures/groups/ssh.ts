@@ -13,6 +13,8 @@ export const sshProcedures = defineProcedureGroup('main-local', {
         issuePairingCredential: flag.optional(),
         /** Replaces what this host sent there before. Agents that work there are stopped. */
         replacesHost: flag.optional(),
+        /** Nobody has just asked for it: what was refused isn't tried again at once. */
+        isAutomatic: flag.optional(),
       }),
     result: unchecked<SshMachine>(),
   },
