@@ -153,6 +153,16 @@ describe('an unfinished merge', () => {
     return folder
   }
 
+  function conflictingStash() {
+    const folder = testRepository({ a: '1\n' })
+    folder.write({ a: 'mine\n' })
+    folder.git('stash')
+    folder.write({ a: 'theirs\n' })
+    folder.git('commit', '--quiet', '--all', '--message=theirs')
+    expect(() => folder.git('stash', 'pop')).toThrow()
+    return folder
+  }
+
   it('is not lost when the changes are to move to a worktree', async () => {
     const folder = conflicting('merge')
     folder.write({ a: 'resolved\n' })
@@ -261,6 +271,28 @@ describe('an unfinished merge', () => {
     await call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: false })
     expect(folder.git('show', 'HEAD:a')).toBe('resolved well\n')
   })
+
+  it.each(['merge', 'rebase', 'stash'] as const)(
+    'is not committed with conflicts of a %s that somebody has staged as they were',
+    async (kind) => {
+      const folder = kind === 'stash' ? conflictingStash() : conflicting(kind)
+      const { location: projectLocation } = folder
+      const commit = () => call('gitCommit', { projectLocation, message: 'all', addAll: false })
+      folder.git('add', '--all')
+      await expect(commit()).rejects.toThrow(/^Some files still have conflicts/)
+      const { conflictFiles } = await call('getGitStatus', { projectLocation })
+      expect(conflictFiles?.map(({ path }) => path)).toEqual(['a'])
+
+      folder.write({ a: 'resolved\n' })
+      await commit()
+      expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
+      // Whoever wants such lines from then on may have them.
+      folder.write({ a: '<<<<<<< mine\n' })
+      folder.git('add', 'a')
+      await commit()
+      expect(folder.git('show', 'HEAD:a')).toBe('<<<<<<< mine\n')
+    },
+  )
 
   it('tells its markers from those that a text about git has of its own', async () => {
     const sample = '<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> feature\n'

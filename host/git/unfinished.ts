@@ -4,6 +4,7 @@ import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { HERE } from './readChanges.ts'
 import { requireRepository, type Repository } from './repository.ts'
 
 /** What git keeps while a command waits for the user. A rebase comes first, since its steps look like the others. */
@@ -79,22 +80,28 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
   const file = join(folder, path)
   if (unmerged === '' || readMarkers(file) !== 'open') return
-  // A text about git has such lines of its own, and whoever stages it wants them. Those of a conflict come on top.
-  const sides = [...unmerged.matchAll(/^\d+ (\w+) [23]\t/gm)].map(([, id = '']) =>
-    runGit(folder, ['cat-file', 'blob', id]),
-  )
-  const own = (await Promise.all(sides)).map(({ output }) => markersIn(output.toString()))
-  const count = (lines: readonly string[], line: string) => lines.filter((other) => other === line).length
-  const present = markersIn(readFileSync(file, 'utf8'))
-  if (present.every((line) => own.some((lines) => count(lines, line) >= count(present, line)))) return
-  throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
+  if (await hasMarkersOfConflict(folder, readFileSync(file, 'utf8'), unmerged))
+    throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
 }
+
+/** A text about git has such lines of its own, and whoever stages it wants them. Those of a conflict come on top. */
+async function hasMarkersOfConflict(folder: string, text: string, unmerged: string): Promise<boolean> {
+  const sides = [...unmerged.matchAll(/^\d+ (\w+) [23]\t/gm)].map(([, id = '']) => readBlob(folder, id))
+  const own = (await Promise.all(sides)).map(markersIn)
+  const count = (lines: readonly string[], line: string) => lines.filter((other) => other === line).length
+  const present = markersIn(text)
+  return !present.every((line) => own.some((lines) => count(lines, line) >= count(present, line)))
+}
+
+const readBlob = async (folder: string, id: string) =>
+  (await runGit(folder, ['cat-file', 'blob', id])).output.toString()
 
 /** A rebase or stashed changes bring conflicts as well as a merge. */
 const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
 
 /** Stages what was resolved, so that it can be committed. Does nothing but say so while any conflict is open. */
 export async function settleConflicts(folder: string): Promise<string | undefined> {
+  await reopenConflicts(folder)
   const conflicts = await readConflicts(folder)
   const open = conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
   if (open.length > 0) return `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${open.join('\n')}`
@@ -103,16 +110,35 @@ export async function settleConflicts(folder: string): Promise<string | undefine
   return undefined
 }
 
+/**
+ * An agent that overlooked a conflict, or `git add .` in a terminal, has called it resolved all the same. Git keeps what the two
+ * sides were, for good: what was committed since is nobody's conflict any more.
+ */
+async function reopenConflicts(folder: string): Promise<void> {
+  const resolved = await git(folder, ['ls-files', '--resolve-undo', '--full-name', '-z'])
+  if (resolved === '') return
+  const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', ...HERE]
+  const staged = (await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)
+  for (const [, committed = '', id = '', path = ''] of staged) {
+    const marks = resolved.split('\0').filter((mark) => mark.endsWith(`\t${path}`))
+    if (!marks.some((mark) => mark.includes(` ${committed} 2\t`))) continue
+    if (await hasMarkersOfConflict(folder, await readBlob(folder, id), marks.join('\n')))
+      await bringBack(folder, marks.map((mark) => `${mark}\0`).join(''))
+  }
+}
+
 /** Answers what brings conflicts back that are settled by then, with the files as they are. */
 export async function rememberConflicts(folder: string): Promise<() => Promise<void>> {
   const marks = await git(folder, ['ls-files', '--unmerged', '--full-name', '-z'])
+  return () => bringBack(folder, marks)
+}
+
+async function bringBack(folder: string, marks: string): Promise<void> {
   const settled = marks.replace(
     /(^|\0)\d+ (\w+) \d\t/g,
     (_mark, start: string, id: string) => `${start}0 ${'0'.repeat(id.length)}\t`,
   )
-  return async () => {
-    if (marks !== '') await git(folder, ['update-index', '-z', '--index-info'], { input: settled + marks })
-  }
+  if (marks !== '') await git(folder, ['update-index', '-z', '--index-info'], { input: settled + marks })
 }
 
 async function readConflicts(folder: string): Promise<{ path: string; isOpen: boolean }[]> {
