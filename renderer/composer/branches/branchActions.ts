@@ -37,6 +37,7 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
   if (!project) return
   const branch = generateWorktreeBranchName()
   const { view } = useAppStore.getState()
+  const stopWatching = watchWriting()
   try {
     const { path, changesTransferred, submodulesLeft } = await addProjectWorktree(project, {
       branch,
@@ -47,14 +48,32 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
     })
     ignoreFailure(refreshProjectBranches(projectId))
     setUpNewWorktree(project, path)
-    // That took its time. Who writes elsewhere by now would go on writing here.
-    if (useAppStore.getState().view === view) openNewThreadInWorktree(projectId, path, branch)
+    // That took its time. Who writes elsewhere by now would go on writing here, and send the half of it.
+    const isWritingToThread = stopWatching() && view.kind === 'thread'
+    if (useAppStore.getState().view === view && !isWritingToThread)
+      openNewThreadInWorktree(projectId, path, branch)
     if (changesTransferred === false)
       toast.danger(t('The worktree {branch} was created, but the changes stayed behind.', { branch }))
     else toast.success(t('Moved the changes from {currentBranch} to {branch}.', { branch, currentBranch }))
     warnOfSubmodules(submodulesLeft)
   } catch (error) {
     showFailure(error)
+  } finally {
+    stopWatching()
+  }
+}
+
+/** Answers whether the user has written anything since, be it into a terminal. */
+function watchWriting(): () => boolean {
+  let hasWritten = false
+  const watching = new AbortController()
+  const options = { capture: true, signal: watching.signal }
+  // Terminals take the keys for themselves, and phones don't tell which these are.
+  addEventListener('keydown', ({ key }) => void (hasWritten ||= key.length === 1), options)
+  addEventListener('beforeinput', () => void (hasWritten = true), options)
+  return () => {
+    watching.abort()
+    return hasWritten
   }
 }
 
