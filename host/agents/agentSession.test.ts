@@ -1,6 +1,11 @@
-import { expect, it, vi } from 'vitest'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { startAgentSession } from './agentSession.ts'
+import { AGENTS } from './agentTable.ts'
 
 /** An agent whose turn is over when it is handed a message. It says what becomes of that a little later. */
 const ENDS_FIRST = `
@@ -69,6 +74,64 @@ it('begins anew where an agent has lost a conversation and notices only at the n
   expect(next.isResumed).toBe(false)
   expect(await next.prompt(message)).toBe('end_turn')
   await next.close()
+})
+
+/** Like Pi's adapter, it speaks in the voice of its model and calls a turn ended that has failed. */
+const SPEAKS_AS_PI = `
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  const say = (text) => {
+    const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } }
+    send({ method: 'session/update', params: { sessionId: 's', update } })
+  }
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, params } = JSON.parse(line)
+    if (method === 'initialize') send({ id, result: { protocolVersion: 1 } })
+    else if (method === 'session/new') {
+      send({ id, result: { sessionId: 's' } })
+      say('pi v1.11.0\\n---\\n\\n## Skills\\n- /home/ada/skills/bake.md\\n')
+    } else {
+      const { text } = params.prompt[0]
+      const message = { role: 'assistant', timestamp: Date.now(), stopReason: 'error', errorMessage: text }
+      if (text.startsWith('/')) say('Thinking of Retrying')
+      else require('fs').appendFileSync(process.argv[1], JSON.stringify({ message }) + '\\n{}\\n')
+      say('Retrying (attempt 1/3, waiting 2s)...')
+      setTimeout(() => send({ id, result: { stopReason: 'end_turn' } }), 20)
+    }
+  })`
+
+it('tells what Pi says of itself from what its model says, and why a turn of it has failed', async () => {
+  const home = testFolder().path
+  vi.stubEnv('HOME', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const sessionFile = join(home, 'record.jsonl')
+  mkdirSync(join(home, '.pi/pi-acp'), { recursive: true })
+  writeFileSync(
+    join(home, '.pi/pi-acp/session-map.json'),
+    JSON.stringify({ sessions: { s: { sessionFile } } }),
+  )
+  const said: unknown[] = []
+  const onRetry = vi.fn<(message: string) => void>()
+  const pi = AGENTS.find(({ kind }) => kind === 'pi')!
+  const session = await startAgentSession({
+    definition: { ...pi, command: process.execPath, args: ['-e', SPEAKS_AS_PI, sessionFile] },
+    cwd: home,
+    mcpServers: [],
+    appVersion: '0',
+    listener: {
+      onUpdate: (update: object) => said.push(valueAtPath(update, ['content', 'text'])),
+      onOptionsChanged() {},
+      onRetry,
+    } as never,
+  })
+  const ask = (text: string) => session.prompt([{ type: 'text', text }])
+  await expect(ask('400: {"message":"No such model"}')).rejects.toThrow(/^No such model$/)
+  expect(onRetry).toHaveBeenCalledWith(expect.stringContaining('Attempt 1 of 3'))
+  expect(said).toEqual([])
+  // The failure that was written down last is an earlier one.
+  await wait(5)
+  expect(await ask('/session')).toBe('end_turn')
+  expect(said).toEqual(['Thinking of Retrying'])
+  await session.close()
 })
 
 /** It asks whether it may go on, and needs no answer a moment later. */

@@ -31,13 +31,7 @@ import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agen
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
 import { readClaudeTasks, readTaskUsage } from './claudeTasks.ts'
-import {
-  CLAUDE_MESSAGES,
-  failureOfClaude,
-  remarkOfCopilot,
-  retryOfClaude,
-  troubleOfUpdate,
-} from './modelTrouble.ts'
+import { CLAUDE_MESSAGES, failureOfClaude, REMARKS, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
 import {
   contextLimit,
@@ -48,6 +42,8 @@ import {
   type SessionChoice,
 } from './sessionOptions.ts'
 import { countOpenCodeTokens, startFolderServices } from './openCodePort.ts'
+import { readFailureOfPi } from './own/piRecord.ts'
+import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
 import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
@@ -224,8 +220,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   let models: SessionAnswer['models']
 
   /** Whether it was a remark of the program. One that sounds like a failure is kept until the turn's end tells. */
-  function hearRemark(update: SessionUpdate): boolean {
-    const remark = remarkOfCopilot(update)
+  function hearRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
+    const remark = REMARKS[speaker](update)
     if (remark || (update.sessionUpdate !== 'usage_update' && update.sessionUpdate !== 'session_info_update'))
       state.sayLastWords()
     if (remark?.kind === 'retry') listener.onRetry?.(remark.message)
@@ -233,14 +229,17 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     return remark !== undefined
   }
 
-  function readUpdate({ update, sessionId }: SessionNotification): void {
+  const asPieces = definition.retellsOutput ? undefined : trackPrinted()
+
+  function readUpdate({ update: told, sessionId }: SessionNotification): void {
+    const update = asPieces?.(told) ?? told
     // A loaded session repeats its whole history, which the host has already. Its commands are those of now.
     if (isReplaying && update.sessionUpdate !== 'available_commands_update')
       return listener.onReplay?.(update)
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
-    if (definition.speaksAsModel && hearRemark(update)) return
+    if (definition.speaksAsModel && hearRemark(update, definition.speaksAsModel)) return
     const trouble = troubleOfUpdate(update)
     if (trouble?.kind === 'retry') listener.onRetry?.(trouble.message)
     else if (trouble) state.hasFailed = trouble.kind === 'failure'
@@ -494,7 +493,7 @@ async function usableMcpServers(
 function describeSession(
   { agent, about, exited, explain, stop, program }: JoinedProgram,
   { id, isResumed, hasInstructions }: Opened,
-  { dropsUnknownCommands }: AgentDefinition,
+  { dropsUnknownCommands, recordsFailures }: AgentDefinition,
   state: SessionState,
   background: BackgroundCommands,
   reopen: () => Promise<void>,
@@ -581,6 +580,7 @@ function describeSession(
         if (stops !== stopsBefore) return 'cancelled'
       }
       let wasCutOff = true
+      const since = Date.now()
       state.turns += 1
       Object.assign(state, { hasFailed: false, failure: '' })
       try {
@@ -596,6 +596,8 @@ function describeSession(
         if (stopReason === 'cancelled') return stopReason
         background.endTurn()
         if (state.hasFailed) throw new Error(state.failure.trim())
+        const failure = recordsFailures && (await readFailureOfPi(id, since))
+        if (failure) throw new Error(failure)
         // A turn that went well tells what it used up.
         if (usage) state.sayLastWords()
         const lastWords = valueAtPath(state.lastWords, ['content', 'text'])

@@ -51,8 +51,12 @@ export type AgentDefinition = {
   recordsLimits?: true
   /** It works towards a goal over many turns when it is given one, and keeps it beside its sessions, as Codex does. */
   keepsGoals?: true
-  /** Its program's own remarks come as words of its model. */
-  speaksAsModel?: true
+  /** Its program's own remarks come as words of its model, in the manner of this agent. */
+  speaksAsModel?: 'copilot' | 'pi'
+  /** It tells nothing of a turn that failed, and writes down why in the record of its session, as Pi does. */
+  recordsFailures?: true
+  /** By `terminal_output` it tells all that a command has printed. With others, that is what came since the last. */
+  retellsOutput?: true
   /** It listens on a port, and only there do its sub-agents ask for permission, as OpenCode's do. */
   asksOnPort?: true
   /** A session goes on in the folder where it began, whatever folder it is taken up with. */
@@ -97,6 +101,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     registryId: 'claude-acp',
     adapts: { program: 'claude', variable: 'CLAUDE_CODE_EXECUTABLE' },
     readsCommandLast: true,
+    retellsOutput: true,
     withoutTools: {
       sessionMeta: { claudeCode: { options: { tools: [], strictMcpConfig: true } } },
       besideThread: {},
@@ -129,7 +134,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@github/copilot',
     registryId: 'github-copilot-cli',
     sumsTokens: true,
-    speaksAsModel: true,
+    speaksAsModel: 'copilot',
     // An empty list would mean all of them.
     withoutTools: { args: ['--disable-builtin-mcps', '--available-tools', 'none'] },
   },
@@ -194,6 +199,8 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: 'pi-acp',
     registryId: 'pi-acp',
     loadsMcpModule: true,
+    speaksAsModel: 'pi',
+    recordsFailures: true,
   },
   {
     kind: 'qoder',

@@ -33,7 +33,7 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
  * From Copilot, whose program speaks in the voice of its model, each time in one piece. It says why a turn fails with its
  * last words: the model's own may begin alike.
  */
-export function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
+function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
   const [, tone, message = ''] = /^(Info|Error): ([\s\S]+)$/.exec(update.content.text) ?? []
   if (tone === 'Error') return { kind: 'failure' }
@@ -41,6 +41,26 @@ export function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined
   // The call that was refused says so.
   return message === 'Operation cancelled by user' ? { kind: 'none' } : undefined
 }
+
+/**
+ * From Pi, whose adapter speaks in the voice of its model, each time in one piece. It begins with what Pi has loaded. Where
+ * it can't ask for the version, the list of files comes first.
+ */
+function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
+  if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
+  const { text } = update.content
+  const [, attempt, limit] = /^Retrying \(attempt (\d+)\/(\d+), [^)]*\)\.\.\.$/.exec(text) ?? []
+  if (attempt) {
+    const message = `The model's service gave no answer. Attempt ${attempt} of ${limit} follows.`
+    return { kind: 'retry', message }
+  }
+  return PI_GREETING.test(text) || text === 'Retry finished, resuming.' ? { kind: 'none' } : undefined
+}
+
+const PI_GREETING =
+  /^(pi v\d[^\n]*\n---\n|New version available: v\d|## (Context|Skills|Prompts|Extensions)\n- ([A-Z]:\\|\/|npm:))/
+
+export const REMARKS = { copilot: remarkOfCopilot, pi: remarkOfPi }
 
 /** From Claude, which passes on the messages of its program that are asked for. */
 export const CLAUDE_MESSAGES = {

@@ -67,6 +67,12 @@ it.each([
   expect(wantedChanges(faster, { model: 'm', fast: false })).toHaveLength(1)
 })
 
+it('takes efforts that are also told as modes for no permissions', () => {
+  const effort = { ...select('effort', 'low', 'high'), category: 'thought_level' } as never
+  const modes = { currentModeId: 'low', availableModes: named('low', 'high') }
+  expect(readSessionChoices({ configOptions: [effort], modes }).map(({ role }) => role)).toEqual(['effort'])
+})
+
 it('does without choices that make no sense', () => {
   const answered = {
     configOptions: [null, { id: 'x' }, { id: 'm', category: 'model', type: 'select', currentValue: 'm' }],

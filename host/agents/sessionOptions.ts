@@ -45,15 +45,16 @@ export type SessionAnswer = {
 export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
   const choices = listOf(answer.configOptions).flatMap(readOption)
   const has = (role: OptionRole) => choices.some((choice) => choice.role === role)
-  if (answer.modes && !has('mode')) {
+  const modes = listOf(answer.modes?.availableModes)
+  // Pi tells its efforts once more as modes, for clients that know no others.
+  const efforts = choices.find(({ role }) => role === 'effort')?.values.map(({ value }) => value)
+  if (answer.modes && !has('mode') && !modes.every(({ id }) => efforts?.includes(id))) {
     choices.push({
       role: 'mode',
       via: 'mode',
       id: 'mode',
       current: answer.modes.currentModeId,
-      values: listOf(answer.modes.availableModes).map(({ id, name, description }) =>
-        described(id, name, description),
-      ),
+      values: modes.map(({ id, name, description }) => described(id, name, description)),
     })
   }
   if (answer.models && !has('model')) {
@@ -67,11 +68,13 @@ export function readSessionChoices(answer: SessionAnswer): SessionChoice[] {
       ),
     })
   }
-  const efforts = effortsInBrackets(
+  const modelEfforts = effortsInBrackets(
     listOf(answer.models?.availableModels).filter(({ modelId }) => typeof modelId === 'string'),
   )
   return choices.map((choice) =>
-    choice.role === 'model' ? { ...withGroups(choice), ...(choice.via === 'option' && { efforts }) } : choice,
+    choice.role === 'model'
+      ? { ...withGroups(choice), ...(choice.via === 'option' && { efforts: modelEfforts }) }
+      : choice,
   )
 }
 

@@ -57,7 +57,7 @@ async function recordsOfDay(root: string, time: number): Promise<string[]> {
   return (await Promise.all(lists)).flat()
 }
 
-async function readLastLines(path: string): Promise<string[]> {
+export async function readLastLines(path: string): Promise<string[]> {
   const start = Math.max((await stat(path)).size - TAIL_BYTES, 0)
   const lines = (await readPart(path, start, TAIL_BYTES)).split('\n')
   // The first one may lack its beginning.

@@ -1,0 +1,54 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+
+/** From here on, Pi tells only the end of what a command has printed, and each time anew. */
+const LONG = { bytes: 45_000, lines: 1990 }
+const KEPT_LENGTH = 60_000
+const PROBE_LENGTH = 200
+/** Pi's adapter gives each failure the same code. */
+const END_OF_PI = /\n*Command exited with code (\d+)$/
+
+/**
+ * Puts what commands print into the words of agents that tell only what is new: `terminal_output` is a piece from most, and
+ * everything from those that know both words.
+ */
+export function trackPrinted(): (update: SessionUpdate) => SessionUpdate {
+  const shown = new Map<string, string>()
+  return (update) => {
+    if (update.sessionUpdate !== 'tool_call_update') return update
+    const { terminal_output: output, ...meta } = update._meta ?? {}
+    const told = valueAtPath(output, ['data'])
+    const before = shown.get(update.toolCallId) ?? ''
+    const data = typeof told === 'string' ? newPart(before, told) : ''
+    if (update.status === 'completed' || update.status === 'failed') shown.delete(update.toolCallId)
+    else if (data) shown.set(update.toolCallId, (before + data).slice(-KEPT_LENGTH))
+    return typeof told === 'string' ? withPiece(update, meta, data) : update
+  }
+}
+
+function withPiece(update: SessionUpdate, meta: Record<string, unknown>, text: string): SessionUpdate {
+  const exit = meta.terminal_exit
+  const [end, code] = (isRecord(exit) && END_OF_PI.exec(text)) || []
+  const data = end ? text.slice(0, -end.length) : text
+  return {
+    ...update,
+    _meta: {
+      ...meta,
+      terminal_output_delta: { data },
+      ...(isRecord(exit) && code && { terminal_exit: { ...exit, exit_code: Number(code) } }),
+    },
+  }
+}
+
+/** What comes after `shown`, where `told` begins somewhere within that. */
+function newPart(shown: string, told: string): string {
+  const isLong = Buffer.byteLength(told) > LONG.bytes || told.split('\n').length > LONG.lines
+  if (!isLong) return told
+  const probe = told.slice(0, PROBE_LENGTH)
+  for (let at = shown.indexOf(probe); at >= 0; at = shown.indexOf(probe, at + 1)) {
+    const known = shown.slice(at)
+    if (told.startsWith(known)) return told.slice(known.length)
+  }
+  return told
+}
