@@ -47,6 +47,9 @@ it.each([
   ['approve', ['auto', 'approve', 'smart_approve']],
   ['default', ['acceptEdits', 'default']],
   ['careful', ['careful', 'swift']],
+  ['ask', ['trust', 'ask']],
+  ['agent', ['ask', 'agent']],
+  ['code', ['code', 'ask', 'debug', 'orchestrator']],
 ])('knows %s for the most careful of an agent’s policies', (careful, ids) => {
   const approvalPolicies = ids.map((id) => ({ id, label: id }))
   expect(carefulPolicy({ approvalPolicies, bypassPermissions: undefined })).toBe(careful)

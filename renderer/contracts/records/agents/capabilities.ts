@@ -247,13 +247,17 @@ export function allowsCrossagentMcp(
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
 
-const ASKS_FIRST = /^(default|ask|approve|read-?only)$|#agent$/i
+/**
+ * How agents call the mode in which they ask first, the surest names before others: next to `agent` or `code`, `ask` is for
+ * questions to the agent, which then changes nothing.
+ */
+const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, /^ask$/i]
 
 /** The policy under which an agent is known to ask before it changes anything. */
 export const askingPolicy = ({
   approvalPolicies,
 }: Pick<ProviderCapabilities, 'approvalPolicies'>): string | undefined =>
-  approvalPolicies.find(({ id }) => ASKS_FIRST.test(id))?.id
+  ASKS_FIRST.flatMap((name) => approvalPolicies.filter(({ id }) => name.test(id)))[0]?.id
 
 /** The policy under which an agent asks for most. None when it has no choice but to do everything. */
 export function carefulPolicy({
