@@ -227,6 +227,25 @@ export const AGENTS: readonly AgentDefinition[] = [
   },
   { kind: 'acp-generic:cline', label: 'Cline', command: 'cline', args: ['--acp'], npm: 'cline' },
   { kind: 'acp-generic:goose', label: 'Goose', command: 'goose', args: ['acp'] },
-  { kind: 'acp-generic:kilo', label: 'Kilo Code', command: 'kilocode', args: ['acp'], npm: '@kilocode/cli' },
+  {
+    kind: 'acp-generic:kilo',
+    label: 'Kilo Code',
+    command: 'kilocode',
+    args: ['acp'],
+    npm: '@kilocode/cli',
+    // It is made from OpenCode.
+    asksOnPort: true,
+    permitsByTurn: true,
+    staysInFolder: true,
+    dropsUnknownCommands: true,
+    withoutTools: {
+      env: { KILO_CONFIG_CONTENT: OPENCODE_ERRANDS },
+      besideThread: {
+        files: { 'kilo.json': OPENCODE_ERRANDS },
+        mode: 'quorvane-errand',
+        holdsUpTurns: true,
+      },
+    },
+  },
   { kind: 'acp-generic:vibe', label: 'Vibe', command: 'vibe-acp', args: [] },
 ]

@@ -7,9 +7,13 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
  * Whoever reaches OpenCode's port can run commands as the user: other users of the machine, and web pages that send it a
  * plain form or rebind a name to it. It always listens, and by itself it lets everybody in.
  */
+const [USER, PASSWORD] = ['quorvane', randomBytes(24).toString('base64url')]
 export const PORT_ACCESS = {
-  OPENCODE_SERVER_USERNAME: 'quorvane',
-  OPENCODE_SERVER_PASSWORD: randomBytes(24).toString('base64url'),
+  OPENCODE_SERVER_USERNAME: USER,
+  OPENCODE_SERVER_PASSWORD: PASSWORD,
+  // Kilo Code is made from it, and knows the same by other names.
+  KILO_SERVER_USERNAME: USER,
+  KILO_SERVER_PASSWORD: PASSWORD,
 }
 
 type Call = { query?: Record<string, string>; body?: object; signal: AbortSignal }
@@ -20,8 +24,7 @@ export async function askOpenCode(
   path: string,
   { query, body, signal }: Call,
 ): Promise<Response> {
-  const { OPENCODE_SERVER_USERNAME: user, OPENCODE_SERVER_PASSWORD: password } = PORT_ACCESS
-  const authorization = `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
+  const authorization = `Basic ${Buffer.from(`${USER}:${PASSWORD}`).toString('base64')}`
   const headers = { 'content-type': 'application/json', authorization }
   const post = body && { method: 'POST', body: JSON.stringify(body) }
   const search = query ? `?${new URLSearchParams(query).toString()}` : ''
