@@ -30,6 +30,7 @@ import { ConversationLostError, type AgentProcess } from './agentProcess.ts'
 import { startAgentProgram, type AgentProgram, type JoinedProgram } from './agentProgram.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { withSkillMarks } from './capabilities.ts'
+import { answerCursor } from './cursorRequests.ts'
 import { readClaudeTasks, readTaskUsage } from './claudeTasks.ts'
 import { CLAUDE_MESSAGES, failureOfClaude, REMARKS, retryOfClaude, troubleOfUpdate } from './modelTrouble.ts'
 import { trackBackgroundCommands, type BackgroundCommands } from './backgroundCommands.ts'
@@ -270,7 +271,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (!state.isChanging) listener.onOptionsChanged()
   }
 
-  const handlers: AgentHandlers = (app) =>
+  const handlers: AgentHandlers = (app) => {
+    answerCursor(app, listener, whenTakenBack)
     app
       .onNotification(methods.client.session.update, ({ params }) => readUpdate(params))
       .onNotification(ACCOUNT_TOLD, readAccountKind, ({ params: kind }) => {
@@ -309,6 +311,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       .onRequest(methods.client.terminal.waitForExit, ({ params }) => commands.waitForExit(params.terminalId))
       .onRequest(methods.client.terminal.kill, ({ params }) => commands.kill(params.terminalId))
       .onRequest(methods.client.terminal.release, ({ params }) => commands.release(params.terminalId))
+  }
 
   const port = definition.asksOnPort && !within && !start.runsNoCommands ? await freePort() : undefined
   const replaced =
