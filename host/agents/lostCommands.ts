@@ -26,12 +26,7 @@ export function endLostCommands(agent: ChildProcess): void {
     const running = await listRunning()
     const isThere = ({ pid, startedAt }: Running) => running.get(pid)?.startedAt === startedAt
     for (const command of known) if (isThere(command.shell) && !isThere(command.agent)) end(command.shell.pid)
-    known = [...running.values()].flatMap((shell) => {
-      const starter = running.get(shell.parent)
-      const isOwnGroup = shell.pid === shell.group && shell.pid !== agent.pid
-      if (!isOwnGroup || !starter || starter.group !== agent.pid) return []
-      return SHELL.test(shell.program) || isListenedTo(shell) ? { shell, agent: starter } : []
-    })
+    known = commandsOf(agent.pid, running)
   }
   function lookIn(delayMs: number): void {
     clearTimeout(timer)
@@ -43,6 +38,20 @@ export function endLostCommands(agent: ChildProcess): void {
   agent.once('exit', () => {
     agent.stdout?.off('data', hear)
     lookIn(LEAVING_MS)
+  })
+}
+
+/** Whether an agent runs a command now, which it may do in the background. False where the system can't tell. */
+export async function runsCommand(agentPid: number): Promise<boolean> {
+  return commandsOf(agentPid, await listRunning()).length > 0
+}
+
+function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, Running>): Command[] {
+  return [...running.values()].flatMap((shell) => {
+    const starter = running.get(shell.parent)
+    const isOwnGroup = shell.pid === shell.group && shell.pid !== agentPid
+    if (!isOwnGroup || !starter || starter.group !== agentPid) return []
+    return SHELL.test(shell.program) || isListenedTo(shell) ? { shell, agent: starter } : []
   })
 }
 

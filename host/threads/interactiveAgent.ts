@@ -3,6 +3,7 @@ import type { ThreadNotice } from '../../renderer/contracts/records/hosts/hostEv
 import { BELOW_ALL, DEFAULT_TERMINAL_SIZE, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
 import type { TerminalProgramStatus } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
+import { runsCommand } from '../agents/lostCommands.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Terminal } from '../terminals/terminal.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
@@ -162,6 +163,11 @@ export class InteractiveAgent {
   lookForUse(): number {
     if (this.#isWatched()) this.#usedAt = Date.now()
     return this.#usedAt
+  }
+
+  /** Some of these programs show nothing new while a command of theirs goes on in the background. */
+  async runsCommand(): Promise<boolean> {
+    return this.#terminal !== undefined && (await runsCommand(this.#terminal.pid))
   }
 
   /** Escape, since Control+C ends most of these programs. */

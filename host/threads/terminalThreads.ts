@@ -159,6 +159,18 @@ export function withTerminalThreads(
     if (host.catalog.thread(threadId)) feed.update(threadId, { status: 'inactive', attention: 'none' })
   }
 
+  async function stopIdle(threadId: string, since: number): Promise<void> {
+    const agent = running.get(threadId)
+    const isIdle = () => {
+      const { status, sessionRef } = host.catalog.thread(threadId) ?? {}
+      // Many of these programs don't tell when they work. Without its session, one would begin anew.
+      return agent !== undefined && agent.lookForUse() <= since && status === 'idle' && Boolean(sessionRef)
+    }
+    if (!isIdle() || (await agent!.runsCommand())) return
+    // It may have got a message meanwhile.
+    if (running.get(threadId) === agent && isIdle()) stop(threadId)
+  }
+
   return {
     ...chats,
     giveUp(threadId, reason) {
@@ -194,11 +206,7 @@ export function withTerminalThreads(
     closeIdle(since, onlyThreadId) {
       chats.closeIdle(since, onlyThreadId)
       if (onlyThreadId !== undefined) return
-      for (const [threadId, agent] of running) {
-        const { status, sessionRef } = host.catalog.thread(threadId) ?? {}
-        // Many of these programs don't tell when they work. Without its session, one would begin anew.
-        if (agent.lookForUse() <= since && status === 'idle' && sessionRef) stop(threadId)
-      }
+      for (const threadId of running.keys()) ignoreFailure(stopIdle(threadId, since))
     },
     closeAll() {
       for (const [threadId, { unread }] of running) {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import {
@@ -46,19 +47,27 @@ const IN_TERMINAL = { agentKind: 'claude', presentationMode: 'terminal' }
 async function startOwnHost() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
-  const program = "#!/bin/sh\nprintf '\\033[?2004h\\033]7501;state=done\\007'\nexec cat\n"
+  // Until the file is gone, it runs a command in the background, as agents do: in a group of its own.
+  const program = `#!/bin/bash
+printf '\\033[?2004h\\033]7501;state=done\\007'
+set -m
+sh -c 'while [ -e "${join(bin, 'busy')}" ]; do sleep 0.1; done; true' &
+set +m
+cat
+`
   writeFileSync(join(bin, 'claude'), program, { mode: 0o755 })
   const own = await startTestHost({ agentPath: bin })
   const stop = async () => {
     await own.stop()
     rmSync(bin, { recursive: true })
   }
-  return { own, stop }
+  return { own, stop, busy: join(bin, 'busy') }
 }
 
-it("ends an agent's own interface when nobody looks at it any more, however long it was silent before", async () => {
-  const { own, stop } = await startOwnHost()
+it("ends an agent's own interface when nobody looks at it any more and it runs nothing, however long it was silent before", async () => {
+  const { own, stop, busy } = await startOwnHost()
   try {
+    writeFileSync(busy, '')
     const thread = await driveThread(own.client, '', IN_TERMINAL)
     await expect.poll(async () => (await thread.history()).thread.sessionRef).toBeDefined()
     const window = await own.client.connect()
@@ -69,9 +78,16 @@ it("ends an agent's own interface when nobody looks at it any more, however long
     expect((await thread.history()).thread.status).toBe('idle')
     await window.close()
     const endsLater = async () => {
-      vi.advanceTimersByTime(2 * HOUR_MS)
+      // Each minute on the way would be one more look.
+      vi.setSystemTime(Date.now() + 2 * HOUR_MS)
+      vi.advanceTimersByTime(60_000)
       return (await thread.history()).thread.status
     }
+    for (let looks = 0; looks < 5; looks += 1) {
+      expect(await endsLater()).toBe('idle')
+      await wait(100)
+    }
+    rmSync(busy)
     await expect.poll(endsLater, { interval: 200 }).toBe('inactive')
   } finally {
     await stop()
