@@ -4,7 +4,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import { createClaudeFollower } from '../agents/own/claudeSession.ts'
-import { findCodexSession } from '../agents/own/codexRecord.ts'
+import { findCodexSession, followCodexSession } from '../agents/own/codexRecord.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
@@ -65,12 +65,17 @@ export function withTerminalThreads(
       const args = [...interactiveArgs, ...session, ...place, ...(followed?.args ?? [])]
       let noted = known
       let hasBegun = false
-      const findBegun = () => findCodexSession(definition, { cwd, since, taken: othersSessions(threadId) })
+      let turnAt = since
+      async function findRecorded(isTurnOver: boolean) {
+        const begun = { cwd, since, taken: othersSessions(threadId) }
+        if (!noted) return findCodexSession(definition, begun)
+        return isTurnOver ? followCodexSession(definition, noted, { ...begun, turnAt }) : noted
+      }
       /** Before its first message there is nothing to go on with. */
-      async function noteSession() {
+      async function noteSession(isTurnOver: boolean) {
         const providerSessionId = sessions?.begin
           ? ((await followed?.readId()) ?? noted ?? newId)
-          : (noted ?? (await findBegun().catch(() => undefined)))
+          : await findRecorded(isTurnOver).catch(() => noted)
         if (!providerSessionId || providerSessionId === noted || running.get(threadId) !== agent) return
         noted = providerSessionId
         const discoveredAt = new Date().toISOString()
@@ -95,9 +100,10 @@ export function withTerminalThreads(
           },
           onState(state) {
             hasBegun = true
-            if (sessions && (state === 'working' || state === 'done')) void noteSession()
+            if (sessions && (state === 'working' || state === 'done')) void noteSession(state === 'done')
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
+            if (state === 'working' && thread?.status !== 'working') turnAt = Date.now()
             if (running.get(threadId) !== agent || !thread || thread.status === status) return
             // An end that the user has not seen yet stays one.
             if (status === 'idle' && !hasTurn(thread)) return

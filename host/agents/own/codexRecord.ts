@@ -18,15 +18,32 @@ export async function readEndOfCodexRecord(
   return file ? readLastLines(file) : []
 }
 
+type Begun = { cwd: string; since: number; taken: ReadonlySet<string>; writtenSince?: number }
+
+/**
+ * The session that its own interface is in after a turn that began at `turnAt`. After `/clear` or `/new`, the turns stand no
+ * longer in the record of the known one.
+ */
+export async function followCodexSession(
+  definition: Pick<AgentDefinition, 'home' | 'env'>,
+  known: string,
+  { turnAt, ...begun }: Omit<Begun, 'writtenSince'> & { turnAt: number },
+): Promise<string> {
+  const record = await findRecord(codexHome(definition), known)
+  if (!record || (await stat(record)).mtimeMs >= turnAt) return known
+  return (await findCodexSession(definition, { ...begun, writtenSince: turnAt })) ?? known
+}
+
 /** The session that its own interface has begun in this folder since then, unless it is known as another's. */
 export async function findCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
-  { cwd, since, taken }: { cwd: string; since: number; taken: ReadonlySet<string> },
+  { cwd, since, taken, writtenSince = since }: Begun,
 ): Promise<string | undefined> {
-  const records = await recordsOfDay(codexHome(definition), since)
+  const records = await recordsOfDay(codexHome(definition), writtenSince)
   // It follows symbolic links.
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
   const isOurs = async (path: string) => {
+    if ((await stat(path)).mtimeMs < writtenSince) return false
     const head = await readPart(path, 0, HEAD_BYTES)
     const isHere = folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`))
     return isHere && head.includes('"originator":"codex-tui"')
