@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { isInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
@@ -25,7 +26,7 @@ export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodul
       const own = await findCheckout(place)
       if (!own || !isInside(gitDir, own.commonDir)) continue
       await keepBelow(place)
-      const commits = await listUnpushed(place)
+      const commits = (await isUntouched(own.gitDir)) ? [] : await listUnpushed(place)
       if (commits.length === 0) continue
       const submodule = relative(root, place)
       const home = join(commonDir, relative(gitDir, own.commonDir))
@@ -49,6 +50,25 @@ export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodul
 async function listSubmodules(folder: string): Promise<string[]> {
   const entries = (await git(folder, ['ls-files', '--stage', '-z'])).split('\0')
   return entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
+}
+
+/** All that git notes of a submodule in which nobody has worked. */
+const BROUGHT = /^[^\t]*\t((clone|checkout|reset): |(pull|merge)\b.*: Fast-forward$)/
+
+/**
+ * The project may name a commit whose branch is long gone from the remote, as after a squash. That one came from there all the
+ * same.
+ */
+async function isUntouched(gitDir: string): Promise<boolean> {
+  if (existsSync(join(gitDir, 'logs/refs/stash'))) return false
+  const log = await readFile(join(gitDir, 'logs/HEAD'), 'utf8').catch(() => '')
+  return (
+    log !== '' &&
+    log
+      .trimEnd()
+      .split('\n')
+      .every((line) => BROUGHT.test(line))
+  )
 }
 
 /** The tips of what no remote has, stashes included. */

@@ -103,3 +103,18 @@ it('keeps what was committed in submodules and never pushed when their worktree 
     expect(commits).toContain(found)
   }
 })
+
+it('asks nobody about a submodule whose commit has left its remote since', async () => {
+  const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
+  const [library, folder] = [testRepository({ a: '1\n' }), testRepository({ a: '1\n' })]
+  folder.git(...allowed, 'add', library.path, 'lib')
+  folder.git('commit', '--quiet', '--message=x')
+  library.git('commit', '--quiet', '--amend', '--message=squashed')
+  const worktree = add(folder, '-b', 'feature')
+  worktree.git(...allowed, 'update', '--init')
+  rmSync(join(folder.path, '.git/modules'), { recursive: true })
+  const onBranchKept = vi.fn()
+  await removeWorktree(folder.path, { path: worktree.path, force: true, deleteBranch: false, onBranchKept })
+  expect(onBranchKept).not.toHaveBeenCalled()
+  expect(worktree.read('a')).toBeUndefined()
+})
