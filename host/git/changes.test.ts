@@ -257,6 +257,14 @@ describe('staging and reverting', () => {
     }
     expect(folder.git('status', '--porcelain')).toBe('')
     expect(folder.git('ls-tree', '-r', '--name-only', 'HEAD')).toBe('docs/a\ndocs/one\ndocs/two\nshop/a\n')
+
+    folder.git('switch', '--quiet', '--create', 'other', 'HEAD~1')
+    folder.write({ 'docs/two': 'theirs' })
+    await call('gitCommit', { projectLocation, message: 'x', addAll: true, shown: ['docs/two'] })
+    expect(() => folder.git('merge', 'main')).toThrow()
+    folder.write({ 'docs/two': 'both' })
+    await call('gitCommit', { projectLocation, message: 'x', addAll: true })
+    expect(folder.git('show', 'HEAD:docs/two')).toBe('both')
   })
 
   it('unstages both ends of a rename', async () => {

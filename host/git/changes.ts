@@ -7,24 +7,14 @@ import { git, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { stagedRenameSource } from './renames.ts'
 import { findInTheWay, refuseOver, removeFiles } from './restoreFiles.ts'
+import { stage } from './stage.ts'
 import { listConflicts, listOpenConflicts, refuseMarkers } from './unfinished.ts'
 
 /* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
 
 export async function stageFile(folder: string, path: string): Promise<void> {
   await refuseMarkers(folder, checkPath(folder, path))
-  await add(folder, [LITERAL, 'add', '--all', '--', path])
-}
-
-/** Agents also make files in folders that a sparse checkout leaves out. Older versions of git take them without the option. */
-async function add(folder: string, args: readonly string[], options?: { input: Buffer }): Promise<void> {
-  try {
-    await git(folder, args, options)
-  } catch (error) {
-    if (!(error instanceof GitFailure && error.printed.includes('outside of your sparse-checkout')))
-      throw error
-    await git(folder, args.toSpliced(args.indexOf('--all'), 0, '--sparse'), options)
-  }
+  await stage(folder, [LITERAL, 'add', '--all', '--', path])
 }
 
 /**
@@ -36,7 +26,7 @@ export async function stageAll(folder: string, shown?: readonly string[]): Promi
   const open = await listOpenConflicts(folder)
   if (!shown) {
     const leftOut = [...open, ...(await listInnerRepositories(folder))]
-    await add(folder, ['add', '--all', '--', '.', ...leftOut.map(allBut)])
+    await stage(folder, ['add', '--all', '--', '.', ...leftOut.map(allBut)])
     return
   }
   const wanted = new Set(shown)
@@ -52,7 +42,7 @@ export async function stageAll(folder: string, shown?: readonly string[]): Promi
     .filter((name) => wanted.has(decodeLines(name)))
   if (paths.length === 0) return
   const input = Buffer.concat(paths.flatMap((path) => [path, Buffer.alloc(1)]))
-  await add(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input })
+  await stage(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input })
 }
 
 /** Those that git doesn't follow as submodules. */

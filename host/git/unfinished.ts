@@ -6,6 +6,7 @@ import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { HERE } from './readChanges.ts'
 import { requireRepository, type Repository } from './repository.ts'
+import { stage } from './stage.ts'
 
 /** What git keeps while a command waits for the user. A rebase comes first, since its steps look like the others. */
 const SIGNS = [
@@ -106,7 +107,7 @@ export async function settleConflicts(folder: string): Promise<string | undefine
   const open = conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
   if (open.length > 0) return `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${open.join('\n')}`
   const paths = conflicts.map(({ path }) => path)
-  if (paths.length > 0) await git(folder, [LITERAL, 'add', '--all', '--', ...paths])
+  if (paths.length > 0) await stage(folder, [LITERAL, 'add', '--all', '--', ...paths])
   return undefined
 }
 

@@ -1,0 +1,20 @@
+import { git } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+
+/**
+ * Runs `git add --all`. Agents also make files in folders that a sparse checkout leaves out, and merges have conflicts there.
+ * Older versions of git take these without the option.
+ */
+export async function stage(
+  folder: string,
+  args: readonly string[],
+  options?: { input: Buffer },
+): Promise<void> {
+  try {
+    await git(folder, args, options)
+  } catch (error) {
+    if (!(error instanceof GitFailure && error.printed.includes('outside of your sparse-checkout')))
+      throw error
+    await git(folder, args.toSpliced(args.indexOf('--all'), 0, '--sparse'), options)
+  }
+}
