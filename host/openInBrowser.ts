@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process'
-import { rmSync, writeFileSync } from 'node:fs'
+import { spawn, spawnSync } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { engineFolder } from './chromium/engineFolder.ts'
 import { programPath } from './programPath.ts'
 
 /** Opens the system's browser. Without one the printed link is still there. */
@@ -13,8 +14,10 @@ export function openInBrowser(link: string, dataDir: string): void {
 }
 
 /** Other users of this machine can read command lines, so the link lies in a private page that leads on to it. */
-export function browserCommand(link: string, dataDir: string): string[] {
-  const page = join(dataDir, 'open.html')
+export function browserCommand(link: string, dataDir: string, snap = defaultSnap()): string[] {
+  const folder = engineFolder(snap, dataDir)
+  mkdirSync(folder, { recursive: true })
+  const page = join(folder, 'open.html')
   rmSync(page, { force: true })
   const html = `<!doctype html><meta http-equiv="refresh" content="0;url=${link}"><title>Quorvane</title><a href="${link}">Open Quorvane</a>`
   writeFileSync(page, html, { mode: 0o600, flag: 'wx' })
@@ -23,4 +26,13 @@ export function browserCommand(link: string, dataDir: string): string[] {
   return process.platform === 'win32'
     ? ['rundll32', 'url.dll,FileProtocolHandler', address]
     : ['xdg-open', address]
+}
+
+/** The user's browser, where it is one from a Snap, such as Ubuntu's Firefox. */
+function defaultSnap(): string | undefined {
+  if (process.platform !== 'linux') return undefined
+  const options = { encoding: 'utf8', timeout: 2000 } as const
+  const { stdout } = spawnSync('xdg-settings', ['get', 'default-web-browser'], options)
+  const name = /^([a-z\d-]+)_[^.]+\.desktop$/m.exec(stdout ?? '')?.[1]
+  return name && `/snap/bin/${name}`
 }

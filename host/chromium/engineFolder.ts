@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 
 /**
- * Where the browser finds and keeps what is ours: in the data folder. One from a Snap may not touch what is hidden in the
+ * Where a browser finds and keeps what is ours: in the data folder. One from a Snap may not touch what is hidden in the
  * user's home, as that folder usually is, nor anything outside. It has a folder of its own there.
  */
 export function engineFolder(program: string | undefined, dataDir: string, home = homedir()): string {
