@@ -12,6 +12,7 @@ import {
   type ClientContext,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk/unstable'
+import { requireAnswer } from '../files/silentFolders.ts'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { spawnProgram } from '../spawnProgram.ts'
@@ -61,6 +62,7 @@ export class ConversationLostError extends Error {
 
 export async function startAgentProcess(options: Options): Promise<AgentProcess> {
   const { definition, cwd, signal } = options
+  await requireAnswer(cwd)
   signal?.throwIfAborted()
   prepareHome(definition)
   const child = spawnProgram(definition.command, definition.args, {

@@ -8,6 +8,8 @@ import type { CloneSource } from '../../renderer/contracts/procedures/groups/for
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { findEngine } from '../chromium/findEngine.ts'
 import { chosenAccount, findGh } from '../forge/gh.ts'
+import { requireFullPath } from '../files/hostPath.ts'
+import { requireAnswer } from '../files/silentFolders.ts'
 import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -50,6 +52,13 @@ function createCommandRoute(host: HostContext): Route {
     ProjectCommandSchema,
     async (call) => {
       const { body: command, session, request } = call
+      const typed =
+        command.kind === 'add-existing'
+          ? command.path
+          : command.kind === 'create'
+            ? command.parentPath
+            : undefined
+      if (typed !== undefined) await requireAnswer(requireFullPath(typed))
       const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
       const ghAccount = command.kind === 'clone' ? await accountOf(host, command.source) : undefined
       const result = call.commit(() => {

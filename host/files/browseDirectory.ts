@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
@@ -7,6 +6,7 @@ import { HOST_TOP_LEVEL_PATH } from '../../renderer/contracts/wire/limits.ts'
 import { inDisplayOrder } from './displayOrder.ts'
 import { fileError } from './fileError.ts'
 import { expandHome, requireAbsolute } from './hostPath.ts'
+import { lookAt } from './silentFolders.ts'
 
 const MAX_ENTRIES = 2_000
 
@@ -15,7 +15,7 @@ type Entry = HostDirectoryListing['entries'][number]
 /** A folder of this machine, for choosing where a project lives. The empty path is the home folder. */
 export async function browseDirectory(path: string): Promise<HostDirectoryListing> {
   const homePath = homedir()
-  if (path === HOST_TOP_LEVEL_PATH) return { path, homePath, entries: listDrives(), truncated: false }
+  if (path === HOST_TOP_LEVEL_PATH) return { path, homePath, entries: await listDrives(), truncated: false }
   const listed = resolve(path === '' ? homePath : requireAbsolute(expandHome(path)))
   const found = await readdir(listed, { withFileTypes: true }).catch((error: unknown) => {
     throw fileError(error, path)
@@ -51,7 +51,10 @@ function hiddenLast(entries: readonly Entry[]): Entry[] {
 }
 
 /** Only Windows has several tops. */
-function listDrives(): Entry[] {
+async function listDrives(): Promise<Entry[]> {
   const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('').map((letter) => `${letter}:\\`)
-  return letters.filter((path) => existsSync(path)).map((path) => ({ name: path, path, type: 'directory' }))
+  const found = await Promise.all(letters.map(lookAt))
+  return letters
+    .filter((_path, index) => found[index] === 'there')
+    .map((path) => ({ name: path, path, type: 'directory' }))
 }

@@ -9,6 +9,7 @@ import type { Procedure } from '../http/procedure.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { isOnNetwork, isSamePath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
+import { lookAt, requireAnswer } from './silentFolders.ts'
 
 /** On another machine of the network, where no project lies. */
 export function leadsToStrangers({ catalog }: HostContext, path: string): boolean {
@@ -20,12 +21,15 @@ export function leadsToStrangers({ catalog }: HostContext, path: string): boolea
 async function isKnownFolder(host: HostContext, path: string): Promise<boolean> {
   const { catalog } = host
   if (leadsToStrangers(host, path)) return false
+  await requireAnswer(path)
   const real = await realpath(path).catch(() => undefined)
   if (real === undefined || (await isPrivate(host, real))) return false
   // The home project stands for work without a folder, not for all that is at home.
-  const projects = catalog
+  const all = catalog
     .projects()
     .flatMap(({ id, location }) => (id === HOME_PROJECT_ID ? [] : locationHostPath(location)))
+  const found = await Promise.all(all.map(lookAt))
+  const projects = all.filter((_folder, index) => found[index] === 'there')
   for (const folder of projects) {
     const root = await realpath(folder).catch(() => undefined)
     if (root !== undefined && isInside(root, real)) return true
@@ -62,6 +66,9 @@ type Located = {
   untrackedPaths?: readonly string[]
 }
 
+/** They only note where to look, which goes on by itself once a silent disk is back. */
+const NOTING: ReadonlySet<string> = new Set(['gitWatchProject', 'gitWatchWorktrees'])
+
 /** Adds this check to procedures, for every folder that their payloads name. */
 export function onKnownFolders(host: HostContext, procedures: readonly Procedure[]): Procedure[] {
   return procedures.map(({ name, handle }) => ({
@@ -71,6 +78,7 @@ export function onKnownFolders(host: HostContext, procedures: readonly Procedure
       const locations = [projectLocation, worktreeLocation].flatMap((location) => location ?? [])
       for (const path of [...locations.map(locationHostPath), ...worktreePaths]) {
         await requireKnownFolder(host, call.session, path)
+        if (!NOTING.has(name)) await requireAnswer(path)
       }
       await refusePrivateFiles(host, call.session, payload as Located)
       return handle(payload, call)

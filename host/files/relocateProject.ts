@@ -12,8 +12,9 @@ import { findRepository } from '../git/repository.ts'
 import { rootOf } from '../git/worktrees.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
-import { isSamePath, requireFolder } from './hostPath.ts'
+import { isSamePath, requireFolder, requireFullPath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
+import { requireAnswer } from './silentFolders.ts'
 
 /** Lets a project go on in the folder to which its files were moved. */
 export async function relocateProject(
@@ -24,6 +25,7 @@ export async function relocateProject(
   const { catalog, events, signals, store } = host
   const project = catalog.project(projectId)
   if (!project) throw notFound('This project no longer exists.')
+  await requireAnswer(requireFullPath(folder))
   const path = requireFolder(folder)
   const other = catalog
     .projects()

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
+import { requireAnswer } from '../files/silentFolders.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
@@ -29,6 +30,7 @@ const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
 export const OUTPUT_TOO_LARGE = 'git_output_too_large'
 /** A git that says nothing for so long is stuck. What may take longer tells of its progress. */
 const MAX_SILENCE_MS = 15 * 60_000
+const DOUBT_AFTER_MS = 20_000
 /** What git starts in the background may hold its output open. */
 const LAST_OUTPUT_MS = 500
 const LOCK_ATTEMPTS = 15
@@ -96,6 +98,7 @@ export async function runGit(
   args: readonly string[],
   options: GitOptions = {},
 ): Promise<GitResult> {
+  await requireAnswer(folder)
   const result = await runGuarded(folder, args, options)
   // Windows fetch all day long, and git says nothing when there was nothing new.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
@@ -226,6 +229,13 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const errors: Buffer[] = []
     let size = 0
     const silence = setTimeout(() => child.kill(), maxSilenceMs)
+    // Its disk may go while git looks there. It then hears no signal either, and whoever waits would do so for ever.
+    const doubt = setInterval(() => {
+      requireAnswer(folder).catch((error: unknown) => {
+        child.kill()
+        reject(error)
+      })
+    }, DOUBT_AFTER_MS)
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
       silence.refresh()
       size += chunk.length
@@ -241,6 +251,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const finish = (exitCode: number | null) => {
       clearTimeout(leftOpen)
       clearTimeout(silence)
+      clearInterval(doubt)
       if (size > maxBytes) {
         reject(new HostError(413, OUTPUT_TOO_LARGE, 'Git printed more than can be shown.'))
         return
@@ -258,6 +269,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     })
     child.once('error', (error: NodeJS.ErrnoException) => {
       clearTimeout(silence)
+      clearInterval(doubt)
       reject(explainStart(error, folder))
     })
   })

@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { access, constants, readFile, readlink, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { requireAnswer } from '../files/silentFolders.ts'
 import { HostError } from '../http/hostError.ts'
 
 export type Repository = {
@@ -20,6 +21,7 @@ type Checkout = Omit<Repository, 'prefix'>
 
 /** Finds the repository of a folder by looking for it, which costs much less than asking git. */
 export async function findRepository(folder: string): Promise<Repository | undefined> {
+  await requireAnswer(folder)
   const start = await realpath(folder).catch(() => undefined)
   if (start === undefined) return undefined
   for (let root = start; ; root = dirname(root)) {

@@ -41,6 +41,7 @@ export class WatchedCheckout {
   /** As if it were, until the first look is due. */
   #isReading = true
   #isClosed = false
+  #lastFault: string | undefined
 
   constructor(target: GitTarget, options: Options) {
     this.target = target
@@ -94,7 +95,11 @@ export class WatchedCheckout {
     if (this.#isClosed) return
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
-      this.#read().catch((error: Error) => this.#options.log('git', error.message))
+      this.#read().catch(({ message }: Error) => {
+        // A disk that is out of reach may be so for days.
+        if (message !== this.#lastFault) this.#options.log('git', message)
+        this.#lastFault = message
+      })
     }, delay)
   }
 

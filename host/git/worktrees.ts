@@ -7,6 +7,7 @@ import { fileError } from '../files/fileError.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
+import { lookAt } from '../files/silentFolders.ts'
 import { deleteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
@@ -84,7 +85,9 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
   )
   linked.sort((one, other) => (one.root < other.root ? -1 : 1))
   const all = [{ gitDir: commonDir, root: await realpath(dirname(commonDir)) }, ...linked]
-  const present = all.filter(({ root }) => root !== '' && existsSync(root))
+  // One may lie on another disk, which is out of reach.
+  const found = await Promise.all(all.map(({ root }) => (root === '' ? 'missing' : lookAt(root))))
+  const present = all.filter((_checkout, index) => found[index] === 'there')
   const checkouts = await Promise.all(
     present.map(async ({ gitDir, root }): Promise<Checkout> => {
       const head = (await read(gitDir, 'HEAD')).trim()

@@ -13,6 +13,7 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
+import { reachFolders } from '../threads/threadCommands.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { type RunEnd, type RunRequest, waitsForUser } from './performRun.ts'
 import { runConfig } from './runConfig.ts'
@@ -96,6 +97,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onPrompted,
       onAnswered,
     } = request
+    await reachFolders(host, threadId, schedule.projectId ?? undefined)
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
     // Who lets an agent work in a thread has decided there what it may do. Nobody is asked during a run.

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { matchesSessionFilter } from '../../renderer/contracts/helpers/matchesSessionFilter.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
@@ -8,6 +7,7 @@ import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
 import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
+import { lookAt } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
@@ -68,26 +68,29 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
     const { kind: agentKind } = definition
     try {
       const { sessions, isWhole } = await listAgentSessions(definition, host.appVersion, closing.signal)
+      const offered = sessions.filter(
+        ({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)),
+      )
+      const folders = [...new Set(offered.map(({ cwd }) => cwd))]
+      const found = new Map(await Promise.all(folders.map(async (cwd) => [cwd, await lookAt(cwd)] as const)))
       return {
         isWhole,
         unlisted: [],
-        sessions: sessions
-          .filter(({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)))
-          .map(({ sessionId, cwd, title, updatedAt }) => {
-            // The protocol names no file.
-            const path = `${agentKind}/${sessionId}`
-            return {
-              id: path,
-              path,
-              agentKind,
-              providerSessionId: sessionId,
-              ...(cwd && { cwd }),
-              cwdExists: existsSync(cwd),
-              ...(title?.trim() && { title: title.trim() }),
-              preview: '',
-              updatedAt: updatedAt ?? '',
-            }
-          }),
+        sessions: offered.map(({ sessionId, cwd, title, updatedAt }) => {
+          // The protocol names no file.
+          const path = `${agentKind}/${sessionId}`
+          return {
+            id: path,
+            path,
+            agentKind,
+            providerSessionId: sessionId,
+            ...(cwd && { cwd }),
+            cwdExists: found.get(cwd) === 'there',
+            ...(title?.trim() && { title: title.trim() }),
+            preview: '',
+            updatedAt: updatedAt ?? '',
+          }
+        }),
       }
     } catch (error) {
       // Not why: an agent's last words may hold secrets.

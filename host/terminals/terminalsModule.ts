@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import * as z from 'zod'
@@ -7,6 +6,7 @@ import { threadProcedures } from '../../renderer/contracts/procedures/groups/thr
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
 import { TerminalSizeSchema } from '../../renderer/contracts/wire/terminalWatch.ts'
+import { requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
@@ -57,13 +57,17 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     return terminals.find(id)
   }
 
-  function startShell(start: ShellStart) {
+  async function startShell(start: ShellStart) {
     const { shellId, projectLocation, worktreePath, startInHome, initialSize } = start
-    const earlier = terminals.find(shellId)
+    const isRunning = () => terminals.find(shellId)?.hasExited === false
     // Every window that shows a shell asks for it, and a reloaded one asks again.
-    if (earlier && !earlier.hasExited) return
+    if (isRunning()) return
     const cwd = startInHome ? homedir() : (worktreePath ?? locationHostPath(projectLocation))
-    if (!existsSync(cwd)) throw notFound(`The folder ${cwd} doesn't exist, so no terminal can start there.`)
+    if ((await requireAnswer(cwd)) === 'missing')
+      throw notFound(`The folder ${cwd} doesn't exist, so no terminal can start there.`)
+    // Two windows may ask at once.
+    if (isRunning()) return
+    const earlier = terminals.find(shellId)
     for (const id of shellIds) if (terminals.find(id)?.hasExited !== false) shellIds.delete(id)
     requireRoomFor({ settings }, 'maxActiveTerminalShells', shellIds.size)
     const terminal = terminals.start(shellId, {

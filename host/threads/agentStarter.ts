@@ -8,6 +8,7 @@ import type { ToolOwners } from '../agentTools/agentTool.ts'
 import { isAttached } from '../agentTools/isAttached.ts'
 import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
 import { getsCrossagents } from '../crossagents/delegation.ts'
+import { lookAt } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { launchMcpServers } from '../mcp/threadServers.ts'
@@ -41,6 +42,8 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
     ): Promise<void> {
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
+      const cwd = locationHostPath(location)
+      if ((await lookAt(cwd)) === 'silent') return
       const userMcpServers = offerMcpServers(id, servers)
       const mcpServers = await toolServer.entriesAhead([
         ...(getsCrossagents(lastDraftConfig ?? {}, settings.read()) ? (['crossagents'] as const) : []),
@@ -49,7 +52,6 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
           : []),
         ...(lendsDevices() ? (['app-controls'] as const) : []),
       ])
-      const cwd = locationHostPath(location)
       const instructions = VISUAL_FORMATS
       warmAgent.prepare({ definition, cwd, mcpServers, userMcpServers, instructions, appVersion })
     },

@@ -21,7 +21,7 @@ it("places a thread of an earlier version in its project's part of the worktree"
     catalog.saveProject({ id, location: { kind: 'posix', path: folder } } as never)
     catalog.saveThread({ id, projectId: id, worktreePath: join(made.path, '..') } as never)
   }
-  for (let start = 0; start < 2; start += 1) moveToProjectPart({ catalog, store })
+  for (let start = 0; start < 2; start += 1) await moveToProjectPart({ catalog, store })
   expect(catalog.thread('shop')?.worktreePath).toBe(made.path)
   expect(catalog.thread('all')?.worktreePath).toBe(join(made.path, '..'))
 })

@@ -2,22 +2,31 @@ import { existsSync, realpathSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import { lookAt } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 
 /**
  * A project may be a part of its repository, and is then that part of each worktree. Threads of earlier versions have the
  * whole worktree as their place, so that their agents would work beside the project.
  */
-export function moveToProjectPart({ catalog, store }: Pick<HostContext, 'catalog' | 'store'>): void {
-  store.transaction(() => {
-    for (const project of catalog.projects()) {
-      for (const thread of catalog.threadsOf(project.id)) {
-        if (!thread.worktreePath) continue
-        const worktreePath = projectPartOf(thread.worktreePath, project)
-        if (worktreePath !== thread.worktreePath) catalog.saveThread({ ...thread, worktreePath })
-      }
+export async function moveToProjectPart({
+  catalog,
+  store,
+}: Pick<HostContext, 'catalog' | 'store'>): Promise<void> {
+  for (const project of catalog.projects()) {
+    const places = new Set(catalog.threadsOf(project.id).flatMap(({ worktreePath }) => worktreePath ?? []))
+    for (const place of places) {
+      // The next start finds those on a disk that is out of reach.
+      if ((await lookAt(locationHostPath(project.location))) !== 'there') break
+      if ((await lookAt(place)) !== 'there') continue
+      const part = projectPartOf(place, project)
+      if (part === place) continue
+      store.transaction(() => {
+        for (const thread of catalog.threadsOf(project.id))
+          if (thread.worktreePath === place) catalog.saveThread({ ...thread, worktreePath: part })
+      })
     }
-  })
+  }
 }
 
 /** Where a project is in a worktree: the same folder, unless that is a whole worktree of which the project is a part. */

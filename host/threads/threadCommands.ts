@@ -1,5 +1,6 @@
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SteerInput } from '../../renderer/contracts/records/threads/threadInput.ts'
@@ -10,6 +11,7 @@ import type {
 } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { moveBeside } from '../catalog/reorder.ts'
 import { refuseCandidateWorktrees, refuseToLeaveExperiment } from '../experiments/experimentStore.ts'
+import { requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
@@ -115,6 +117,18 @@ export function createThread(
   }
   catalog.saveThread(thread)
   return thread
+}
+
+/** Before a thread gets a message: that looks for its worktree, for the project's plugins, and for files that it names. */
+export async function reachFolders(
+  { catalog }: HostContext,
+  threadId: string,
+  projectId = catalog.thread(threadId)?.projectId,
+): Promise<void> {
+  const project = projectId === undefined ? undefined : catalog.project(projectId)
+  if (project) await requireAnswer(locationHostPath(project.location))
+  const worktree = catalog.thread(threadId)?.worktreePath
+  if (worktree !== undefined) await requireAnswer(worktree)
 }
 
 export function requireThread({ catalog }: HostContext, threadId: string): Thread {

@@ -6,7 +6,7 @@ import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
-import { refuseAgentsAtWork, requireThread, withHeldPermissions } from './threadCommands.ts'
+import { reachFolders, refuseAgentsAtWork, requireThread, withHeldPermissions } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { extractContext } from './extractContext.ts'
 
@@ -56,7 +56,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('steerQueuedThreadFollowUp', ({ threadId, id }) => threads.steerQueued(threadId, id)),
     procedure('pauseThreadFollowUps', ({ threadId }) => followUps.pause(threadId)),
-    procedure('resumeThreadFollowUps', ({ threadId }) => {
+    procedure('resumeThreadFollowUps', async ({ threadId }) => {
+      await reachFolders(host, threadId)
       const thread = requireChat(threadId)
       followUps.resume(threadId)
       // After a restart nobody runs yet who could take the messages.
@@ -99,11 +100,13 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('cancelCrossagentRun', ({ threadId, runId }) => threads.cancelRun(threadId, runId)),
     procedure('extractContext', (request, { signal }) => extractContext(parts, request, signal)),
     procedure('subagentUnsubscribe', () => undefined),
-    procedure('startThread', (start) => {
+    procedure('startThread', async (start) => {
+      await reachFolders(host, start.threadId)
       parts.feed.flush()
       return host.store.transaction(() => startThread(parts, start))
     }),
-    procedure('ensureThreadRunning', ({ threadId, ...start }) => {
+    procedure('ensureThreadRunning', async ({ threadId, ...start }) => {
+      await reachFolders(host, threadId)
       const { config } = withHeldPermissions(host, threadId, start)
       threads.launch(requireThread(host, threadId), { prompt: '', config })
       return { threadId }

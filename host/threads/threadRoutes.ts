@@ -24,6 +24,7 @@ import { startThread } from './startThread.ts'
 import {
   applyThreadCommand,
   createThread,
+  reachFolders,
   refuseAgentsAtWork,
   refuseOvertakenPermissions,
   requireThread,
@@ -65,9 +66,10 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     return commit
   }
   return [
-    post('/api/threads/start', 'session:operate', '64 MB', StartSchema, ({ body, commit }) => {
+    post('/api/threads/start', 'session:operate', '64 MB', StartSchema, async ({ body, commit }) => {
       const { threadId } = body
       if (!threadId) throw notFound('A start needs the id of its thread.')
+      await reachFolders(host, threadId)
       return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),
     post('/api/threads/:threadId/command', 'session:operate', '64 MB', z.looseObject({}), async (call) => {
@@ -75,15 +77,18 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
       switch (command.kind) {
         case 'start':
+          await reachFolders(host, command.threadId, command.projectId)
           apart(commit)(() => threads.launch(createThread(host, command), command))
           break
         case 'create':
+          if (command.firstMessage) await reachFolders(host, command.threadId, command.projectId)
           apart(commit)(() => {
             const thread = createThread(host, command)
             if (command.firstMessage) threads.begin(thread, command.firstMessage)
           })
           break
         case 'fork':
+          await reachFolders(host, command.sourceThreadId)
           apart(commit)(() => forkThread(parts, command))
           break
         case 'import-session':
@@ -116,12 +121,19 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       for (const threadId of threadsAtRest(host, command)) ignoreFailure(threads.close(threadId))
       return {}
     }),
-    post('/api/threads/:threadId/send', 'session:operate', '64 MB', InputSchema, ({ params, body, commit }) =>
-      apart(commit)(() => {
-        requireThread(host, params.threadId)
-        threads.send({ ...withHeldPermissions(host, params.threadId, body), threadId: params.threadId })
-        return {}
-      }),
+    post(
+      '/api/threads/:threadId/send',
+      'session:operate',
+      '64 MB',
+      InputSchema,
+      async ({ params, body, commit }) => {
+        await reachFolders(host, params.threadId)
+        return apart(commit)(() => {
+          requireThread(host, params.threadId)
+          threads.send({ ...withHeldPermissions(host, params.threadId, body), threadId: params.threadId })
+          return {}
+        })
+      },
     ),
     post(
       '/api/threads/:threadId/steer/set',
@@ -153,6 +165,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params, body }) => {
         const schema = threadProcedures.controlThreadGoal.payloadSchema
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
+        await reachFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
         // Only its agent can change it, which may have been ended for having nothing to do.
         if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })

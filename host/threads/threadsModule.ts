@@ -60,7 +60,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const sessionFinder = createSessionFinder(host, agents)
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }
   recoverThreads(parts)
-  moveToProjectPart(host)
+  moveToProjectPart(host).catch((error: unknown) => host.log('threads', String(error)))
   threads.finishMoves()
   const schedules = serveSchedules(parts)
   const watches = servePrWatches(parts)

@@ -4,7 +4,8 @@ import { basename, join } from 'node:path'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { nativeLocation } from '../catalog/projectCommands.ts'
 import { fileError } from '../files/fileError.ts'
-import { requireFolder } from '../files/hostPath.ts'
+import { requireFolder, requireFullPath } from '../files/hostPath.ts'
+import { requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -45,6 +46,7 @@ async function createProjectDirectory(parent: string, name: string): Promise<{ p
   if (name !== basename(name) || name === '.' || name === '..') {
     throw new HostError(422, 'invalid_name', `"${name}" can't be the name of a folder.`)
   }
+  await requireAnswer(requireFullPath(parent))
   const path = join(requireFolder(parent), name)
   await mkdir(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
   return { path }

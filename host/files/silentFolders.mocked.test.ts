@@ -1,0 +1,26 @@
+import type * as files from 'node:fs/promises'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { lookAt, requireAnswer } from './silentFolders.ts'
+
+/** A question to a disk that is out of reach: nothing comes back, neither an answer nor an error. */
+const stat = vi.hoisted(() => vi.fn<() => Promise<void>>())
+vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
+
+it('asks a silent folder once, however many want to know, and goes on when its disk is back', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let comeBack = () => undefined as void
+  stat.mockImplementationOnce(() => new Promise((resolve) => (comeBack = resolve)))
+  const first = expect(requireAnswer('/net/cakes')).rejects.toThrow("/net/cakes doesn't answer")
+  await vi.advanceTimersByTimeAsync(60_000)
+  await first
+  // Those who come later don't wait again.
+  expect(await lookAt('/net/cakes')).toBe('silent')
+  expect(stat).toHaveBeenCalledOnce()
+
+  comeBack()
+  await vi.advanceTimersByTimeAsync(0)
+  stat.mockResolvedValueOnce().mockRejectedValueOnce(new Error('ENOENT'))
+  expect(await lookAt('/net/cakes')).toBe('there')
+  expect(await requireAnswer('/net/cakes')).toBe('missing')
+})
