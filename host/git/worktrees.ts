@@ -84,9 +84,10 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
     }),
   )
   linked.sort((one, other) => (one.root < other.root ? -1 : 1))
-  const all = [{ gitDir: commonDir, root: await realpath(dirname(commonDir)) }, ...linked]
+  const main = { gitDir: commonDir, root: await realpath(dirname(commonDir)) }
+  const all = [main, ...linked.filter(({ root }) => root !== '')]
   // One may lie on another disk, which is out of reach.
-  const found = await Promise.all(all.map(({ root }) => (root === '' ? 'missing' : lookAt(root))))
+  const found = await Promise.all(all.map(({ root }) => lookAt(root)))
   const present = all.filter((_checkout, index) => found[index] === 'there')
   const checkouts = await Promise.all(
     present.map(async ({ gitDir, root }): Promise<Checkout> => {
