@@ -112,6 +112,36 @@ it('takes back only what the turns have changed, and brings it back at a press',
   ])
 })
 
+it("keeps the lines that others have written into the agent's files, where both can be told apart", async () => {
+  const lines = (...changes: [number, string][]) => {
+    const text = Array.from({ length: 12 }, (_line, index) => `${index}`)
+    for (const [index, line] of changes) text[index] = line
+    return `${text.join('\n')}\n`
+  }
+  const folder = testRepository({ 'app/my code.ts': lines(), 'app/touching': '1\n', 'app/own': '1\n' })
+  const app = testFolder(join(folder.path, 'app'))
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  const turn = async (message: string, files: Record<string, string>) => {
+    await checkpoints.create(app.path, 't15', message)
+    folder.write(files)
+    await checkpoints.endTurn(app.path, 't15')
+  }
+  await turn('m1', { 'app/my code.ts': lines([0, 'agent']), 'app/touching': 'agent\n', 'app/own': 'agent\n' })
+  folder.write({ 'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü']) })
+  await turn('m2', { 'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü'], [8, 'agent']) })
+  folder.write({
+    'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü'], [8, 'agent'], [11, 'mine']),
+    'app/touching': 'agent and me\n',
+  })
+  const present = folder.read('app/my code.ts')
+
+  const reverted = await checkpoints.revert(app.path, 't15', 'm1')
+  expect(folder.read('app/my code.ts')).toBe(lines([4, 'mine – äöü'], [11, 'mine']))
+  expect([folder.read('app/touching'), folder.read('app/own')]).toEqual(['1\n', '1\n'])
+  await checkpoints.restore(app.path, 't15', reverted!.copyItemId!)
+  expect([folder.read('app/my code.ts'), folder.read('app/touching')]).toEqual([present, 'agent and me\n'])
+})
+
 it('leaves what was changed after a kill of the host, and names it', async () => {
   const folder = testRepository({ code: 'one\n', notes: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))

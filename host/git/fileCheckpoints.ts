@@ -11,6 +11,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import type { Store } from '../store/openStore.ts'
 import { git } from './git.ts'
+import { keepOthersLines, type TurnChanges } from './keepOthersLines.ts'
 import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
 import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.ts'
@@ -161,12 +162,13 @@ export class FileCheckpoints {
   async revert(folder: string, threadId: string, itemId: string): Promise<FilesReverted | undefined> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
-    const { files, left } = await this.#filesSince(folder, threadId, row, present)
+    const { files, left, turns } = await this.#filesSince(folder, threadId, row, present)
     if (files.length === 0) return left.length > 0 ? { files, left } : undefined
     const { repository } = row
     const copyItemId = randomUUID()
     await this.#keep(threadId, 'copy', { itemId: copyItemId, repository, snapshot: present })
-    await restoreFiles(folder, asSnapshot(row), new Set(files))
+    const wanted = await keepOthersLines(folder, { present, wanted: asSnapshot(row), files, turns })
+    await restoreFiles(folder, wanted, new Set(files))
     const snapshot = await snapshotFolder(folder)
     await this.#keep(threadId, 'reverted', { itemId: copyItemId, repository, snapshot })
     return { files, copyItemId, left }
@@ -293,8 +295,9 @@ export class FileCheckpoints {
     threadId: string,
     row: Row,
     present: Snapshot,
-  ): Promise<Pick<FilesReverted, 'files' | 'left'>> {
+  ): Promise<Pick<FilesReverted, 'files' | 'left'> & { turns: TurnChanges[] }> {
     await ending.get(threadId)
+    const turns: TurnChanges[] = []
     const byAgent = new Set<string>()
     const changedLater = new Set<string>()
     for (const message of this.#all(threadId)) {
@@ -308,8 +311,14 @@ export class FileCheckpoints {
       const moved = await movedFiles(folder, { since: message.created_at, until, tree })
       const later = this.#find(threadId, 'later', message.item_id)
       const since = new Set(later && asSnapshot(later).leftOut)
-      for (const { path } of changes)
+      const own = new Set<string>()
+      const byOthers: string[] = []
+      for (const { path } of changes) {
+        if (moved.has(path) || since.has(path)) byOthers.push(path)
+        else own.add(path)
         if (!moved.has(path)) (since.has(path) ? changedLater : byAgent).add(path)
+      }
+      turns.push({ before: message.tree, end: tree, own, byOthers })
     }
     const restorable = new Set(
       (await changesToRestore(folder, present, asSnapshot(row))).map(({ path }) => path),
@@ -317,7 +326,7 @@ export class FileCheckpoints {
     const files = [...restorable].filter((path) => byAgent.has(path))
     const changed = await changesBetween(folder, present.tree, row.tree)
     const isLeft = (path: string) => (byAgent.has(path) ? !restorable.has(path) : changedLater.has(path))
-    return { files, left: changed.flatMap(({ path }) => (isLeft(path) ? path : [])) }
+    return { files, left: changed.flatMap(({ path }) => (isLeft(path) ? path : [])), turns }
   }
 
   /** What was there before the next message is nearer to a turn's end than what is there now. */

@@ -1,0 +1,105 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { forEachLimited } from '../../renderer/contracts/helpers/forEachLimited.ts'
+import { git, runGit } from './git.ts'
+import { changesBetween } from './restoreFiles.ts'
+import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
+
+const FILES_AT_ONCE = 8
+
+/** What one turn did from one tree to another: the files that its agent changed, and those that others did. */
+export type TurnChanges = {
+  before: string
+  end: string
+  own: ReadonlySet<string>
+  byOthers: readonly string[]
+}
+
+type Revert = {
+  present: Snapshot
+  wanted: Snapshot
+  files: readonly string[]
+  /** Oldest first. */
+  turns: readonly TurnChanges[]
+}
+
+/**
+ * The state to which these files go back: that of the snapshot, with the lines that others have written into them since. Where
+ * those touch the agent's, git can't tell them apart, and the file goes back as a whole.
+ */
+export async function keepOthersLines(
+  folder: string,
+  { present, wanted, files, turns }: Revert,
+): Promise<Snapshot> {
+  const others = await changedByOthers(folder, present.tree, turns)
+  const entries: string[] = []
+  const changed = files.filter((path) => others.has(path))
+  await forEachLimited(changed, FILES_AT_ONCE, async (path) => {
+    const text = await takeBackTurns(folder, path, present.tree, turns)
+    const listed = await git(folder, ['ls-tree', '--full-name', '-z', wanted.tree, '--', path])
+    const [, mode, name] = /^(100\d+) blob \w+\t([^\0]+)\0$/.exec(listed) ?? []
+    if (!text || !mode) return
+    const id = (await git(folder, ['hash-object', '-w', '--stdin'], { input: text })).trim()
+    entries.push(`${mode} ${id}\t${name}\0`)
+  })
+  if (entries.length === 0) return wanted
+  return withPrivateIndex(folder, async (env) => {
+    await git(folder, ['read-tree', wanted.tree], { env, isPrivate: true })
+    await git(folder, ['update-index', '-z', '--index-info'], { env, input: entries.join('') })
+    return { ...wanted, tree: (await git(folder, ['write-tree'], { env })).trim() }
+  })
+}
+
+async function changedByOthers(
+  folder: string,
+  presentTree: string,
+  turns: readonly TurnChanges[],
+): Promise<ReadonlySet<string>> {
+  const others = new Set(turns.flatMap(({ byOthers }) => byOthers))
+  for (const [index, { end }] of turns.entries()) {
+    const next = turns[index + 1]?.before ?? presentTree
+    for (const { path } of await changesBetween(folder, end, next)) others.add(path)
+  }
+  return others
+}
+
+/** Nothing when the agent's lines can't be taken out. */
+async function takeBackTurns(
+  folder: string,
+  path: string,
+  presentTree: string,
+  turns: readonly TurnChanges[],
+): Promise<Buffer | undefined> {
+  let text = await readFileOf(folder, presentTree, path)
+  for (const { before, end, own } of turns.toReversed()) {
+    if (!own.has(path)) continue
+    const [former, later] = await Promise.all([before, end].map((tree) => readFileOf(folder, tree, path)))
+    if (!text || !former || !later) return undefined
+    text = await mergeTexts(folder, text, later, former)
+  }
+  return text
+}
+
+async function readFileOf(folder: string, tree: string, path: string): Promise<Buffer | undefined> {
+  const { exitCode, output } = await runGit(folder, ['cat-file', 'blob', `${tree}:./${path}`])
+  return exitCode === 0 ? output : undefined
+}
+
+async function mergeTexts(
+  folder: string,
+  ours: Buffer,
+  base: Buffer,
+  theirs: Buffer,
+): Promise<Buffer | undefined> {
+  const place = await mkdtemp(join(tmpdir(), 'quorvane-merge-'))
+  try {
+    const files = ['ours', 'base', 'theirs'].map((name) => join(place, name))
+    await Promise.all([ours, base, theirs].map((text, index) => writeFile(files[index]!, text)))
+    // It ends with the number of conflicts, or refuses what is no text.
+    const { exitCode, output } = await runGit(folder, ['merge-file', '--stdout', '--quiet', ...files])
+    return exitCode === 0 ? output : undefined
+  } finally {
+    await rm(place, { recursive: true, force: true })
+  }
+}
