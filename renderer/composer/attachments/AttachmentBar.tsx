@@ -13,6 +13,7 @@ import { useImageViewportPriority } from '../../timeline/media/useImageViewportP
 import { useResolvedImagePath } from '../../timeline/media/useResolvedImagePath.ts'
 import { ChipRemoveButton } from './ChipRemoveButton.tsx'
 import { useImageThumbnailUrl } from './useImageThumbnailUrl.ts'
+import { useKeptImageUrl } from './useKeptImageUrl.ts'
 
 export type AttachmentBarProps = {
   attachments: readonly DraftAttachment[]
@@ -127,7 +128,8 @@ function ImageSlot({ attachment, bar, className, size }: ItemProps & { className
     : { imageUrlForPath: bar.imageUrlForPath, readiness: bar.remoteImageReadiness }
   const readiness = previewUrl || isClientDraftAssetPath(path) ? undefined : host.readiness
   const { viewportRef, priority, readRank } = useImageViewportPriority(readiness !== undefined)
-  const fallback = readiness ? '' : getAttachmentPreviewUrl(attachment, host.imageUrlForPath)
+  const keptUrl = useKeptImageUrl(attachment)
+  const fallback = readiness ? '' : (keptUrl ?? getAttachmentPreviewUrl(attachment, host.imageUrlForPath))
   const url = useResolvedImagePath(path, readiness, fallback, priority, 'card', readRank)
   const { displaySrc, onLoad } = useImageThumbnailUrl(url, size)
   // Browsers can't draw every picture, such as a TIFF.

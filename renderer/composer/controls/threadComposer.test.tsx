@@ -5,7 +5,9 @@ import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { testCapabilities } from '../../agents/testAgent.ts'
 import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
+import type { ClientDraftDatabase } from '../../state/drafts/clientDraftDatabase.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { fillStatePorts } from '../../state/ports.ts'
 import { AttachmentBar } from '../attachments/AttachmentBar.tsx'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../composerFileDrag.ts'
 import { ComposerAddMenu } from '../menus/ComposerAddMenu.tsx'
@@ -197,4 +199,17 @@ it('shrinks a large picture to the size of its chip', async () => {
   await expect
     .poll(() => [image.naturalWidth, image.naturalHeight])
     .toEqual([20 * devicePixelRatio, 20 * devicePixelRatio])
+})
+
+it('shows the picture of a message whose photo is still on its way to the host', async () => {
+  const canvas = new OffscreenCanvas(30, 20)
+  canvas.getContext('2d')?.fillRect(0, 0, 30, 20)
+  const blob = await canvas.convertToBlob()
+  const readAsset = async () => ({ name: 'photo.png', mimeType: 'image/png', blob })
+  fillStatePorts({ clientDrafts: { readAsset } as unknown as ClientDraftDatabase })
+  const path = 'quorvane-draft-asset:1/photo.png'
+  await render(<AttachmentBar attachments={[{ id: '1', name: 'photo.png', path, isImage: true }]} />)
+  const picture = () => page.getByRole('img', { name: 'photo.png' }).element() as HTMLImageElement
+  await expect.poll(() => picture().naturalWidth).toBeGreaterThan(0)
+  fillStatePorts({ clientDrafts: null })
 })
