@@ -210,7 +210,7 @@ journey(
   'keeps a text in exactly one place, however its send fails',
   { loadsLate: false, seed: seed(), expectedErrors: [/Failed to load resource|WebSocket/] },
   async (app) => {
-    const { editor, conversation, button, turnEnded } = paneOf(app)
+    const { editor, conversation, turnEnded } = paneOf(app)
     const { page, send } = app
     const notice = page.getByRole('status').filter({ has: page.getByRole('button', { name: /Discard/ }) })
     const placesOf = (text: string) =>
@@ -233,31 +233,28 @@ journey(
     await app.reload()
     await placesOf('Refused').toEqual({ timeline: 0, composer: true, notice: false })
 
-    await page.route(SEND, (route) => route.fetch().then(() => route.abort()))
+    await page.route(SEND, (route) => route.fetch().then(() => route.abort()), { times: 1 })
     await send('Answer lost')
-    await page.getByText(/The connection broke/).waitFor()
     await placesOf('Answer lost').toEqual({ timeline: 1, composer: false, notice: false })
-    await page.unroute(SEND)
     await turnEnded()
 
     await page.route(SEND, (route) => route.abort())
+    const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/send'))
     await send('Never arrived')
-    await placesOf('Never arrived').toEqual({ timeline: 0, composer: true, notice: false })
+    await attempt
+    await app.reload() // Until then it is sent again and again.
     await page.unroute(SEND)
-    await app.reload()
+    await placesOf('Never arrived').toEqual({ timeline: 0, composer: false, notice: true })
+    await notice.getByRole('button', { name: 'Restore', exact: true }).click()
     await placesOf('Never arrived').toEqual({ timeline: 0, composer: true, notice: false })
 
     await app.restartHost(async () => {
       await page.getByRole('region', { name: 'Notice' }).waitFor()
       await send('Host gone')
-      await expect
-        .poll(async () => (await notice.isVisible()) !== ((await editor.innerText()).trim() === 'Host gone'))
-        .toBe(true)
+      await page.getByText('Waiting for the host').waitFor()
     })
-    await page.getByRole('region', { name: 'Notice' }).waitFor({ state: 'detached' })
-    await expect.poll(() => conversation.getByText('Host gone', { exact: true }).count()).toBe(0)
-    expect(await notice.isVisible()).not.toBe((await editor.innerText()).trim() === 'Host gone')
-    await button('Send').waitFor()
+    await placesOf('Host gone').toEqual({ timeline: 1, composer: false, notice: false })
+    await turnEnded()
   },
 )
 

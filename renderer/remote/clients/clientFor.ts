@@ -59,6 +59,7 @@ export function clientForServer(server: RemoteServer): RemoteHostClient {
   const client = wanted.factory(wanted.endpoint, wanted.accessToken || undefined)
   client.setTokenLifecycle(createTokenLifecycle(key, wanted.endpoint, wanted.incarnation))
   client.isConnected = () => isConnectionLive(key)
+  client.isAwaited = () => isStored
   client.hostClock = hostClockOf(key)
   if (wanted.certFingerprint) client.setCertFingerprintPin(wanted.certFingerprint)
   if (isStored) clients.set(key, { ...wanted, client })

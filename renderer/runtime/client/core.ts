@@ -20,6 +20,7 @@ import { classifyRequestLane, type RequestLane } from './requestLane.ts'
 import { HostClock } from './hostClock.ts'
 import { explainStatus, parseRemoteJsonBody, readBodyWithLimit } from './responseBody.ts'
 import { RemoteRequestScheduler } from './scheduler.ts'
+import { TUNNEL_MS } from './timeLimits.ts'
 import { refreshTokensOnce, type RefreshOutcome, type TokenLifecycle } from './tokenRefresh.ts'
 
 export type HostFetch = (
@@ -100,6 +101,8 @@ export class HostRequests extends CertPinnedEndpoint {
   tokenLifecycle: TokenLifecycle | undefined
   /** Told by the owner: whether the host is in reach as far as anybody knows. Then a lost connection may soon be back. */
   isConnected: () => boolean = () => false
+  /** Told by the owner: whether it looks for the host while that is away. Then a message can wait for it. */
+  isAwaited: () => boolean = () => this.isConnected()
   readonly fetchImpl: HostFetch
   readonly requestTimeoutMs: number
   readonly maxResponseBodyBytes: number
@@ -161,11 +164,13 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /** For a change that may come twice without harm. */
-  protected insist<Answer>(
-    send: () => Promise<Answer>,
-    patienceMs: number = RECONNECT_LIMIT_MS,
-  ): Promise<Answer> {
-    return this.isConnected() ? sendUntilArrived(send, patienceMs) : send()
+  protected insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    return this.isConnected() ? sendUntilArrived(send, RECONNECT_LIMIT_MS) : send()
+  }
+
+  /** For what a user has written, under an id of its own. Phones are written on before they have found their host again. */
+  protected deliverMessage<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    return this.isAwaited() ? sendUntilArrived(send, TUNNEL_MS) : send()
   }
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {

@@ -119,6 +119,8 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   const { threadId, lines } = thread
   const message = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
   await thread.until('finished')
+  client.isConnected = () => false // As on a phone that has just been unlocked.
+  client.isAwaited = () => true
   troubles = ['away', 'away']
   await client.sendThreadInput(message('One'))
   await expect.poll(lines).toContain('agent: One')

@@ -19,7 +19,7 @@ import { t } from '../../frame/text/t.ts'
 import { describeOlderHost, isProcedureRefused, isProcedureUnknown, RemoteRequestError } from './errors.ts'
 import { readAnswer } from './readAnswer.ts'
 import { HostThreads, startCommandId } from './threads.ts'
-import { TIME_LIMITS, TUNNEL_MS } from './timeLimits.ts'
+import { TIME_LIMITS } from './timeLimits.ts'
 
 /** Procedures known to the catalogue are typed; a name that is only known at run time takes and gives anything. */
 type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | ProcedureArgs<Name>[0] : unknown
@@ -75,7 +75,7 @@ export class HostProcedureCalls extends HostThreads {
     const { path, label, ...options } = request
     const send = () => this.requestJson(path, options)
     const answer = await (name === 'startThread'
-      ? this.insist(send, TUNNEL_MS)
+      ? this.deliverMessage(send)
       : isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
         ? send()
         : this.carryOut(path, options))

@@ -17,7 +17,7 @@ import {
 import { DEFAULT_TERMINAL_SIZE, HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, definedOnly } from './apiPath.ts'
 import { HostCatalog } from './catalog.ts'
-import { TIME_LIMITS, TUNNEL_MS } from './timeLimits.ts'
+import { TIME_LIMITS } from './timeLimits.ts'
 
 /** The same operation sent again must carry the same id: the host then answers what it answered before. */
 export type CommandOptions = { commandId?: string }
@@ -68,7 +68,8 @@ export class HostThreads extends HostCatalog {
       record: StartedThreadSchema,
       label: 'thread',
     } as const
-    return this.insist(() => this.ask(start), TUNNEL_MS)
+    const send = () => this.ask(start)
+    return request.userMessageItemId ? this.deliverMessage(send) : send()
   }
 
   async sendThreadInput(request: ThreadInput): Promise<void> {
@@ -79,7 +80,7 @@ export class HostThreads extends HostCatalog {
       headers: { [HEADERS.commandId]: userMessageItemId ?? crypto.randomUUID() },
       mutation: true,
     }
-    await this.insist(() => this.tell(message), TUNNEL_MS)
+    await this.deliverMessage(() => this.tell(message))
   }
 
   async sendThreadCommand(command: ThreadCommand, options: CommandOptions = {}): Promise<void> {
