@@ -25,13 +25,15 @@ it('lets an agent edit the files that it was sent to edit, and asks for all else
   const at = (name: string) => ({ path: join(cwd, name) })
   const once = { outcome: { outcome: 'selected', optionId: 'once' } }
   expect(await ask({ kind: 'edit', locations: [at('a.ts')] })).toEqual(once)
-  expect(await ask({ content: [{ type: 'diff', newText: '', ...at('a.ts') }] })).toEqual(once)
+  const content = [{ type: 'diff', newText: '', ...at('a.ts') }]
+  expect(await ask({ kind: 'edit', content })).toEqual(once)
   for (const call of [
     { kind: 'edit', locations: [at('a.ts'), at('other.ts')] },
     { kind: 'edit', locations: [at('link.ts')] },
     { kind: 'edit', locations: [] },
     { kind: 'execute', locations: [at('a.ts')] },
     { kind: 'delete', locations: [at('a.ts')] },
+    { content },
   ])
     expect(await ask(call), JSON.stringify(call)).toBeUndefined()
 })

@@ -12,8 +12,8 @@ export async function allowFreeEdit(
 ): Promise<RequestPermissionResponse | undefined> {
   const option = options.find(({ kind }) => kind === 'allow_once')
   const changed = (toolCall.content ?? []).flatMap((part) => (part.type === 'diff' ? part.path : []))
-  const isEdit = toolCall.kind ? toolCall.kind === 'edit' : changed.length > 0
-  if (!isEdit || !option || freeEdits.length === 0) return undefined
+  // What its agent doesn't name may do more than its changes show.
+  if (toolCall.kind !== 'edit' || !option || freeEdits.length === 0) return undefined
   const paths = [...changed, ...(toolCall.locations ?? []).map(({ path }) => path)]
   const root = await realpath(cwd)
   // A branch can bring a link in place of a file. What it leads to is somebody else's.
