@@ -99,12 +99,14 @@ export function withTerminalThreads(
             if (startsAnew) run(undefined)
           },
           onState(state) {
+            // It may have last words when the host has closed its store.
+            if (running.get(threadId) !== agent) return
             hasBegun = true
             if (sessions && (state === 'working' || state === 'done')) void noteSession(state === 'done')
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
             if (state === 'working' && thread?.status !== 'working') turnAt = Date.now()
-            if (running.get(threadId) !== agent || !thread || thread.status === status) return
+            if (!thread || thread.status === status) return
             // An end that the user has not seen yet stays one.
             if (status === 'idle' && !hasTurn(thread)) return
             feed.update(threadId, { status, attention: status === 'idle' ? 'none' : status })
