@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
 
@@ -27,11 +28,20 @@ export function useSelectedRows(
       known = first && last ? { first, last } : undefined
       setRange(known)
     }
+    /** Who copies at once doesn't wait until all of them are drawn. */
+    function drawForCopy() {
+      update()
+      if (!known || known.first === known.last) return
+      flushSync(() => setRange({ ...known! }))
+      keeper.restore()
+    }
+    document.addEventListener('copy', drawForCopy, true)
     document.addEventListener('selectionchange', update)
     // A selection that ends outside the list reaches over each row that comes into view.
     scroller.addEventListener('scroll', update, { passive: true })
     return () => {
       keeper.hold(undefined)
+      document.removeEventListener('copy', drawForCopy, true)
       document.removeEventListener('selectionchange', update)
       scroller.removeEventListener('scroll', update)
     }
@@ -63,12 +73,14 @@ function selectedRows(scroller: HTMLElement): HTMLElement[] {
 function createSelectionKeeper() {
   let list: Element | undefined | null
   let ends: [Node, number, Node, number] | undefined
-  const moves = new MutationObserver(() => {
+  function restore() {
     const selection = getSelection()
     const isCutOff = selection && [selection.anchorNode, selection.focusNode].includes(list as Node)
     if (isCutOff && ends?.[0].isConnected && ends[2].isConnected) selection.setBaseAndExtent(...ends)
-  })
+  }
+  const moves = new MutationObserver(restore)
   return {
+    restore,
     /** The selection as it is now, which reaches into this list's rows. */
     hold(next: Element | undefined | null) {
       if (next !== list) moves.disconnect()
