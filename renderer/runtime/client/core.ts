@@ -61,6 +61,8 @@ export type RemoteRequestOptions = {
   mutation?: boolean
   /** Changes nothing, though it is a POST. */
   readsOnly?: boolean
+  /** Written by the user, and worth a longer wait for the connection. */
+  isMessage?: boolean
 }
 
 export type RequestFlags = {
@@ -155,20 +157,19 @@ export class HostRequests extends CertPinnedEndpoint {
 
   /** Sends a change, and finds out what became of it when its answer gets lost. */
   protected carryOut(path: string, options: RemoteRequestOptions): Promise<unknown> {
+    const usualMs = this.isConnected() ? RECONNECT_LIMIT_MS : 0
     const errand = {
       send: (to: string, request?: RemoteRequestOptions) => this.requestJson(to, request),
-      patienceMs: options.readsOnly ? undefined : this.isConnected() ? RECONNECT_LIMIT_MS : 0,
+      patienceMs: options.readsOnly ? undefined : options.isMessage && this.isAwaited() ? TUNNEL_MS : usualMs,
       limitMs: options.timeoutMs ?? this.requestTimeoutMs,
     }
     return carryOut(errand, path, options)
   }
 
-  /** For a change that may come twice without harm. */
-  protected insist<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-    return this.isConnected() ? sendUntilArrived(send, RECONNECT_LIMIT_MS) : send()
-  }
-
-  /** For what a user has written, under an id of its own. Phones are written on before they have found their host again. */
+  /**
+   * For a user's message and its files, which may come twice without harm. Phones are written on before they have found
+   * their host again.
+   */
   protected deliverMessage<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     return this.isAwaited() ? sendUntilArrived(send, TUNNEL_MS) : send()
   }

@@ -77,7 +77,7 @@ export class HostFiles extends HostHistory {
         label: 'attachment upload',
       })
     // The host clears away copies that no message names.
-    return (await this.insist(send)).path
+    return (await this.deliverMessage(send)).path
   }
 
   async createMediaSource(request: MediaSourceRequest, signal?: AbortSignal): Promise<MediaSource> {

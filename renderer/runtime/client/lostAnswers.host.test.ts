@@ -132,8 +132,12 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   troubles = ['lost', 'away']
   await client.startThread({ ...message('Three'), agentKind: PRACTICE_AGENT_KIND, projectLocation })
   await expect.poll(lines).toContain('agent: Three')
+  await thread.until('finished')
+  troubles = ['away', 'away']
+  await client.callRemoteProcedure('queueThreadFollowUp', message('Four'))
+  await expect.poll(lines).toContain('agent: Four')
   const answers = (await lines()).filter((line) => line.startsWith('agent: '))
-  expect(answers).toEqual(['agent: Hello', 'agent: One', 'agent: Two', 'agent: Three'])
+  expect(answers).toEqual(['agent: Hello', 'agent: One', 'agent: Two', 'agent: Three', 'agent: Four'])
 })
 
 it('waits for no host that was away before', async () => {

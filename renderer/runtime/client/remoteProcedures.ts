@@ -68,6 +68,7 @@ export class HostProcedureCalls extends HostThreads {
       body: { procedure: name, payload },
       mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
       readsOnly: onlyReads(name),
+      isMessage: messages.has(name),
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,

@@ -177,6 +177,7 @@ export class HostThreads extends HostCatalog {
       path: apiPath`/api/threads/${threadId}/steer/set`,
       body: definedOnly(input),
       mutation: true,
+      isMessage: true,
     })
   }
 
