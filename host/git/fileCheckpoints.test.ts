@@ -82,7 +82,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
     await checkpoints.create(folder.path, threadId, message)
     folder.write(files)
     const end = checkpoints.endTurn(folder.path, threadId)
-    await wait(5) // The clock of files may be a little behind.
+    await wait(20) // The clock of files may be a little behind.
     folder.write({ 'mine/at once': 'mine\n' })
     await end
   }
