@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
+import { CLOSE_LIMIT_MS } from '../host/hostProcess.ts'
 import { FolderTakenError, StartError } from '../host/startError.ts'
 import { normalizeScopes, type Scope } from '../renderer/contracts/wire/scopes.ts'
 
@@ -30,8 +31,8 @@ export type Reply =
   | { kind: 'failed'; reason: string }
 
 const REPLY_LIMIT_MS = 90_000
-/** A host that ends gives its agents some seconds to end as well. */
-const END_LIMIT_MS = 20_000
+/** The other host ends by then, whatever holds it up. */
+const END_LIMIT_MS = CLOSE_LIMIT_MS + 5000
 /** What every system allows for the path of a socket. */
 const MAX_SOCKET_PATH = 100
 

@@ -1,6 +1,5 @@
-import { spawn } from 'node:child_process'
+import { startSurvivingShell } from './survivingShell.ts'
 
-/** Its input closes once this process is gone. */
 const LAST_RESORT = `
 exec 3<&0
 sleep 2 & timer=$!
@@ -18,10 +17,5 @@ export function endForGood(): void {
 }
 
 function startLastResort(): void {
-  spawn('/bin/sh', ['-c', LAST_RESORT, 'sh', String(process.pid)], {
-    cwd: '/',
-    env: { PATH: '/usr/bin:/bin' },
-    stdio: ['pipe', 'ignore', 'ignore'],
-    detached: true,
-  }).on('error', () => undefined)
+  startSurvivingShell(LAST_RESORT, String(process.pid)).on('error', () => undefined)
 }

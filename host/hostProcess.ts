@@ -91,7 +91,7 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
 }
 
 /** Agents and windows have limits of their own. What waits for a disk or a program that is stuck has none. */
-const CLOSE_LIMIT_MS = 20_000
+export const CLOSE_LIMIT_MS = 20_000
 
 export function endAfter(close: () => Promise<void>): void {
   setTimeout(() => process.exit(1), CLOSE_LIMIT_MS).unref()

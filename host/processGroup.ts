@@ -1,7 +1,8 @@
-import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import { spawnSync, type ChildProcess } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { programPath } from './programPath.ts'
+import { startSurvivingShell } from './survivingShell.ts'
 
 /** For `spawn`: a group of its own, so that whatever the program starts can be ended with it. */
 export const OWN_GROUP = { detached: process.platform !== 'win32' } as const
@@ -58,12 +59,7 @@ function tellWatchdog(): void {
 }
 
 function startWatchdog(): Socket | undefined {
-  const shell = spawn('/bin/sh', ['-c', WATCHDOG], {
-    cwd: '/',
-    env: { PATH: '/usr/bin:/bin' },
-    stdio: ['pipe', 'ignore', 'ignore'],
-    detached: true,
-  })
+  const shell = startSurvivingShell(WATCHDOG)
   const input = (shell.stdin ?? undefined) as Socket | undefined
   // The next change starts another one.
   const forget = () => {

@@ -97,3 +97,20 @@ it('starts while the system waits for its user to unlock it, and takes the key t
   store.replace('other', { TOKEN: 'quiet' })
   expect(file()).not.toContain('quiet')
 })
+
+it('asks no more for a while once the user has said no, however late', async () => {
+  const system = standInStore()
+  await (
+    await openSecretStore(folder, system)
+  ).isSealed
+  let refuse = () => undefined as void
+  const read = vi.fn(() => new Promise<undefined>((resolve) => (refuse = () => resolve(undefined))))
+  const store = await openSecretStore(folder, { ...system, read })
+  const hourLater = Date.now() + 60 * 60_000
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(hourLater)
+  onTestFinished(() => clock.mockRestore())
+  refuse()
+  await new Promise(setImmediate)
+  store.read('agent')
+  expect(read).toHaveBeenCalledOnce()
+})

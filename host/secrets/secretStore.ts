@@ -45,7 +45,6 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
   let asking: Promise<void> | undefined
 
   async function unlock({ keyName: name, ...rest }: Sealed): Promise<void> {
-    askedAt = Date.now()
     const value = await keyStore?.read(name).catch(() => undefined)
     if (value === undefined || scopes) return
     const found = { name, value }
@@ -69,7 +68,11 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     if (!sealed || scopes) return undefined
     return (asking ??= unlock(sealed)
       .catch(() => undefined)
-      .finally(() => (asking = undefined)))
+      .finally(() => {
+        asking = undefined
+        // Only now: whoever says no to a question that stood for an hour isn't asked again at once.
+        askedAt = Date.now()
+      }))
   }
 
   function requireReadable(): void {
