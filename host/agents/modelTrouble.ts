@@ -54,11 +54,11 @@ function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
     const message = `The model's service gave no answer. Attempt ${attempt} of ${limit} follows.`
     return { kind: 'retry', message }
   }
-  return PI_GREETING.test(text) || text === 'Retry finished, resuming.' ? { kind: 'none' } : undefined
+  return PI_NOTES.test(text) ? { kind: 'none' } : undefined
 }
 
-const PI_GREETING =
-  /^(pi v\d[^\n]*\n---\n|New version available: v\d|## (Context|Skills|Prompts|Extensions)\n- ([A-Z]:\\|\/|npm:))/
+const PI_NOTES =
+  /^(Retry finished, resuming\.$|pi v\d[^\n]*\n---\n|New version available: v\d|## (Context|Skills|Prompts|Extensions)\n- ([A-Z]:\\|\/|npm:))/
 
 export const REMARKS = { copilot: remarkOfCopilot, pi: remarkOfPi }
 
