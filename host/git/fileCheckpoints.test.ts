@@ -126,20 +126,25 @@ it("keeps the lines that others have written into the agent's files, where both 
     folder.write(files)
     await checkpoints.endTurn(app.path, 't15')
   }
-  await turn('m1', { 'app/my code.ts': lines([0, 'agent']), 'app/touching': 'agent\n', 'app/own': 'agent\n' })
+  // Merely an answer. What the user writes after it was there before the agent changed anything.
+  await turn('m0', {})
+  folder.write({ 'app/touching': '1\nmine\n', 'app/new': 'mine\n' })
+  const first = { 'app/touching': 'agent\n', 'app/own': 'agent\n', 'app/new': 'agent\n' }
+  await turn('m1', { 'app/my code.ts': lines([0, 'agent']), ...first })
   folder.write({ 'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü']) })
   await turn('m2', { 'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü'], [8, 'agent']) })
   folder.write({
     'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü'], [8, 'agent'], [11, 'mine']),
     'app/touching': 'agent and me\n',
   })
-  const present = folder.read('app/my code.ts')
+  const names = ['my code.ts', 'touching', 'own', 'new']
+  const read = () => names.map((name) => app.read(name))
+  const present = read()
 
-  const reverted = await checkpoints.revert(app.path, 't15', 'm1')
-  expect(folder.read('app/my code.ts')).toBe(lines([4, 'mine – äöü'], [11, 'mine']))
-  expect([folder.read('app/touching'), folder.read('app/own')]).toEqual(['1\n', '1\n'])
+  const reverted = await checkpoints.revert(app.path, 't15', 'm0')
+  expect(read()).toEqual([lines([4, 'mine – äöü'], [11, 'mine']), '1\nmine\n', '1\n', 'mine\n'])
   await checkpoints.restore(app.path, 't15', reverted!.copyItemId!)
-  expect([folder.read('app/my code.ts'), folder.read('app/touching')]).toEqual([present, 'agent and me\n'])
+  expect(read()).toEqual(present)
 })
 
 it('leaves what was changed after a kill of the host, and names it', async () => {

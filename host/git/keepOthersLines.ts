@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { forEachLimited } from '../../renderer/contracts/helpers/forEachLimited.ts'
-import { git, runGit } from './git.ts'
+import { git, LITERAL, runGit } from './git.ts'
 import { changesBetween } from './restoreFiles.ts'
 import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 
@@ -25,22 +25,23 @@ type Revert = {
 }
 
 /**
- * The state to which these files go back: that of the snapshot, with the lines that others have written into them since. Where
- * those touch the agent's, git can't tell them apart, and the file goes back as a whole.
+ * The state to which these files go back: that of the snapshot, with what others have done to them since. Where their lines
+ * touch the agent's, git can't tell them apart, and the file is again what the agent has found.
  */
 export async function keepOthersLines(
   folder: string,
   { present, wanted, files, turns }: Revert,
 ): Promise<Snapshot> {
-  const others = await changedByOthers(folder, present.tree, turns)
+  const others = await changedByOthers(folder, wanted.tree, present.tree, turns)
   const entries: string[] = []
   const changed = files.filter((path) => others.has(path))
   await forEachLimited(changed, FILES_AT_ONCE, async (path) => {
-    const text = await takeBackTurns(folder, path, present.tree, turns)
-    const listed = await git(folder, ['ls-tree', '--full-name', '-z', wanted.tree, '--', path])
-    const [, mode, name] = /^(100\d+) blob \w+\t([^\0]+)\0$/.exec(listed) ?? []
-    if (!text || !mode) return
-    const id = (await git(folder, ['hash-object', '-w', '--stdin'], { input: text })).trim()
+    const found = turns.find(({ own }) => own.has(path))?.before ?? wanted.tree
+    const listed = await git(folder, [LITERAL, 'ls-tree', '--full-name', '-z', found, '--', path])
+    const [, mode, former, name] = /^(\d+) blob (\w+)\t([^\0]+)\0$/.exec(listed) ?? []
+    if (!mode) return
+    const input = mode.startsWith('100') && (await takeBackTurns(folder, path, present.tree, turns))
+    const id = input ? (await git(folder, ['hash-object', '-w', '--stdin'], { input })).trim() : former
     entries.push(`${mode} ${id}\t${name}\0`)
   })
   if (entries.length === 0) return wanted
@@ -53,12 +54,15 @@ export async function keepOthersLines(
 
 async function changedByOthers(
   folder: string,
+  wantedTree: string,
   presentTree: string,
   turns: readonly TurnChanges[],
 ): Promise<ReadonlySet<string>> {
   const others = new Set(turns.flatMap(({ byOthers }) => byOthers))
-  for (const [index, { end }] of turns.entries()) {
-    const next = turns[index + 1]?.before ?? presentTree
+  // Turns that have changed nothing are not among them, so others may have been at work before the first one, too.
+  const ends = [wantedTree, ...turns.map(({ end }) => end)]
+  for (const [index, end] of ends.entries()) {
+    const next = turns[index]?.before ?? presentTree
     for (const { path } of await changesBetween(folder, end, next)) others.add(path)
   }
   return others
