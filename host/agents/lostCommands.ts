@@ -43,7 +43,9 @@ export function endLostCommands(agent: ChildProcess): void {
 
 /** Whether an agent runs a command now, which it may do in the background. False where the system can't tell. */
 export async function runsCommand(agentPid: number): Promise<boolean> {
-  return commandsOf(agentPid, await listRunning()).length > 0
+  const commands = commandsOf(agentPid, await listRunning())
+  // Codex starts its MCP servers in the same way. To those it also speaks, for as long as it runs.
+  return commands.some(({ shell }) => SHELL.test(shell.program) || !isPiped(shell, INPUT))
 }
 
 function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, Running>): Command[] {
@@ -51,14 +53,16 @@ function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, R
     const starter = running.get(shell.parent)
     const isOwnGroup = shell.pid === shell.group && shell.pid !== agentPid
     if (!isOwnGroup || !starter || starter.group !== agentPid) return []
-    return SHELL.test(shell.program) || isListenedTo(shell) ? { shell, agent: starter } : []
+    return SHELL.test(shell.program) || isPiped(shell, OUTPUT) ? { shell, agent: starter } : []
   })
 }
 
+const [INPUT, OUTPUT] = [0, 1]
+
 /** A shell makes way for its only command, which no name tells from an update. To that, nobody listens. */
-function isListenedTo({ pid }: Running): boolean {
+function isPiped({ pid }: Running, stream: number): boolean {
   try {
-    return /^(pipe|socket):/.test(readlinkSync(`/proc/${pid}/fd/1`))
+    return /^(pipe|socket):/.test(readlinkSync(`/proc/${pid}/fd/${stream}`))
   } catch {
     // Only Linux tells.
     return false

@@ -47,10 +47,11 @@ const IN_TERMINAL = { agentKind: 'claude', presentationMode: 'terminal' }
 async function startOwnHost() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
-  // Until the file is gone, it runs a command in the background, as agents do: in a group of its own.
+  // Until the file is gone, it runs a command in the background, as agents do: in a group of its own. So is its MCP server.
   const program = `#!/bin/bash
 printf '\\033[?2004h\\033]7501;state=done\\007'
 set -m
+coproc cat
 sh -c 'while [ -e "${join(bin, 'busy')}" ]; do sleep 0.1; done; true' &
 set +m
 cat
