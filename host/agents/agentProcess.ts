@@ -1,5 +1,4 @@
 import type { ChildProcess } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import {
@@ -12,7 +11,7 @@ import {
   type ClientContext,
   type InitializeResponse,
 } from '@agentclientprotocol/sdk/unstable'
-import { requireAnswer } from '../files/silentFolders.ts'
+import { lookAt, requireAnswer } from '../files/silentFolders.ts'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { spawnProgram } from '../spawnProgram.ts'
@@ -116,7 +115,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     const code = await Promise.race([exited, wait(2 * LAST_WORDS_MS, 'running' as const)])
     if (code === 'running') return error
     await Promise.race([logged, wait(LAST_WORDS_MS)])
-    if (!existsSync(cwd)) return new AgentGoneError(`The folder ${cwd} no longer exists.`)
+    if ((await lookAt(cwd)) === 'missing') return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
     // It had no time for last words. What it wrote before says nothing of this.

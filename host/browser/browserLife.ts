@@ -50,7 +50,7 @@ export function createBrowserLife(
       })
       .catch((error: unknown) => {
         if (isOurs()) running = undefined
-        throw error instanceof NoBrowserError ? new HostError(503, 'no_browser', error.message) : error
+        throw error instanceof NoBrowserError ? new HostError(501, 'no_browser', error.message) : error
       })
     running = own
     return own

@@ -70,7 +70,7 @@ export function startAdb(path: string, args: readonly string[]): ChildProcess {
 }
 
 export const noAdb = () =>
-  new HostError(503, 'no_adb', 'Install the Android platform tools (adb) to use devices.')
+  new HostError(501, 'no_adb', 'Install the Android platform tools (adb) to use devices.')
 
 /** `adb` joins its arguments into one line for the device's own shell, so each value has to be quoted for that. */
 export const quoteForDevice = (value: string): string => `'${value.replaceAll("'", String.raw`'\''`)}'`

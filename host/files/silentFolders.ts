@@ -32,7 +32,7 @@ export async function requireAnswer(folder: string): Promise<'there' | 'missing'
   const found = await lookAt(folder)
   if (found !== 'silent') return found
   throw new HostError(
-    503,
+    422,
     'folder_silent',
     `${folder} doesn't answer. The disk on which it lies may be out of reach.`,
   )

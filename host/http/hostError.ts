@@ -4,6 +4,7 @@
  */
 export class HostError extends Error {
   override name = 'HostError'
+  /** Never 503: clients take that for too much load, and pause all that they ask of this host. */
   readonly status: number
   /** snake_case; clients test it, so it never changes. */
   readonly code: string

@@ -29,7 +29,7 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
     try {
       return await readWebPorts()
     } catch (cause) {
-      throw new HostError(503, 'ports_unavailable', "This machine doesn't tell which ports are open.", {
+      throw new HostError(501, 'ports_unavailable', "This machine doesn't tell which ports are open.", {
         cause,
       })
     }
