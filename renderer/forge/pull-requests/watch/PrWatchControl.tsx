@@ -13,7 +13,8 @@ import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { projectConnectionKey } from '../../../projects/machines/machine.ts'
 import { callHost } from '../../../runtime/bridge.ts'
-import { getProject } from '../../../state/selectors/records.ts'
+import { remoteThreadId } from '../../../runtime/values/remoteIds.ts'
+import { getProject, useThread } from '../../../state/selectors/records.ts'
 import { type PrAutomationLevel, prAutomationLevelOf, prWatchBlockedReasonText } from './automationLevel.ts'
 import { choosePrFixAgentOnHost, settingsOfProjectHost } from './choosePrFixAgent.ts'
 import { PrAutomationSlider } from './PrAutomationSlider.tsx'
@@ -93,7 +94,7 @@ function Content({
   autoFixAvailable = true,
   autoMergeAvailable = true,
 }: Props & { automation: Automation; title: string }) {
-  const { watch, level, scopeProblem, isSaving, change } = automation
+  const { watch, level, scopeProblem, isAsking, isSaving, change } = automation
   const agent = useFixAgentLabel(projectId, watch) ?? t('An agent')
   return (
     <>
@@ -113,7 +114,11 @@ function Content({
               })
             : t("{agent} mends failed checks and answers reviewers. It can't merge here.", { agent })}
       </p>
-      <Status watch={watch} scopeProblem={scopeProblem} />
+      <Status
+        watch={watch}
+        scopeProblem={scopeProblem}
+        question={isAsking ? t('{agentLead} needs your answer to go on.', { agentLead: agent }) : undefined}
+      />
       {scopeProblem && !watch?.reviewScopeUnsupported && level !== 'off' && source?.account && (
         <Button
           size="sm"
@@ -141,11 +146,16 @@ function useFixAgentLabel(projectId: string, watch: PrWatch | null | undefined):
   return [...windows, ...wsl].find((status) => status.kind === kind)?.label
 }
 
-function Status({ watch, scopeProblem }: Pick<Automation, 'watch' | 'scopeProblem'>) {
+function Status({
+  watch,
+  scopeProblem,
+  question,
+}: Pick<Automation, 'watch' | 'scopeProblem'> & { question: string | undefined }) {
   if (!watch) return null
   const { activeThreadId, lastError, blockedReason } = watch
   const warning =
     scopeProblem ??
+    question ??
     (!activeThreadId && !lastError && blockedReason && prWatchBlockedReasonText(blockedReason))
   if (warning)
     return (
@@ -219,17 +229,29 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
   }
 
   const scopeProblem = scopeProblemOf(watch)
+  const isAsking = useIsAsking(projectId, watch?.activeThreadId)
   return {
     watch,
+    isAsking,
     isSaving,
     change,
     scopeProblem,
     level: prAutomationLevelOf(watch),
     // One that has given up would pass for one at work, all night long.
     needsAttention: Boolean(
-      scopeProblem || (watch && !watch.activeThreadId && (watch.blockedReason || hasGivenUp(watch))),
+      scopeProblem ||
+      isAsking ||
+      (watch && !watch.activeThreadId && (watch.blockedReason || hasGivenUp(watch))),
     ),
   }
+}
+
+/** The watch itself counts an agent as at work that waits for its user. */
+function useIsAsking(projectId: string, threadId: string | undefined): boolean {
+  const project = getProject(projectId)
+  const hostId = project && projectConnectionKey(project)
+  const thread = useThread(threadId && hostId ? remoteThreadId(hostId, threadId) : threadId)
+  return thread?.status === 'needs_approval' || thread?.status === 'needs_reply'
 }
 
 /** What a host's errors end with after which it goes on by itself. */

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { testProject } from '../../../state/app/testStore.ts'
+import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { PrWatchControl } from './PrWatchControl.tsx'
 
@@ -28,8 +28,12 @@ it.each([
     { lastError: 'The last one failed.', activeThreadId: 't' },
     'An agent fixes this pull request',
   ],
+  ['whose agent waits for an answer', { activeThreadId: 'asking' }, 'Automation needs you'],
 ])('tells of an automation %s', async (_what, state, label) => {
-  useAppStore.setState({ projects: [testProject('shop')] })
+  useAppStore.setState({
+    projects: [testProject('shop')],
+    threads: [testThread('asking', { status: 'needs_approval' })],
+  })
   answer.watch = { ...watch, ...state }
   await render(<PrWatchControl projectId="shop" prNumber={7} headBranch="round" />)
   await expect.element(page.getByRole('button', { name: label })).toBeVisible()

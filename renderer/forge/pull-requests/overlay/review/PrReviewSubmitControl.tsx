@@ -11,6 +11,7 @@ import { TextArea } from '../../../../frame/controls/TextArea.tsx'
 import { useResponsiveMenuMode } from '../../../../frame/controls/useResponsiveMenuMode.ts'
 import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../../../frame/text/t.ts'
+import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
@@ -72,7 +73,7 @@ export function PrReviewSubmitControl(props: Props) {
   const { setBody, setSending, removeSent, removeOutdated } = usePrDraftCommentStore.getState()
   const [decision, setDecision] = useState<PrReviewDecision>('comment')
   const [isOpen, setOpen] = useState(false)
-  const [error, setError] = useState('')
+  const [error, setError] = useState({ text: '', headSha })
 
   const all = scoped?.capabilities.reviewDrafts ? kept : NO_DRAFTS
   const drafts = all.filter((draft) => draft.headSha === headSha)
@@ -108,7 +109,8 @@ export function PrReviewSubmitControl(props: Props) {
     }
     if (!canSend || !isStillShown()) return
     setSending(draftKey, true)
-    setError('')
+    setError({ text: '', headSha })
+    settleFailure(`review ${draftKey}`)
     try {
       const on = { projectLocation, prNumber }
       const earlier = details?.reviews ?? []
@@ -124,8 +126,8 @@ export function PrReviewSubmitControl(props: Props) {
     } catch (failure) {
       if (!isStillShown()) return
       const text = translateErrorMessage(failure)
-      setError(text)
-      toast.danger(text)
+      setError({ text, headSha })
+      tellFailure(`review ${draftKey}`, text)
     } finally {
       setSending(draftKey, false)
     }
@@ -195,7 +197,8 @@ export function PrReviewSubmitControl(props: Props) {
             {t('forge.bodyRequired')}
           </p>
         )}
-        <FormError text={error} />
+        {/* That there are new commits is over once they are shown. */}
+        <FormError text={error.headSha === headSha ? error.text : ''} />
         <div className="flex flex-wrap justify-end gap-2">
           <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>
             {t('Cancel')}
