@@ -58,3 +58,11 @@ it('keeps messages on its way when an SSE server names their full address', asyn
     `event: endpoint\ndata: /messages?session=1\n\ndata: http://${server}/é\n\n`,
   )
 })
+
+it('asks for answers that it can pass on, whatever compression the agent understands', async () => {
+  const server = await start(({ headers }, response) => void response.end(headers['accept-encoding']))
+  const gateway = createSignedInGateway(loopback, { accessToken: async () => 'hush' } as unknown as SignIns)
+  const { url, headers } = await gateway.admit({ type: 'http', url: `http://${server}/mcp`, headers: {} })
+  const answer = await fetch(url, { headers: { ...headers, 'accept-encoding': 'gzip, deflate, br, zstd' } })
+  expect(await answer.text()).toBe('identity')
+})

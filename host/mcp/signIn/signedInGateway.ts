@@ -16,7 +16,15 @@ export type SignedInGateway = {
 }
 
 /** Of one connection, not of what passes through. */
-const OWN_HEADERS = ['host', 'connection', 'authorization', 'content-length', 'transfer-encoding', 'expect']
+const OWN_HEADERS = [
+  'host',
+  'connection',
+  'authorization',
+  'content-length',
+  'transfer-encoding',
+  'expect',
+  'accept-encoding',
+]
 const MAX_HEAD_BYTES = 64 * 1024
 
 export function createSignedInGateway(loopback: Loopback, signIns: SignIns): SignedInGateway {
@@ -31,6 +39,8 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
     const headers = new Headers(server.headers)
     for (const [name, value] of Object.entries(request.headers))
       if (!OWN_HEADERS.includes(name) && value !== undefined) headers.set(name, String(value))
+    // Some agents understand compressions that `fetch` doesn't, and it would be read here first.
+    headers.set('accept-encoding', 'identity')
     const body = await readBody(request)
     const send = (token: string | undefined) => {
       if (token) headers.set('authorization', `Bearer ${token}`)
