@@ -19,7 +19,7 @@ export class FramedStdioTransport implements Transport {
   readonly #input: Readable
   readonly #output: Writable
   readonly #writeFraming: () => McpFraming
-  readonly #skipsText: boolean
+  readonly #isLenient: boolean
   #unread: Buffer[] = []
   #unreadLength = 0
   /** Where the frame that is on its way ends, if that is known. */
@@ -27,12 +27,15 @@ export class FramedStdioTransport implements Transport {
   #isStarted = false
   #isClosed = false
 
-  /** With `skipsText`, other lines are passed over: many servers greet, or log in JSON, on the stream of their answers. */
-  constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, skipsText = false) {
+  /**
+   * With `isLenient`, what is no message is passed over: many servers greet, or log in JSON, on the stream of their
+   * answers, and some answer notices, which nobody waits for.
+   */
+  constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, isLenient = false) {
     this.#input = input
     this.#output = output
     this.#writeFraming = writeFraming ?? (() => this.framing)
-    this.#skipsText = skipsText
+    this.#isLenient = isLenient
   }
 
   async start(): Promise<void> {
@@ -98,16 +101,33 @@ export class FramedStdioTransport implements Transport {
       const text = rest.toString('utf8', frame.start, frame.end)
       rest = rest.subarray(frame.end)
       if (frame.framing === 'line' && !text.trim()) continue
-      const isSkippable = this.#skipsText && frame.framing === 'line'
+      const isSkippable = this.#isLenient && frame.framing === 'line'
       const message: unknown = isSkippable ? parseJson(text) : JSON.parse(text)
       if (isSkippable && !(isRecord(message) && 'jsonrpc' in message)) continue
       this.framing = frame.framing
-      parseJSONRPCMessage(message)
-      this.onmessage?.(message as JSONRPCMessage)
+      if (!this.#isLenient) parseJSONRPCMessage(message)
+      const heard = this.#isLenient ? usable(message) : message
+      if (heard) this.onmessage?.(heard as JSONRPCMessage)
     }
     if (this.#awaitedLength === undefined && rest.length > FRAME_LIMIT) throw tooLarge()
     this.#unread = [rest]
     this.#unreadLength = rest.length
+  }
+}
+
+/** Whoever waits for an answer hears at once that it can't be read. */
+function usable(message: unknown): unknown {
+  try {
+    parseJSONRPCMessage(message)
+    return message
+  } catch {
+    const { id, method } = isRecord(message) ? message : {}
+    if (method !== undefined || (typeof id !== 'string' && typeof id !== 'number')) return undefined
+    return {
+      jsonrpc: '2.0',
+      id,
+      error: { code: -32603, message: 'The server sent an invalid MCP response.' },
+    }
   }
 }
 

@@ -80,7 +80,13 @@ it('takes a frame of the greatest size in small pieces', async () => {
 })
 
 it('passes over what a server says besides its answers', async () => {
-  const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write('[env] 3 values\\n{"level":30,"msg":"asked"}\\n' + asked))`
+  const besides = [
+    '[env] 3 values',
+    '{"level":30,"msg":"asked"}',
+    // To a notice that it doesn't know.
+    '{"jsonrpc":"2.0","id":null,"error":{"code":-32601,"message":"Method not found"}}',
+  ]
+  const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write(${JSON.stringify(`${besides.join('\n')}\n`)} + asked))`
   const transport = new McpSubprocessTransport(
     { command: process.execPath, args: ['-e', server] },
     { env: process.env },
@@ -90,4 +96,15 @@ it('passes over what a server says besides its answers', async () => {
   await transport.send(message(1) as JSONRPCMessage)
   expect(await answered).toEqual(message(1))
   await transport.close()
+})
+
+it('tells whoever asked that the answer can not be read, and goes on', async () => {
+  const input = new PassThrough()
+  const transport = new FramedStdioTransport(input, new PassThrough(), undefined, true)
+  const heard: JSONRPCMessage[] = []
+  transport.onmessage = (received) => heard.push(received)
+  await transport.start()
+  input.write(line({ jsonrpc: '2.0', id: 1, result: null }) + line(message(2)))
+  await new Promise((resolve) => setImmediate(resolve))
+  expect(heard).toEqual([expect.objectContaining({ id: 1, error: expect.anything() }), message(2)])
 })
