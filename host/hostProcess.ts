@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { createWriteStream, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { isatty } from 'node:tty'
@@ -37,13 +37,18 @@ export async function runProgram(start: () => Promise<void>): Promise<void> {
  * all agents would. Only now, since a start that fails ends at once, and must have said why.
  */
 function neverWaitForTerminal(): void {
+  // Its terminals take no plain bytes.
+  if (process.platform === 'win32') return
   for (const stream of [process.stdout, process.stderr]) {
-    if (stream.isTTY) (stream as TerminalStream)._handle?.setBlocking?.(false)
+    if (!stream.isTTY) continue
+    // In a thread: Node can't take the waiting out of a terminal that belongs to another account, as after `su`.
+    const aside = createWriteStream('', { fd: stream.fd, autoClose: false }).on('error', () => undefined)
+    stream._write = (chunk, encoding, done) => {
+      aside.write(chunk, encoding)
+      done()
+    }
   }
 }
-
-/** Node has no public name for it. */
-type TerminalStream = NodeJS.WriteStream & { _handle?: { setBlocking?(isBlocking: boolean): void } }
 
 export function appVersion(): string {
   return (JSON.parse(readFileSync(join(projectRoot(), 'package.json'), 'utf8')) as { version: string })
