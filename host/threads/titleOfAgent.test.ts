@@ -42,3 +42,11 @@ it('leaves other names alone', () => {
   expect(beside).toHaveLength(5)
   expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
 })
+
+it.each([
+  ['[@Report%20(old).txt](file:///data/attachments/1/Report%20(old).txt)', undefined],
+  ['[@a.txt](file:///data/a.txt) [@b.txt](file:///data/attachments/a-long-pa…', undefined],
+  ['Compare [@a.txt](file:///data/a.txt) with its draft', 'Compare @a.txt with its draft'],
+])('calls no conversation by its attached files alone: %s', (given, title) => {
+  expect(titleOfAgent(given)).toBe(title)
+})

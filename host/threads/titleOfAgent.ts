@@ -15,12 +15,16 @@ const TOLD_BESIDE = [
 ]
 /** Of a text that was cut off, less than this could be the user's own. */
 const SHORTEST_REST = 12
+/** A file as Claude's adapter writes it into the text, which may be cut off within its path. */
+const FILE_LINK = /\[@[^\]\n]+\]\(file:(?:[^()\s]|\([^()\s]*\))*(?:\)|$)/g
 
 /**
  * The name that an agent gives to a conversation. Some take the first words that they were sent, with all that they were
- * told beside the user's: nothing then, or what the user wrote before that.
+ * told beside the user's: nothing then, or what the user wrote before that. Nor is a file a name that was attached, and
+ * stands before all words.
  */
 export function titleOfAgent(given: string): string | undefined {
+  if (given.replace(FILE_LINK, '').trim() === '') return undefined
   const title = plainTitle(given)
   if (isHandoffIntro(title)) return undefined
   const words = title.replace(/\s*(…|\.\.\.)$/, '')
