@@ -91,11 +91,25 @@ export function arrangeCommand(
   { readsCommandLast }: Pick<AgentDefinition, 'readsCommandLast'>,
 ): ContentBlock[] {
   if (readsCommandLast) return [...others, command]
+  const told = placesOfFiles(command, others)
   // Some put all texts together, and its last word would go on with the next one.
   return [
     command,
-    ...others.map((block) => (block.type === 'text' ? { ...block, text: `\n\n${block.text}` } : block)),
+    ...[...others, ...(told ? [text(told)] : [])].map((block) =>
+      block.type === 'text' ? { ...block, text: `\n\n${block.text}` } : block,
+    ),
   ]
+}
+
+/** Agents may run a command with texts alone, so those files would be lost that it doesn't name. */
+function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[]): string {
+  const words = command.type === 'text' ? command.text : ''
+  const paths = others.flatMap((block) =>
+    block.type === 'resource_link' && block.uri.startsWith('file:') && !words.includes(block.name)
+      ? fileURLToPath(block.uri)
+      : [],
+  )
+  return paths.length > 0 ? `The user attached these files:\n${paths.join('\n')}` : ''
 }
 
 /**

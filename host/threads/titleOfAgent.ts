@@ -6,6 +6,7 @@ const TOLD_BESIDE = [
   'The user wants you to remember this',
   'The user looks at this page in the browser',
   'The user attached these pictures',
+  'The user attached these files',
   'The conversation so far, which you have no memory of',
   'Background from another conversation',
   'What was said in the conversation that the user mentions',
