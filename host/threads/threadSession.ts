@@ -32,6 +32,7 @@ import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
+import { everyPlace } from '../agents/everyPlace.ts'
 import { readClaudeMove, type SessionMove } from '../agents/claudeMoves.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
@@ -678,6 +679,9 @@ export class ThreadSession {
   ): Promise<RequestPermissionResponse> {
     this.#beginToAsk()
     this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
+    const content = await everyPlace(this.#mapper.withKnown(asked.toolCall))
+    if (content && !withdrawn?.aborted)
+      this.#report(this.#mapper.mapQuestion({ ...asked.toolCall, content }, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
     const answer =
       (this.#delegation && allowReading(request)) ??
