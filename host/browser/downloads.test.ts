@@ -34,7 +34,7 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
   const listeners = new Map<string, (event: never) => unknown>()
   const cancelled: string[] = []
   let press = 1
-  const downloads = createDownloads({ unfinishedDir: unfinishedDir!, folder: folder!, tell() {} })
+  const downloads = createDownloads({ unfinishedDir: () => unfinishedDir!, folder: folder!, tell() {} })
   const browser = {
     on: (name: string, listener: (event: never) => unknown) => listeners.set(name, listener),
     send: (name: string, { guid }: { guid: string }) =>

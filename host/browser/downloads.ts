@@ -34,7 +34,8 @@ export type Downloads = ReturnType<typeof createDownloads>
 
 /** Files arrive under names of the browser's making, and get their own when they are whole. */
 export function createDownloads(options: {
-  unfinishedDir: string
+  /** Not always the same: the user may install another browser meanwhile. */
+  unfinishedDir(): string
   folder: string
   tell(event: BrowserEvent): void
 }) {
@@ -80,7 +81,7 @@ export function createDownloads(options: {
 
   async function keep(id: string, endTime: number) {
     try {
-      const path = await keepDownload(join(unfinishedDir, id), folder, find(id).filename)
+      const path = await keepDownload(join(unfinishedDir(), id), folder, find(id).filename)
       update(id, { state: 'completed', endTime, path, filename: parse(path).base })
     } catch {
       update(id, { state: 'interrupted', endTime })
@@ -89,7 +90,7 @@ export function createDownloads(options: {
 
   async function drop(id: string) {
     const { isHeld, endTime } = find(id)
-    if (isHeld && endTime) return rm(join(unfinishedDir, id), { force: true })
+    if (isHeld && endTime) return rm(join(unfinishedDir(), id), { force: true })
     dropped.add(id)
     await browser?.send<void>('Browser.cancelDownload', { guid: id })
   }
@@ -154,10 +155,11 @@ export function createDownloads(options: {
         if (!isHeld) ignoreFailure(offerPause(guid))
       })
       started.on('Browser.downloadProgress', follow)
-      await Promise.all([mkdir(unfinishedDir, { recursive: true }), mkdir(folder, { recursive: true })])
+      const unfinished = unfinishedDir()
+      await Promise.all([mkdir(unfinished, { recursive: true }), mkdir(folder, { recursive: true })])
       // What a browser before this one left, nobody finishes any more.
-      const left = (await readdir(unfinishedDir)).filter((name) => !isWhole(downloads.get(name)))
-      await Promise.all(left.map((name) => rm(join(unfinishedDir, name), { recursive: true, force: true })))
+      const left = (await readdir(unfinished)).filter((name) => !isWhole(downloads.get(name)))
+      await Promise.all(left.map((name) => rm(join(unfinished, name), { recursive: true, force: true })))
       await this.allow(started)
     },
     /** For the user's pages, and once for each further profile. */
@@ -165,7 +167,7 @@ export function createDownloads(options: {
       started.send<void>('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
         browserContextId: profileId,
-        downloadPath: unfinishedDir,
+        downloadPath: unfinishedDir(),
         eventsEnabled: true,
       }),
     list: (): BrowserDownload[] =>

@@ -159,7 +159,9 @@ it('lets a page ask before its tab closes, also one in the background', async ()
   await open('cart')
   await expect.poll(() => titles(host)).toEqual(['Dear', 'Cart'])
   const cart = (await stateOf(host)).activeTabId!
-  await expect(close(tabId)).rejects.toThrow('asks')
+  // From two windows at once.
+  const outcomes = await Promise.allSettled([close(tabId), close(tabId)])
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   expect(await stateOf(host)).toMatchObject({ activeTabId: tabId })
   await answer(false)
   await close(cart)

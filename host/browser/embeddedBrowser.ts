@@ -82,7 +82,7 @@ export function createEmbeddedBrowser({
   /** An agent works there, and answers what its page asks. */
   const attended = new Set<string>()
   /** The user closes them, and hears whether their pages ask first. */
-  const leaving = new Map<string, (isAsking: boolean) => void>()
+  const leaving = new Map<string, { isAsking: Promise<boolean>; settle(isAsking: boolean): void }>()
   let calledTo: string | undefined
 
   const tell = (value: BrowserEvent) => signals.tellWindows({ name: 'onBrowserEvent', value })
@@ -99,7 +99,7 @@ export function createEmbeddedBrowser({
     opened: (tabId) => pages.get(tabId),
   })
   const downloads = createDownloads({
-    unfinishedDir: join(engineFolder(findEngine(), dataDir), 'browser', 'unfinished'),
+    unfinishedDir: () => join(engineFolder(findEngine(), dataDir), 'browser', 'unfinished'),
     folder: downloadFolder(),
     tell(event) {
       tell(event)
@@ -185,13 +185,13 @@ export function createEmbeddedBrowser({
         // The agent has pressed there, and has the files. The user's window would open a choice of them.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
         // The window has hidden it already, and will show it again.
-        const tellAsking = question?.kind === 'leave' ? leaving.get(tabId) : undefined
-        tellAsking?.(true)
+        const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
+        closing?.settle(true)
         // Mirrors hear of a choice of files, but have none to give.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
         // Nobody is there who could be asked, and the page would stand still for ever. That is no consent.
-        const isShown = views.viewersOf(tabId).length > 0 || isMirrored || tellAsking
+        const isShown = views.viewersOf(tabId).length > 0 || isMirrored || closing
         if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
         else views.tell(tabId, { kind: 'question', question })
@@ -316,7 +316,7 @@ export function createEmbeddedBrowser({
 
   /** Without its page: when the user closes a tab, and when a page closes itself. */
   function forgetTab(tabId: string) {
-    leaving.get(tabId)?.(false)
+    leaving.get(tabId)?.settle(false)
     picker.cancel(tabId)
     pages.delete(tabId)
     sizes.delete(tabId)
@@ -333,22 +333,27 @@ export function createEmbeddedBrowser({
     else forget()
   }
 
-  /** A page may hold what the user has typed, and asks first. One that says nothing is caught in its own script. */
+  /** A page may hold what the user has typed, and asks first. */
   async function closeUnlessAsked(tabId: string) {
     const page = starting.has(tabId) ? undefined : await pages.get(tabId)?.catch(() => undefined)
-    const question = page?.question()
-    let isAsking = question?.kind === 'leave'
-    if (page && !question) {
-      isAsking = await new Promise<boolean>((resolve) => {
-        leaving.set(tabId, resolve)
-        setTimeout(resolve, SILENCE_MS, false).unref()
-        ignoreFailure(page.target.send('Page.close'))
-      })
-      leaving.delete(tabId)
-    }
-    if (!isAsking) return closeTab(tabId)
+    if (!page || !(await asksToStay(tabId, page))) return closeTab(tabId)
     tabs.change((state) => ({ ...state, activeTabId: tabId }))
     throw new HostError(409, 'page_asks', 'The page asks before it closes.')
+  }
+
+  /** One that says nothing is caught in its own script. */
+  async function asksToStay(tabId: string, page: LivePage): Promise<boolean> {
+    const question = page.question()
+    if (question) return question.kind === 'leave'
+    // Two windows may close the same tab, and the page asks once.
+    const known = leaving.get(tabId)
+    if (known) return known.isAsking
+    let settle = (_isAsking: boolean): void => undefined
+    const isAsking = new Promise<boolean>((resolve) => (settle = resolve))
+    leaving.set(tabId, { isAsking, settle })
+    setTimeout(settle, SILENCE_MS, false).unref()
+    ignoreFailure(page.target.send('Page.close'))
+    return isAsking.finally(() => leaving.delete(tabId))
   }
 
   async function navigate(tabId: string, url: string, by: Opener = 'user') {
