@@ -12,6 +12,8 @@ const START = `#!/usr/bin/env node
 ${readFileSync(join(root, 'bin/moreThreads.cjs'), 'utf8')}
 void import('./dist/host/main.js')
 `
+/** The command of earlier versions. What starts them when the user signs in to Windows still names it. */
+const EARLIER_START = `import './quorvane.cjs'\n`
 
 /** A rollup plugin that lays `package.json`, its lock file and the command into a folder of the host's build. */
 export const withPackage = {
@@ -28,7 +30,7 @@ export const withPackage = {
       type,
       engines,
       bin: { quorvane: 'quorvane.cjs' },
-      files: ['quorvane.cjs', 'dist', 'npm-shrinkwrap.json'],
+      files: ['quorvane.cjs', 'quorvane.js', 'dist', 'npm-shrinkwrap.json'],
       dependencies: Object.fromEntries([...new Set(names)].sort().map((name) => [name, dependencies[name]])),
     }
     const lock = { ...read('package-lock.json'), packages: lockedFor(about) }
@@ -36,6 +38,7 @@ export const withPackage = {
     emit('package.json', JSON.stringify(about, null, 2))
     emit('npm-shrinkwrap.json', JSON.stringify(lock, null, 2))
     emit('quorvane.cjs', START)
+    emit('quorvane.js', EARLIER_START)
   },
 }
 
