@@ -11,6 +11,7 @@ import type { ChatScrollLink } from './useChatScroll.ts'
 
 const MOST_FRAMES = 30
 const FRAMES_AT_REST = 3
+const DEEDS = ['wheel', 'pointerdown', 'keydown'] as const
 
 type Inputs = {
   threadId: string
@@ -60,9 +61,19 @@ export function useReadingPlace(inputs: Inputs): boolean {
   }, [scroller, remember])
 
   // What the browser kept of the conversation may end below that place. Until the host answers, its end is shown.
-  const canGo =
-    wanted !== undefined && isSettled && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
-  const showsEnd = useRef(false)
+  const isReady = wanted !== undefined && isSettled
+  const canGo = isReady && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
+  const showsEnd = isReady && !canGo
+  useEffect(() => {
+    if (!showsEnd) return undefined
+    // Who reads or writes there meanwhile must not be taken elsewhere.
+    const stay = () => setWanted(undefined)
+    for (const deed of DEEDS) addEventListener(deed, stay, { capture: true, passive: true })
+    return () => {
+      for (const deed of DEEDS) removeEventListener(deed, stay, { capture: true })
+    }
+  }, [showsEnd])
+
   const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
   /** True once the row stands where it stood. */
   const approach = useStableCallback((view: HTMLElement, { itemId, top }: ReadingPlace) => {
@@ -81,10 +92,7 @@ export function useReadingPlace(inputs: Inputs): boolean {
   })
 
   useEffect(() => {
-    if (!canGo || !scroller) return void (showsEnd.current = isSettled)
-    // Who scrolled meanwhile reads on there.
-    if (showsEnd.current && scroll.isAwayFromEnd) return setWanted(undefined)
-    showsEnd.current = false
+    if (!canGo || !scroller) return undefined
     let isCurrent = true
     async function goBack(view: HTMLElement, place: ReadingPlace) {
       const isThere =
@@ -100,7 +108,7 @@ export function useReadingPlace(inputs: Inputs): boolean {
     }
     void goBack(scroller, wanted)
     return () => void (isCurrent = false)
-  }, [wanted, canGo, isSettled, scroller, scroll, threadId, isLoaded, approach])
+  }, [wanted, canGo, scroller, threadId, isLoaded, approach])
 
   return wanted !== undefined && (canGo || !isSettled)
 }
