@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { isComposing } from '../../frame/util/isComposing.ts'
+import { isComposing, isSubmitChord } from '../../frame/util/isComposing.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -53,8 +53,8 @@ export function LineCommentForm({
   }, [onEditingChange])
 
   function handleKeyDown(event: KeyboardEvent): void {
-    const isSubmit = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
-    if (isComposing(event) || (!isSubmit && event.key !== 'Escape')) return
+    const isSubmit = isSubmitChord(event)
+    if (!isSubmit && (event.key !== 'Escape' || isComposing(event))) return
     event.preventDefault()
     event.stopPropagation()
     if (!isSubmit) {

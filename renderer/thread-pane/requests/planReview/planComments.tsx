@@ -4,7 +4,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ThreadDockIconButton } from '../../docks/kit/ThreadDockIconButton.tsx'
-import { isComposing } from '../../../frame/util/isComposing.ts'
+import { isComposing, isSubmitChord } from '../../../frame/util/isComposing.ts'
 import { stopKey } from '../formKit/handleOptionKeys.ts'
 import type { LineRange, PlanLineComment } from './buildPlanFeedbackPrompt.ts'
 
@@ -35,8 +35,8 @@ export function PlanCommentComposer(props: {
   }, [])
   const isBlank = value.trim() === ''
   function handleKeyDown(event: KeyboardEvent) {
-    const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !isBlank
-    if (isComposing(event) || (!saves && event.key !== 'Escape')) return
+    const saves = isSubmitChord(event) && !isBlank
+    if (!saves && (event.key !== 'Escape' || isComposing(event))) return
     stopKey(event)
     if (saves) onSave()
     else onLeave()
