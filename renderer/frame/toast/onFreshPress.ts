@@ -26,10 +26,13 @@ export async function onFreshPress(
 let offeredCopy: string | undefined
 
 /** A clipboard holds one thing: what was to be copied before is offered no longer. */
-export async function copyOnFreshPress(copy: () => Promise<unknown>, title: string): Promise<void> {
-  const offered = await onFreshPress(copy, { title, label: t('Copy') })
+function replaceOffer(offered?: string): void {
   if (offeredCopy !== undefined) toast.close(offeredCopy)
   offeredCopy = offered
+}
+
+export async function copyOnFreshPress(copy: () => Promise<unknown>, title: string): Promise<void> {
+  replaceOffer(await onFreshPress(copy, { title, label: t('Copy') }))
 }
 
 /**
@@ -44,10 +47,13 @@ export async function copyPromised(type: string, content: Promise<BlobPart | und
   // Whoever waits for the content hears of its failure.
   blob.catch(() => undefined)
   if (!isBrowserHost() || typeof ClipboardItem === 'undefined' || !navigator.clipboard?.write) return false
-  return navigator.clipboard.write([new ClipboardItem({ [type]: blob })]).then(
-    () => true,
-    () => false,
-  )
+  try {
+    await navigator.clipboard.write([new ClipboardItem({ [type]: blob })])
+  } catch {
+    return false
+  }
+  replaceOffer()
+  return true
 }
 
 /** For a text that a host is asked for, or was before anybody pressed. */
