@@ -13,6 +13,7 @@ export type ActionPhase =
   | 'merging'
   | 'aborting-merge'
   | 'switching-branch'
+  | 'moving-changes'
   | 'generating-pr-summary'
   | 'creating-pr'
 

@@ -135,7 +135,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
         others={[...otherModes.map(commitChoice), ...fromSource]}
         menuLabel={t('More ways to commit')}
         isDisabled={isBusy}
-        busyText={(isCommitting || isPullingFromSource) && phaseText}
+        busyText={(isCommitting || isPullingFromSource || actionPhase === 'moving-changes') && phaseText}
       />
       {status.hasRemote && status.ahead > 0 && !status.mergeInProgress && (
         <SplitButton

@@ -11,6 +11,7 @@ export const PHASE_LABELS: Record<ActionPhase, Message> = {
   merging: msg('Merging…'),
   'aborting-merge': msg('Aborting…'),
   'switching-branch': msg('Switching branches…'),
+  'moving-changes': msg('Moving the changes…'),
   'generating-pr-summary': msg('Writing the summary…'),
   'creating-pr': msg('Creating the pull request…'),
 }

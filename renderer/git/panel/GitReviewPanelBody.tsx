@@ -13,11 +13,13 @@ import { takeMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
+import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { MergeIntoSourceButton } from '../commit/MergeIntoSourceButton.tsx'
 import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
 import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
 import { useNewPullRequest } from '../pullRequest/newPullRequest.ts'
 import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
+import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { HeldProgramsNotice } from './HeldProgramsNotice.tsx'
 import { FolderGone, NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
@@ -46,6 +48,7 @@ export function GitReviewPanelBody({
   const prKey = targetPrKey(review.project.id, review.worktreePath)
   const pullRequest = useGitStatusStore(({ prData }) => prData[prKey])
   const newPullRequest = useNewPullRequest(review, status, source)
+  const isMovingChanges = useGitReviewPanelState(review.storeKey).actionPhase === 'moving-changes'
   if (!status && readError === undefined) return <CenteredLoader size="md" />
   if (!status) {
     return (
@@ -112,12 +115,15 @@ export function GitReviewPanelBody({
           {facts.emptyState === 'not-a-repository' && <NotARepository review={review} />}
           {facts.emptyState === 'folder-gone' && <FolderGone review={review} />}
           {facts.emptyState === 'only-a-merge' && <EmptyState title={t('Commit to finish the merge.')} />}
+          {facts.emptyState === 'no-changes' && isMovingChanges && (
+            <EmptyState title={t(PHASE_LABELS['moving-changes'])} />
+          )}
           <NoChanges
             review={review}
             hasRemote={status.hasRemote}
             // Right after the first one, only its number is known.
             hasCommit={status.headSha !== undefined || status.ahead > 0}
-            isShown={facts.emptyState === 'no-changes' && !isOutdated}
+            isShown={facts.emptyState === 'no-changes' && !isOutdated && !isMovingChanges}
           />
         </div>
       </div>

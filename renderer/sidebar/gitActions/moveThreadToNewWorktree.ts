@@ -13,6 +13,7 @@ import { unlessAgentsWork } from '../../threads/actions/removal/unlessAgentsWork
 import { isThreadLocked, withThreadLock } from '../../threads/actions/threadLocks.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import { warnOfSubmodules } from '../../threads/actions/worktrees/warnOfSubmodules.ts'
+import { whileChangesMove } from '../../threads/actions/worktrees/whileChangesMove.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 
 /**
@@ -47,14 +48,18 @@ async function move(
 ): Promise<void> {
   const currentBranch = useGitStatusStore.getState().statuses[project.id]?.branch || undefined
   const newBranch = generateWorktreeBranchName()
-  try {
-    const { changesTransferred, submodulesLeft } = await callHost('moveThreadToWorktree', {
+  const moveOnHost = () =>
+    callHost('moveThreadToWorktree', {
       threadId: id,
       branch: newBranch,
       ...(currentBranch && { startPoint: currentBranch }),
       transferUncommitted,
       ...terms,
     })
+  try {
+    const { changesTransferred, submodulesLeft } = await (transferUncommitted
+      ? whileChangesMove(project.id, moveOnHost)
+      : moveOnHost())
     void refreshProjectGitStatus(project, 'manual', 'full')
     if (!transferUncommitted) toast.success(t('Moved to a new worktree on {branch}.', { branch: newBranch }))
     else if (changesTransferred === false) {

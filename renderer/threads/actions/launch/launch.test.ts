@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { HOME_PROJECT_ID } from '../../../contracts/records/projects/project.ts'
+import { getGitReviewPanelState, gitReviewPanelKey } from '../../../git/useGitReviewActionStore.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { recordHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { testProject } from '../../../state/app/testStore.ts'
@@ -171,6 +172,18 @@ describe('a thread with a worktree of its own', () => {
     expect(await launchProjectSubmission(home, inWorktree)).toBe('accepted')
     expect(host.called('gitAddWorktree')).toHaveLength(0)
   })
+})
+
+it('lets nobody commit changes that its host is taking along to a new worktree', async () => {
+  startFakeHost()
+  const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
+  startOwningHost({ environment }, { sessionKey: 'newer' })
+  const phase = () => getGitReviewPanelState(gitReviewPanelKey(project.id)).actionPhase
+  expect(await launchProjectSubmission(project, inWorktree)).toBe('accepted')
+  expect(phase()).toBe('moving-changes')
+  useAppStore.getState().setThreadWorktree('new', '/worktrees/login', 'login')
+  await settled()
+  expect(phase()).toBeNull()
 })
 
 describe('a thread on another host', () => {

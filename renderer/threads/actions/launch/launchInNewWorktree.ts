@@ -1,3 +1,4 @@
+import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { getThread } from '../../../state/selectors/records.ts'
 import { worktreeAddOptions } from '../../../contracts/records/git/gitStatus.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -20,6 +21,7 @@ import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
 import { addProjectWorktree } from '../worktrees/addProjectWorktree.ts'
 import { removeProjectWorktree } from '../worktrees/removeProjectWorktree.ts'
+import { whileChangesMoveWithThread } from '../worktrees/whileChangesMove.ts'
 import { watchProjectWorktree } from '../worktrees/watchProjectWorktrees.ts'
 import { announceLaunchThread } from './announceLaunchThread.ts'
 import { createLaunchThreadRow } from './createLaunchThreadRow.ts'
@@ -76,8 +78,10 @@ async function launchOnceMade(
   const { worktreeBranch, clientContext } = submission
   const { prompt, segments } = await stageLaunchAttachments(row, submission)
   const message = definedOnly({ prompt, segments, userMessageItemId, clientContext })
-  const announcement = await announce(row, project, { ...message, newWorktree: newWorktreeOf(submission) })
+  const newWorktree = newWorktreeOf(submission)
+  const announcement = await announce(row, project, { ...message, newWorktree })
   if (announcement === 'begun') {
+    if (newWorktree.transferUncommitted) ignoreFailure(whileChangesMoveWithThread(row))
     noteLaunched(row, project.location, message)
     return { outcome: 'accepted' }
   }

@@ -3,6 +3,7 @@ import type { WorktreeAddOptions } from '../../../contracts/records/git/gitStatu
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { isFullyOnThisHost } from './isOnThisHost.ts'
+import { whileChangesMove } from './whileChangesMove.ts'
 import { worktreeRootOptions } from './worktreeRoot.ts'
 
 /** `changesTransferred` is false when uncommitted changes could not be taken along. */
@@ -11,13 +12,17 @@ export function addProjectWorktree(
   { branch, startPoint, ...options }: WorktreeAddOptions & { branch: string },
 ): Promise<ProcedureResult<'gitAddWorktree'>> {
   const copyIgnoredPatterns = project.scripts?.worktreeCopyPatterns ?? []
-  return callHost('gitAddWorktree', {
-    projectLocation: project.location,
-    branch,
-    ...options,
-    ...(startPoint && { startPoint }),
-    // Another host has its own place for worktrees.
-    ...(isFullyOnThisHost(project) && worktreeRootOptions(project)),
-    ...(copyIgnoredPatterns.length > 0 && { copyIgnoredPatterns }),
-  })
+  const add = () =>
+    callHost('gitAddWorktree', {
+      projectLocation: project.location,
+      branch,
+      ...options,
+      ...(startPoint && { startPoint }),
+      // Another host has its own place for worktrees.
+      ...(isFullyOnThisHost(project) && worktreeRootOptions(project)),
+      ...(copyIgnoredPatterns.length > 0 && { copyIgnoredPatterns }),
+    })
+  return options.transferUncommitted && !options.keepChangesInSource
+    ? whileChangesMove(project.id, add)
+    : add()
 }

@@ -1,0 +1,40 @@
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { withActionPhase } from '../../../git/actions/runPanelAction.ts'
+import { gitReviewPanelKey } from '../../../git/useGitReviewActionStore.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { getThread } from '../../../state/selectors/records.ts'
+import { isCreatingWorktree } from '../../../thread-pane/pane/useIsCreatingWorktree.ts'
+
+/**
+ * Changes leave a project's folder for a new worktree, which takes its time. Git review says so meanwhile, and offers no commit
+ * of what is on its way.
+ */
+export async function whileChangesMove<Result>(
+  projectId: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  let result!: Result
+  const move = async () => void (result = await work())
+  await withActionPhase({ storeKey: gitReviewPanelKey(projectId) }, 'moving-changes', move, { waits: true })
+  return result
+}
+
+/** For a new thread, whose worktree the host makes by itself. */
+export async function whileChangesMoveWithThread({ id, projectId }: Thread): Promise<void> {
+  const isOnItsWay = () => {
+    const thread = getThread(id)
+    return thread !== undefined && isCreatingWorktree(thread)
+  }
+  await whileChangesMove(
+    projectId,
+    () =>
+      new Promise<void>((resolve) => {
+        if (!isOnItsWay()) return resolve()
+        const stopWatching = useAppStore.subscribe(() => {
+          if (isOnItsWay()) return
+          stopWatching()
+          resolve()
+        })
+      }),
+  )
+}
