@@ -1,6 +1,8 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { useAskedQuestion } from '../frame/controls/askToConfirm.ts'
-import { testProject } from '../state/app/testStore.ts'
+import { attachToastQueue } from '../frame/toast/toast.ts'
+import { useAppStore } from '../state/app/store.ts'
+import { testProject, testThread } from '../state/app/testStore.ts'
 import { settled, showChat, startFakeHost, stopFakeHosts, threadOf } from '../threads/actions/testActions.ts'
 import { worktreeReviewProps } from './worktreeReviewProps.ts'
 
@@ -22,3 +24,19 @@ it.each([false, true])(
     expect(threadOf('t1')?.archived).toBe(isAllowed)
   },
 )
+
+it('gives back the threads that it has archived, and no others', async () => {
+  startFakeHost({ closeThread: () => undefined })
+  showChat({ status: 'idle', worktreePath: '/worktrees/a' })
+  const archivedBefore = testThread('t2', { worktreePath: '/worktrees/a', archived: true })
+  useAppStore.setState(({ threads }) => ({ threads: [...threads, archivedBefore] }))
+  const add = vi.fn<Parameters<typeof attachToastQueue>[0]['add']>(() => 'key')
+  attachToastQueue({ add, close: () => undefined })
+  worktreeReviewProps(testProject('p1'), '/worktrees/a', vi.fn()).onRemove?.()
+  await settled()
+  expect(threadOf('t1')?.archived).toBe(true)
+
+  add.mock.lastCall?.[0].content.actionProps?.onPress?.()
+  await settled()
+  expect([threadOf('t1')?.archived, threadOf('t2')?.archived]).toEqual([false, true])
+})

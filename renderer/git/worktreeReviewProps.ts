@@ -5,6 +5,7 @@ import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStor
 import { showFailure } from '../frame/toast/showFailure.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { useAppStore } from '../state/app/store.ts'
+import { tellOfArchivedThreads } from '../threads/actions/catalog/tellOfArchivedThreads.ts'
 import { archiveThreadsCommand } from '../threads/actions/removal/removeThreadsCommand.ts'
 import { threadsInWorktree } from '../threads/actions/removal/worktreeGroups.ts'
 import { askToDeleteWorktree } from '../threads/actions/worktrees/askToDeleteWorktree.tsx'
@@ -15,20 +16,26 @@ import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBran
 /** What a review needs to show a worktree, and to remove it. The review is closed before the worktree goes. */
 export function worktreeReviewProps(project: Project, worktreePath: string, close: () => void) {
   const worktreeBranch = worktreeBranchForPath(project.id, worktreePath)
+  const location = locationAtPath(project.location, worktreePath)
 
   async function remove(): Promise<void> {
     const threads = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
     if (useSharedSettingsStore.getState().threadRemoveAction === 'archive') {
-      archiveThreadsCommand(threads, close)
+      const open = threads.filter(({ archived }) => !archived)
+      archiveThreadsCommand(open, () => {
+        tellOfArchivedThreads(open.map(({ id }) => id))
+        close()
+      })
       return
     }
-    if (!(await askToDeleteWorktree(worktreeBranch ?? pathBaseName(worktreePath), threads))) return
+    const name = worktreeBranch ?? pathBaseName(worktreePath)
+    if (!(await askToDeleteWorktree(name, location, threads))) return
     close()
     deleteWorktreeGroup(project.id, worktreePath, threads)
   }
 
   return {
-    locationOverride: locationAtPath(project.location, worktreePath),
+    locationOverride: location,
     statusKey: worktreePath,
     worktreePath,
     worktreeBranch,
