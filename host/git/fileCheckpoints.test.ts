@@ -93,7 +93,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
   folder.write({ 'mine/last': 'mine\n' })
 
   const files = ['code', 'made/also', 'made/by agent']
-  expect(await checkpoints.filesToRevert(folder.path, threadId, 'm1')).toEqual(files)
+  expect(await checkpoints.filesToRevert(folder.path, threadId, 'm1')).toEqual({ files, withOthersWork: [] })
   const reverted = await checkpoints.revert(folder.path, threadId, 'm1')
   expect(reverted?.files).toEqual(files)
   expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe(
@@ -130,17 +130,20 @@ it("keeps the lines that others have written into the agent's files, where both 
   await turn('m0', {})
   folder.write({ 'app/touching': '1\nmine\n', 'app/new': 'mine\n' })
   const first = { 'app/touching': 'agent\n', 'app/own': 'agent\n', 'app/new': 'agent\n' }
-  await turn('m1', { 'app/my code.ts': lines([0, 'agent']), ...first })
+  await turn('m1', { 'app/my code.ts': lines([0, 'agent']), 'app/made': 'agent\n', ...first })
   folder.write({ 'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü']) })
   await turn('m2', { 'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü'], [8, 'agent']) })
   folder.write({
     'app/my code.ts': lines([0, 'agent'], [4, 'mine – äöü'], [8, 'agent'], [11, 'mine']),
     'app/touching': 'agent and me\n',
+    'app/made': 'agent\nmine\n',
   })
   const names = ['my code.ts', 'touching', 'own', 'new']
   const read = () => names.map((name) => app.read(name))
   const present = read()
 
+  const { withOthersWork } = await checkpoints.filesToRevert(app.path, 't15', 'm0')
+  expect(withOthersWork).toEqual(['made', 'touching'])
   const reverted = await checkpoints.revert(app.path, 't15', 'm0')
   expect(read()).toEqual([lines([4, 'mine – äöü'], [11, 'mine']), '1\nmine\n', '1\n', 'mine\n'])
   await checkpoints.restore(app.path, 't15', reverted!.copyItemId!)
@@ -266,7 +269,7 @@ it('leaves what came with a pull, a rebase or another branch while the agent wor
   commit({ c: 'committed by the agent' })
   folder.git('rebase', '--quiet', 'others')
   folder.write({ b: 'by the agent', d: 'by the agent' })
-  expect(await checkpoints.filesToRevert(folder.path, 't5', 'm1')).toEqual(['b', 'c', 'd'])
+  expect(await checkpoints.filesToRevert(folder.path, 't5', 'm1')).toMatchObject({ files: ['b', 'c', 'd'] })
 })
 
 it('sees a change of the same length that was made right after a commit', async () => {

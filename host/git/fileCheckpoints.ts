@@ -152,10 +152,22 @@ export class FileCheckpoints {
     }
   }
 
-  /** The files that a revert to this moment would change: those of the agent's turns since. */
-  async filesToRevert(folder: string, threadId: string, itemId: string): Promise<string[]> {
+  /** The files that a revert to this moment would change, those of the agent's turns since, and where that takes more along. */
+  async filesToRevert(
+    folder: string,
+    threadId: string,
+    itemId: string,
+  ): Promise<{ files: string[]; withOthersWork: string[] }> {
     const row = this.#require(threadId, itemId)
-    return (await this.#filesSince(folder, threadId, row, await snapshotFolder(folder))).files
+    const present = await snapshotFolder(folder)
+    const { files, turns } = await this.#filesSince(folder, threadId, row, present)
+    const { withOthersWork } = await keepOthersLines(folder, {
+      present,
+      wanted: asSnapshot(row),
+      files,
+      turns,
+    })
+    return { files, withOthersWork }
   }
 
   /** Takes back what the agent's turns have changed since. What others did between them stays. */
@@ -167,8 +179,8 @@ export class FileCheckpoints {
     const { repository } = row
     const copyItemId = randomUUID()
     await this.#keep(threadId, 'copy', { itemId: copyItemId, repository, snapshot: present })
-    const wanted = await keepOthersLines(folder, { present, wanted: asSnapshot(row), files, turns })
-    await restoreFiles(folder, wanted, new Set(files))
+    const { state } = await keepOthersLines(folder, { present, wanted: asSnapshot(row), files, turns })
+    await restoreFiles(folder, state, new Set(files))
     const snapshot = await snapshotFolder(folder)
     await this.#keep(threadId, 'reverted', { itemId: copyItemId, repository, snapshot })
     return { files, copyItemId, left }

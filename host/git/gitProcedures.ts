@@ -24,6 +24,7 @@ import { refuseOverAgents, refuseToSwitchUnderAgents } from './refuseOverAgents.
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
+import { listOwnWorkInside } from './ownWorkInside.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { unfinishedCommand } from './unfinished.ts'
 import { readBranchNote } from './worktreeOwner.ts'
@@ -108,6 +109,10 @@ export function createGitProcedures(
     })),
     procedure('gitGetWorktreeOwner', async ({ projectLocation, branch }) => ({
       ownerToken: (await readBranchNote(locationHostPath(projectLocation), branch, 'owner')) ?? null,
+    })),
+
+    procedure('gitListOwnWorkInside', async ({ projectLocation }) => ({
+      repositories: await listOwnWorkInside(locationHostPath(projectLocation)),
     })),
 
     procedure('gitStage', ({ projectLocation, filePath }) =>
@@ -254,9 +259,9 @@ export function createGitProcedures(
       return { checkpoint: await checkpoints.finalize(folder, threadId, { itemId, baseItemId }) }
     }),
     procedure('listFileCheckpoints', ({ threadId }) => checkpoints.list(threadId)),
-    procedure('listFilesToRevert', async ({ threadId, checkpointItemId, projectLocation }) => ({
-      files: await checkpoints.filesToRevert(locationHostPath(projectLocation), threadId, checkpointItemId),
-    })),
+    procedure('listFilesToRevert', ({ threadId, checkpointItemId, projectLocation }) =>
+      checkpoints.filesToRevert(locationHostPath(projectLocation), threadId, checkpointItemId),
+    ),
     procedure('restoreFileCheckpoint', ({ threadId, checkpointItemId, projectLocation }) =>
       change(projectLocation, (folder) => checkpoints.restore(folder, threadId, checkpointItemId)),
     ),

@@ -26,29 +26,33 @@ type Revert = {
 
 /**
  * The state to which these files go back: that of the snapshot, with what others have done to them since. Where their lines
- * touch the agent's, git can't tell them apart, and the file is again what the agent has found.
+ * touch the agent's, git can't tell them apart, and the file is again what the agent has found, `withOthersWork` gone.
  */
 export async function keepOthersLines(
   folder: string,
   { present, wanted, files, turns }: Revert,
-): Promise<Snapshot> {
+): Promise<{ state: Snapshot; withOthersWork: string[] }> {
   const others = await changedByOthers(folder, wanted.tree, present.tree, turns)
   const entries: string[] = []
+  const withOthersWork = new Set<string>()
   const changed = files.filter((path) => others.has(path))
   await forEachLimited(changed, FILES_AT_ONCE, async (path) => {
     const found = turns.find(({ own }) => own.has(path))?.before ?? wanted.tree
     const listed = await git(folder, [LITERAL, 'ls-tree', '--full-name', '-z', found, '--', path])
     const [, mode, former, name] = /^(\d+) blob (\w+)\t([^\0]+)\0$/.exec(listed) ?? []
+    const input = mode?.startsWith('100') && (await takeBackTurns(folder, path, present.tree, turns))
+    if (!input && (await hasOthersWork(folder, path, present.tree, turns))) withOthersWork.add(path)
     if (!mode) return
-    const input = mode.startsWith('100') && (await takeBackTurns(folder, path, present.tree, turns))
     const id = input ? (await git(folder, ['hash-object', '-w', '--stdin'], { input })).trim() : former
     entries.push(`${mode} ${id}\t${name}\0`)
   })
-  if (entries.length === 0) return wanted
+  const lost = changed.filter((path) => withOthersWork.has(path))
+  if (entries.length === 0) return { state: wanted, withOthersWork: lost }
   return withPrivateIndex(folder, async (env) => {
     await git(folder, ['read-tree', wanted.tree], { env, isPrivate: true })
     await git(folder, ['update-index', '-z', '--index-info'], { env, input: entries.join('') })
-    return { ...wanted, tree: (await git(folder, ['write-tree'], { env })).trim() }
+    const tree = (await git(folder, ['write-tree'], { env })).trim()
+    return { state: { ...wanted, tree }, withOthersWork: lost }
   })
 }
 
@@ -83,6 +87,27 @@ async function takeBackTurns(
     text = await mergeTexts(folder, text, later, former)
   }
   return text
+}
+
+/** Whether anybody else has written into a file since the agent did. Whoever has deleted it has nothing there to lose. */
+async function hasOthersWork(
+  folder: string,
+  path: string,
+  presentTree: string,
+  turns: readonly TurnChanges[],
+): Promise<boolean> {
+  const present = await readFileOf(folder, presentTree, path)
+  if (!present) return false
+  const own = turns.filter((turn) => turn.own.has(path))
+  for (const [index, { end }] of own.entries()) {
+    const next = own[index + 1]
+    const [left, later] = await Promise.all([
+      readFileOf(folder, end, path),
+      next ? readFileOf(folder, next.before, path) : present,
+    ])
+    if (later && !left?.equals(later)) return true
+  }
+  return false
 }
 
 async function readFileOf(folder: string, tree: string, path: string): Promise<Buffer | undefined> {

@@ -15,6 +15,8 @@ export type CheckpointRevertDialogProps = {
   canRestoreFiles: boolean
   /** What goes back besides the conversation. Absent until the host has looked. */
   files?: readonly string[]
+  /** Of these, what the user or others did beside the agent. */
+  withOthersWork?: readonly string[]
   errorMessage?: string
   onDontAskAgainChange: (dontAskAgain: boolean) => void
   onClose: () => void
@@ -54,6 +56,17 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             : t('Everything after it is removed from the conversation.')}
         </p>
         {canRestoreFiles && props.files && <FilesGoingBack files={props.files} />}
+        {canRestoreFiles && props.withOthersWork && props.withOthersWork.length > 0 && (
+          <div className={`${NOTE} flex flex-col gap-1 bg-warning-soft text-warning-soft-foreground`}>
+            <p>
+              {t(
+                '{count, plural, one {You or others have worked on this file too. That work goes back with it:} other {You or others have worked on these # files too. That work goes back with them:}}',
+                { count: props.withOthersWork.length },
+              )}
+            </p>
+            <FileNames files={props.withOthersWork} className="max-h-24" />
+          </div>
+        )}
         {!canRestoreFiles && (
           <p className={`${NOTE} bg-default text-foreground`}>
             {t("Files can't be restored for this message; only the conversation is reverted.")}
@@ -96,16 +109,22 @@ function FilesGoingBack({ files }: { files: readonly string[] }) {
           count: files.length,
         })}
       </p>
-      <ul tabIndex={0} className={`${NOTE} bg-default max-h-40 overflow-auto font-mono text-xs`}>
-        {files.slice(0, MAX_SHOWN).map((path) => (
-          <li key={path} className="wrap-anywhere">
-            {path}
-          </li>
-        ))}
-        {files.length > MAX_SHOWN && (
-          <li className="font-sans">{t('{count} more', { count: files.length - MAX_SHOWN })}</li>
-        )}
-      </ul>
+      <FileNames files={files} className={`${NOTE} bg-default max-h-40`} />
     </div>
+  )
+}
+
+function FileNames({ files, className }: { files: readonly string[]; className: string }) {
+  return (
+    <ul tabIndex={0} className={`${className} overflow-auto font-mono text-xs`}>
+      {files.slice(0, MAX_SHOWN).map((path) => (
+        <li key={path} className="wrap-anywhere">
+          {path}
+        </li>
+      ))}
+      {files.length > MAX_SHOWN && (
+        <li className="font-sans">{t('{count} more', { count: files.length - MAX_SHOWN })}</li>
+      )}
+    </ul>
   )
 }

@@ -22,6 +22,7 @@ type Question = CheckpointRevertRequest & {
   /** Decided when asking: the records go with the revert, while the dialog is still to be seen. */
   canRestoreFiles: boolean
   files?: readonly string[]
+  withOthersWork?: readonly string[] | undefined
   dontAskAgain: boolean
   isInFlight: boolean
   error?: string
@@ -100,6 +101,7 @@ export function useCheckpointRevert(
     isOpen,
     canRestoreFiles: question?.canRestoreFiles ?? false,
     ...(question?.files && { files: question.files }),
+    ...(question?.withOthersWork && { withOthersWork: question.withOthersWork }),
     dontAskAgain: question?.dontAskAgain ?? false,
     isInFlight: question?.isInFlight ?? false,
     errorMessage: question?.error,

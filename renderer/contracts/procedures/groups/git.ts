@@ -83,7 +83,12 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   /** The files that going back to the message would change. */
   listFilesToRevert: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
-    result: () => z.object({ files: z.array(nonEmpty) }),
+    result: () =>
+      z.object({
+        files: z.array(nonEmpty),
+        /** Of these, others have changed what the agent did, and that goes back too. */
+        withOthersWork: z.array(nonEmpty).optional(),
+      }),
     remote: reads('thread'),
   },
   restoreFileCheckpoint: {
@@ -150,6 +155,12 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     payload: () => inProject.extend({ branches: z.array(nonEmpty) }),
     result: () => z.object({ results: z.record(text, sourceBranch()) }),
     remote: reads('projectLocation'),
+  },
+  /** Repositories inside a worktree that would be lost with it, and what only they hold. May ask their remotes. */
+  gitListOwnWorkInside: {
+    payload: () => inProject,
+    result: () => z.object({ repositories: z.array(nonEmpty) }),
+    remote: operates('projectLocation'),
   },
   /** The token that the worktree's maker left with it, by which others can tell whose it is. */
   gitGetWorktreeOwner: {
@@ -310,6 +321,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       generator().extend({
         /** By which it can be cancelled. */
         requestId: nonEmpty.optional(),
+        /** The commit follows at once. It would be refused over open conflicts, and so is this. */
+        isForCommit: flag.optional(),
       }),
     result: () => z.object({ message: text }),
     remote: operates('projectLocation', { timeout: 'long' }),
