@@ -724,6 +724,7 @@ describe('worktrees', () => {
     folder.git('init', '--quiet', 'other')
     const { unstaged } = await call('getGitStatus', { projectLocation })
     expect(unstaged.map(({ path }) => path)).toEqual(['other'])
+    expect(await call('gitListOwnWorkInside', { projectLocation })).toEqual({ repositories: ['other'] })
     rmSync(join(folder.path, 'other'), { recursive: true })
     folder.write({ b: '1' })
     await call('gitCommit', { projectLocation, message: 'more', addAll: true })

@@ -1,5 +1,4 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { mkdtemp, readFile } from 'node:fs/promises'
+import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
@@ -15,8 +14,9 @@ import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { mergeHookFailure } from './hookFailure.ts'
-import { hasChanges, isPlainClone, isPushed } from './keptElsewhere.ts'
+import { hasChanges, isPushed } from './keptElsewhere.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
+import { listLinked, listWithOwnWork } from './ownWorkInside.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
@@ -144,23 +144,6 @@ async function listChangedInside(root: string): Promise<string[]> {
 }
 
 /**
- * Whoever adds an inner repository that is no submodule commits only a link to it, and no other checkout gets its files. Git
- * doesn't list them either once its .git folder is gone.
- */
-async function listLinked(root: string): Promise<string[]> {
-  const entries = (await git(root, ['ls-files', '--stage', '-z'])).split('\0')
-  const links = entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
-  const submodules = await readFile(join(root, '.gitmodules'), 'utf8').catch(() => '')
-  return links.filter((path) => {
-    const folder = join(root, path)
-    const inner = lstatSync(join(folder, '.git'), { throwIfNoEntry: false })
-    // Submodules have a file there, or nothing yet.
-    if (inner || submodules.includes(`path = ${path}\n`)) return inner?.isDirectory()
-    return existsSync(folder) && readdirSync(folder).length > 0
-  })
-}
-
-/**
  * A worktree has repositories of its own for its submodules, and they go with it. The source branch would then name commits
  * that nobody has any more.
  */
@@ -175,15 +158,6 @@ async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, 
     if (commonDir === undefined || !isInside(gitDir, commonDir)) continue
     // Git knows nothing of a commit that was never fetched here.
     if (!(await isPushed(join(root, path), commit).catch(() => true))) found.push(path)
-  }
-  return found
-}
-
-async function listWithOwnWork(root: string, repositories: readonly string[]): Promise<string[]> {
-  const found: string[] = []
-  for (const path of repositories) {
-    // What git can't read may hold anything.
-    if (!(await isPlainClone(join(root, path)).catch(() => false))) found.push(path)
   }
   return found
 }

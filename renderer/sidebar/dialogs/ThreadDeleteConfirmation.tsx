@@ -1,5 +1,6 @@
 import { DontAskAgainCheckbox } from '../../frame/controls/DontAskAgainCheckbox.tsx'
 import { useState } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { ConfirmPopover } from '../../frame/controls/ConfirmPopover.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
@@ -7,12 +8,13 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
-import { worktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.ts'
+import { WorktreeLosses } from '../../threads/actions/worktrees/WorktreeLosses.tsx'
 
 type Props = {
   anchorPosition: { x: number; y: number }
   /** When the worktree goes with the thread. */
   worktreeBranch: string | undefined
+  worktree: ProjectLocation | undefined
   returnFocusElement: HTMLElement | null | undefined
   onClose: () => void
   onDelete: () => void
@@ -21,6 +23,7 @@ type Props = {
 export function ThreadDeleteConfirmation({
   anchorPosition,
   worktreeBranch,
+  worktree,
   returnFocusElement,
   onClose,
   onDelete,
@@ -33,7 +36,7 @@ export function ThreadDeleteConfirmation({
       {rich('Its worktree on {branch} goes with it.', {
         branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
       })}
-      <span className="mt-1 block">{worktreeLosses()}</span>
+      <WorktreeLosses worktrees={worktree ? [worktree] : []} />
     </>
   ) : (
     t("Its conversation goes with it. This can't be undone.")

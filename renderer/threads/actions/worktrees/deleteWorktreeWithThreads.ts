@@ -1,6 +1,8 @@
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import { isThreadAtWork } from '../../../contracts/records/threads/thread.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getProject } from '../../../state/selectors/records.ts'
 import { confirmsThreadDeletes } from '../removal/deletePreference.ts'
 import { threadsInWorktree } from '../removal/worktreeGroups.ts'
 import { askToDeleteWorktree } from './askToDeleteWorktree.tsx'
@@ -21,7 +23,9 @@ export async function deleteWorktreeWithThreads(
   const asks =
     (threads.length > 0 && confirmsThreadDeletes()) ||
     threads.some((thread) => thread.archived || isThreadAtWork(thread))
-  if (asks && !(await askToDeleteWorktree(name, threads))) return
+  const project = getProject(projectId)
+  const location = project && locationAtPath(project.location, worktreePath)
+  if (asks && !(await askToDeleteWorktree(name, location, threads))) return
   beforeDeletion?.()
   deleteWorktreeGroup(projectId, worktreePath, threads)
 }

@@ -1,0 +1,44 @@
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { listInnerRepositories } from './changes.ts'
+import { git } from './git.ts'
+import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
+import { isPlainClone } from './keptElsewhere.ts'
+import { requireRepository } from './repository.ts'
+
+/** Other repositories in a checkout that hold what is nowhere else, and would be lost with its folder. */
+export async function listOwnWorkInside(folder: string): Promise<string[]> {
+  const repository = await requireRepository(folder)
+  const { root } = repository
+  const inner = await listInnerRepositories(root)
+  const ownWorktrees = await hideInnerWorktrees(repository, inner)
+  const others = inner.filter((path) => !ownWorktrees.has(path))
+  return listWithOwnWork(root, [...others, ...(await listLinked(root))])
+}
+
+export async function listWithOwnWork(root: string, repositories: readonly string[]): Promise<string[]> {
+  const found: string[] = []
+  for (const path of repositories) {
+    // What git can't read may hold anything.
+    if (!(await isPlainClone(join(root, path)).catch(() => false))) found.push(path)
+  }
+  return found
+}
+
+/**
+ * Whoever adds an inner repository that is no submodule commits only a link to it, and no other checkout gets its files. Git
+ * doesn't list them either once its .git folder is gone.
+ */
+export async function listLinked(root: string): Promise<string[]> {
+  const entries = (await git(root, ['ls-files', '--stage', '-z'])).split('\0')
+  const links = entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
+  const submodules = await readFile(join(root, '.gitmodules'), 'utf8').catch(() => '')
+  return links.filter((path) => {
+    const folder = join(root, path)
+    const inner = lstatSync(join(folder, '.git'), { throwIfNoEntry: false })
+    // Submodules have a file there, or nothing yet.
+    if (inner || submodules.includes(`path = ${path}\n`)) return inner?.isDirectory()
+    return existsSync(folder) && readdirSync(folder).length > 0
+  })
+}
