@@ -6,6 +6,7 @@ import { addedFileDiff } from '../git/addedFileDiff.ts'
 import { findPullRequestBases } from '../git/branches.ts'
 import { git } from '../git/git.ts'
 import { listUntracked } from '../git/readUntracked.ts'
+import { refuseOpenConflicts } from '../git/unfinished.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure, type ProcedureCall } from '../http/procedure.ts'
@@ -52,6 +53,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     procedure('generateCommitMessage', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)
       await requireKnownFolder(host, call.session, folder)
+      if (request.isForCommit) await refuseOpenConflicts(folder)
       const staged = await git(folder, [...DIFF, '--cached', '--', '.'])
       const changes = staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
       const task =

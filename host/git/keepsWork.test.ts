@@ -264,6 +264,9 @@ describe('an unfinished merge', () => {
     const staged = call('gitStage', { projectLocation: folder.location, filePath: 'a' })
     await expect(staged).rejects.toThrow(/^Some files still have conflicts/)
     await expect(commit()).rejects.toThrow(/^Some files still have conflicts/)
+    const writer = { agentKind: 'none', selection: { model: 'm' }, isForCommit: true }
+    const written = call('generateCommitMessage', { projectLocation: folder.location, ...writer })
+    await expect(written).rejects.toThrow(/^Some files still have conflicts/)
     folder.write({ a: 'resolved\n', '.git/hooks/pre-commit': '#!/bin/sh\ngrep --quiet well a\n' })
     chmodSync(join(folder.path, '.git/hooks/pre-commit'), 0o755)
     await expect(commit()).rejects.toThrow('The pre-commit hook failed')

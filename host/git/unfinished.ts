@@ -82,7 +82,7 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
   const file = join(folder, path)
   if (unmerged === '' || readMarkers(file) !== 'open') return
   if (await hasMarkersOfConflict(folder, readFileSync(file, 'utf8'), unmerged))
-    throw new HostError(409, 'open_conflicts', `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${path}`)
+    throw new HostError(409, 'open_conflicts', openConflicts([path]))
 }
 
 /** A text about git has such lines of its own, and whoever stages it wants them. Those of a conflict come on top. */
@@ -100,12 +100,21 @@ const readBlob = async (folder: string, id: string) =>
 /** A rebase or stashed changes bring conflicts as well as a merge. */
 const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
 
+const openConflicts = (paths: readonly string[]) =>
+  `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${paths.join('\n')}`
+
+/** For what would be done in vain, as the commit after it can't be made. */
+export async function refuseOpenConflicts(folder: string): Promise<void> {
+  const open = await listOpenConflicts(folder)
+  if (open.length > 0) throw new HostError(409, 'open_conflicts', openConflicts(open))
+}
+
 /** Stages what was resolved, so that it can be committed. Does nothing but say so while any conflict is open. */
 export async function settleConflicts(folder: string): Promise<string | undefined> {
   await reopenConflicts(folder)
   const conflicts = await readConflicts(folder)
   const open = conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
-  if (open.length > 0) return `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${open.join('\n')}`
+  if (open.length > 0) return openConflicts(open)
   const paths = conflicts.map(({ path }) => path)
   if (paths.length > 0) await stage(folder, [LITERAL, 'add', '--all', '--', ...paths])
   return undefined

@@ -4,7 +4,6 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -338,21 +337,20 @@ it('takes no refused commit for staged still when it is tried again at once', as
 it.each([
   ['gitCommit', () => commit(review, { pushAfter: false })],
   ['gitStage', () => toggleStaged(review, testChange('a.ts'))],
-])('takes back what a %s said of conflicts once the merge is over', async (refused, act) => {
+])('takes back what a %s said of conflicts once somebody works on them', async (refused, act) => {
+  const conflict = { ...testChange('a.ts'), status: 'U' as const, revision: '1' }
+  const merging = testStatus({ mergeInProgress: true, conflictFiles: [conflict] })
+  setTargetStatus(review, merging)
   hostAnswers((name) => {
-    if (name !== refused) return testStatus()
-    const error = Object.assign(new Error('Some files have conflicts.'), { code: 'open_conflicts' })
-    noteFailedCall(error, { name, args: [{ projectLocation: review.projectLocation, filePath: 'a.ts' }] })
-    throw error
+    if (name !== refused) return merging
+    throw Object.assign(new Error('Some files have conflicts.'), { code: 'open_conflicts' })
   })
-  takeMergeMessage(review, 'Merge a')
-  await act()
   const close = vi.spyOn(toast, 'close')
-  const { projectLocation } = review
-  withdrawReports({ name: 'gitStage', args: [{ projectLocation, filePath: 'b.ts' }] })
+  await act()
   const told = danger.mock.results.at(-1)!.value
+  setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict }] })
   expect(close).not.toHaveBeenCalledWith(told)
-  takeMergeMessage(review, null)
+  setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict, revision: '2' }] })
   expect(close).toHaveBeenCalledWith(told)
 })
 

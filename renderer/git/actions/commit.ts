@@ -40,6 +40,7 @@ import { getTargetStatus, patchTargetStatus, pathsOf, type ReviewTarget } from '
 import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
 import { offerFormerText } from './offerFormerText.ts'
+import { isOfOpenConflicts, settleOpenConflicts, tellOpenConflicts } from './openConflicts.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
@@ -71,6 +72,7 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
   const { agentStatuses, provider, disabledAgents } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
   settleFailure(MISSING_MESSAGE)
+  settleOpenConflicts(review)
 
   return withActionPhase(review, generates ? 'generating-message' : 'committing', async (handle) => {
     const { advance, withFlag } = handle
@@ -111,7 +113,7 @@ async function fillMessageFor(
     useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
   }
   try {
-    await fillMessage(review, handle)
+    await fillMessage(review, handle, { isForCommit: true })
   } catch (error) {
     if (addAll) await callHost('gitUnstageAll', { projectLocation })
     throw error
@@ -143,6 +145,7 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
   if (template === null) {
     // Nobody need resolve its conflicts any more, whoever has ended it, and where.
     withdrawMergeFailure()
+    settleOpenConflicts(review)
     withdrawReports({ name: 'gitAbortMerge', args: [{ projectLocation: review.projectLocation }] })
   }
   const isUntouched = commitMessage === '' || commitMessage === mergeMessageTemplate
@@ -198,7 +201,11 @@ async function commitTypedMessage(
   }
 }
 
-function fillMessage(review: ReviewTarget, { withFlag }: ActionPhaseHandle) {
+function fillMessage(
+  review: ReviewTarget,
+  { withFlag }: ActionPhaseHandle,
+  options: { isForCommit?: true } = {},
+) {
   return withFlag('isGenerating', async () => {
     const { message, ...writer } = await untilStopped(review, (signal) =>
       generateCommitMessageWithFallback({
@@ -211,7 +218,7 @@ function fillMessage(review: ReviewTarget, { withFlag }: ActionPhaseHandle) {
           const requestId = crypto.randomUUID()
           const cancel = () => ignoreFailure(callHost('cancelCommitMessage', { projectLocation, requestId }))
           signal.addEventListener('abort', cancel)
-          return callHost('generateCommitMessage', { ...request, requestId }).finally(() =>
+          return callHost('generateCommitMessage', { ...request, ...options, requestId }).finally(() =>
             signal.removeEventListener('abort', cancel),
           )
         },
@@ -249,6 +256,7 @@ const MISSING_MESSAGE = 'commit message'
 function showCommitFailure(review: ReviewTarget, error: unknown): void {
   if (error instanceof WritingStopped) return
   if (error instanceof MissingMessage) return tellFailure(MISSING_MESSAGE, t('Commit message is required'))
+  if (isOfOpenConflicts(error)) return tellOpenConflicts(review, error)
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),

@@ -15,6 +15,7 @@ import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isOfOpenConflicts } from '../actions/openConflicts.ts'
 import { resolveFastForModel } from '../../agents/threadConfig/threadConfigFields.ts'
 
 export type CommitGenSettings = UtilityTaskChoice & {
@@ -48,7 +49,8 @@ export async function generateCommitMessageWithFallback(
       const { message } = await invoke(asked)
       return { message, provider: agent.kind, model: selection.model || 'default' }
     } catch (error) {
-      if (provider !== 'auto') throw error
+      // No agent could change that.
+      if (provider !== 'auto' || isOfOpenConflicts(error)) throw error
       notes.push(`${agent.label}: ${translateErrorMessage(error)}`)
     }
   }

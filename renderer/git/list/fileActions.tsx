@@ -1,15 +1,13 @@
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
-import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { askToConfirm, type Question } from '../../frame/controls/askToConfirm.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { callHost, type HostFunctionName } from '../../runtime/bridge.ts'
-import type { ReportOptions } from '../../runtime/failureReports.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import { isOfOpenConflicts, tellOpenConflicts } from '../actions/openConflicts.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
 
@@ -24,7 +22,6 @@ export function toggleStaged(review: Review, { path: filePath, staged }: GitFile
     () =>
       statuses()[staged ? 'optimisticUnstageFile' : 'optimisticStageFile'](storeKey, filePath, isWorktree),
     () => callHost(staged ? 'gitUnstage' : 'gitStage', { projectLocation, filePath }),
-    filePath,
   )
 }
 
@@ -71,31 +68,17 @@ export function openInEditor(review: Review, { path, status, staged }: GitFileCh
   return openProjectFileInEditor(review.project, review.worktreePath, review.worktreeBranch, path, options)
 }
 
-/** A conflict can be settled without staging its file, but not by staging another one. */
-const reportOfConflict = (filePath: string | undefined): ReportOptions => ({
-  identify: ([payload]) => [
-    OUTDATED_GIT_ERROR.identify?.([payload]),
-    (isRecord(payload) && payload.filePath) || filePath,
-  ],
-  settledBy: ['gitCommit', 'gitAbortMerge'] satisfies HostFunctionName[],
-})
-
-async function move(
-  review: Review,
-  showMove: () => void,
-  call: () => Promise<void>,
-  filePath?: string,
-): Promise<void> {
+async function move(review: Review, showMove: () => void, call: () => Promise<void>): Promise<void> {
   const before = getTargetStatus(review)
   showMove()
   const guess = getTargetStatus(review)
   try {
     await call()
   } catch (error) {
-    const isOfConflict = isRecord(error) && error.code === 'open_conflicts'
-    showFailure(error, isOfConflict ? reportOfConflict(filePath) : undefined)
     // Without a connection no read would take the move back.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
+    if (isOfOpenConflicts(error)) tellOpenConflicts(review, error)
+    else showFailure(error)
   }
   await rereadGitStatus(review)
 }

@@ -1,0 +1,33 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { failureDetails } from '../../threads/actions/git/gitErrors.ts'
+import { getTargetStatus, type StatusKey } from '../reviewTarget.ts'
+
+export const isOfOpenConflicts = (error: unknown): boolean =>
+  isRecord(error) && error.code === 'open_conflicts'
+
+const subjectOf = ({ storeKey }: StatusKey) => `conflicts of ${storeKey}`
+
+/** What it names is out of date as soon as somebody works on a conflict, be it an agent: then it goes. */
+export function tellOpenConflicts(target: StatusKey, error: unknown): void {
+  let told = conflictsOf(target)
+  const stopWatching = useGitStatusStore.subscribe(() => {
+    const present = conflictsOf(target)
+    // The refusal may have brought conflicts back that were called resolved.
+    told ||= present
+    if (present !== undefined && present !== told) settleOpenConflicts(target)
+  })
+  const options = { ...failureDetails(error), onClose: stopWatching }
+  tellFailure(subjectOf(target), translateErrorMessage(error), options)
+}
+
+export const settleOpenConflicts = (target: StatusKey): void => settleFailure(subjectOf(target))
+
+/** With the time of each file. Nothing where a summary doesn't tell as much. */
+function conflictsOf(target: StatusKey): string | undefined {
+  const status = getTargetStatus(target)
+  if (!status || status.detail === 'summary') return undefined
+  return (status.conflictFiles ?? []).map(({ path, revision }) => `${path}|${revision}`).join('\n')
+}
