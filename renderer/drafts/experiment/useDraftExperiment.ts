@@ -35,7 +35,7 @@ export function useDraftExperiment(
 ) {
   const { project } = props
   const isReady = useExperimentAuthorityStatus() === 'ready'
-  const isOwnDraft = !props.isolatedDraft && !props.quickComposer && !props.draftSelection
+  const isOwnDraft = !props.isolatedDraft && !props.draftSelection
   const { candidates, endedCandidates = [] } = useDraftChoices(isOwnDraft ? project.id : undefined)
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
     setDraftChoices(project.id, { candidates: next })
@@ -73,7 +73,9 @@ export function useDraftExperiment(
   }
 
   return {
-    isOffered: candidates !== undefined || (isReady && isOwnDraft && !isHomeProject(project)),
+    // The quick composer can't start one, but must not take the text of one for that of a plain thread.
+    isOffered:
+      candidates !== undefined || (isReady && isOwnDraft && !props.quickComposer && !isHomeProject(project)),
     candidates,
     /**
      * What is chosen in the composer is the first candidate. A list that was called off comes back: whoever removes two

@@ -42,6 +42,19 @@ it("leads back to a chat in the quick composer, too, after the agent's own inter
   await expect.element(chat).toHaveAttribute('aria-selected', 'true')
 })
 
+it('leaves an experiment to the main window when its text is met in the quick composer', async () => {
+  const agent = testAgent('codex', testCapabilities(['oak']))
+  const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+  useAppStore.setState({ draftContents: { bakery: content } })
+  const candidate = { agentKind: 'codex', config: { model: 'oak' }, modelLabel: 'Oak' }
+  setDraftChoices('bakery', { candidates: ['a', 'b'].map((id) => ({ ...candidate, id })) })
+  await render(
+    <DraftComposer quickComposer project={testProject('bakery')} agentStatuses={[agent]} onStart={vi.fn()} />,
+  )
+  await expect.element(page.getByRole('button', { name: 'Start experiment' })).toBeDisabled()
+  expect(page.getByRole('button', { name: 'Send', exact: true }).query()).toBeNull()
+})
+
 it('shows the model of a text that comes back while its composer is open for the next, and leaves the focus alone', async () => {
   const agent = testAgent('codex', testCapabilities(['oak', 'elm']))
   const project = testProject('yard')

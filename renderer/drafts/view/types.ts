@@ -1,5 +1,9 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
-import type { DraftSelection, ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+import type {
+  DraftSelection,
+  PresentationMode,
+  ThreadConfig,
+} from '../../contracts/records/threads/threadConfig.ts'
 import type { PaneDropMark } from '../../shell/drag/dragData.ts'
 import type { ElementRef } from '../../shell/drag/usePaneDragTarget.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
@@ -9,7 +13,13 @@ import type { ProjectSubmission, SubmissionOutcome } from '../../threads/actions
 
 export type DraftLaunchRequest = ProjectSubmission & { clientSubmissionId?: string }
 
-export type OwnedSelection = { agentKind: string; agentInstanceId?: string | undefined; config: ThreadConfig }
+export type OwnedSelection = {
+  agentKind: string
+  agentInstanceId?: string | undefined
+  config: ThreadConfig
+  /** Otherwise that of the last new thread. */
+  presentationMode?: PresentationMode | undefined
+}
 
 export type DraftPaneProps = {
   paneId?: string

@@ -85,7 +85,12 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
   const { crews } = useCrewsForScope(crewScopeFor(project.location, project.remoteServerId))
 
-  const context = { agents, defaults: { ...preferences, hiddenModels }, chatOnly }
+  const ownMode = draftSelection?.initial.presentationMode
+  const lastPresentationModeByAgent = ownMode
+    ? Object.fromEntries(agents.map(({ kind }) => [kind, ownMode]))
+    : preferences.lastPresentationModeByAgent
+  const defaults = { ...preferences, hiddenModels, lastPresentationModeByAgent }
+  const context = { agents, defaults, chatOnly }
   const hasOwnSize = isContextTouched || (last?.agentKind === picked?.agentKind && Boolean(last?.contextSize))
   const chosen =
     picked && agentInMode(agents, picked)
@@ -111,6 +116,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
       return draftSelection.onChange({
         agentKind,
         ...(agentKind === firstKind && { agentInstanceId }),
+        ...(ownMode && { presentationMode: next.presentationMode }),
         config,
       })
     }

@@ -51,7 +51,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const isRunning = useRef(false)
   const startedId = useRef<string>(undefined)
   const choiceReason = useBlockedReason(props, choice)
-  const blockedReason = candidates ? experimentBlockedReason(candidates, draft.worktree) : choiceReason
+  const blockedReason = candidates ? experimentBlockedReason(candidates, draft.worktree, props) : choiceReason
 
   const voice = useDraftVoiceStart(draft.composerKey)
   const { selection, launchConfig: config } = choice
@@ -108,7 +108,10 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     setSubmitting(true)
     const { agentKind, presentationMode } = selection
     const { lastPresentationModeByAgent, setLastPresentationMode } = useSharedSettingsStore.getState()
-    const hasModeChoice = (choice.agent?.capabilities.presentationModes?.length ?? 0) > 1 && !props.chatOnly
+    const hasModeChoice =
+      (choice.agent?.capabilities.presentationModes?.length ?? 0) > 1 &&
+      !props.chatOnly &&
+      !props.draftSelection
     if (hasModeChoice && lastPresentationModeByAgent[agentKind] !== presentationMode)
       setLastPresentationMode(agentKind, presentationMode)
     return submitDraftLaunch({
@@ -178,7 +181,9 @@ function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Dra
 function experimentBlockedReason(
   candidates: readonly unknown[],
   { branch }: DraftWorktree,
+  { quickComposer }: ThreadDraftViewProps,
 ): string | undefined {
+  if (quickComposer) return t('Start this experiment in the main window.')
   if (candidates.length < 2) return t('Add a second candidate: choose its model, then press + above.')
   return branch ? undefined : t('An experiment needs a branch to start from.')
 }

@@ -1,7 +1,7 @@
 import { startTransition } from 'react'
-import type { Project } from '../../contracts/records/projects/project.ts'
+import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
-import { forgetDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { draftChoices, forgetDraftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { withAttachmentSources } from '../../state/drafts/draftAttachments.ts'
@@ -35,8 +35,13 @@ export function moveDraftToGroupMember(
   if (!source || !target || source === target) return
 
   const content = app.draftContents[sourceId]
+  const isMoving = content !== undefined && isWorthMoving(content)
+  const { candidates } = draftChoices(sourceId)
   useProjectGroupStore.getState().markProjectUsed(targetId)
-  if (content && isWorthMoving(content)) carryOver(content, source, target)
+  if (isMoving) carryOver(content, source, target)
+  // Whoever has no text yet has begun with the candidates. A text that waits there was written for something else.
+  const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
+  if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
   app.discardDraftContent(sourceId)
   forgetDraftChoices(sourceId)
 
@@ -46,6 +51,8 @@ export function moveDraftToGroupMember(
     paneId ? app.replacePaneId(paneId, createDraftPaneId(targetId)) : app.moveDraft(targetId),
   )
 }
+
+const canExperiment = (project: Project) => !isHomeProject(project) && !project.remoteServerId
 
 function isWorthMoving({ segments, attachments }: DraftContent): boolean {
   return attachments.length > 0 || segments.some((segment) => segmentPromptText(segment).trim() !== '')

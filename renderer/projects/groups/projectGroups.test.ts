@@ -4,7 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { draftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { draftChoices, forgetDraftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { buildProjectGroups, type ProjectGroupOverrides } from './buildProjectGroups.ts'
 import { detachProjectFromGroup, mergeProjectGroups, syncedProjectGroupMembers } from './groupOverrides.ts'
 import { moveDraftToGroupMember } from './moveDraftToGroupMember.ts'
@@ -88,5 +88,20 @@ describe('in the window', () => {
     setDraftChoices('here', { worktree: { isWorktree: true, worktreePath: '/cake' } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
     expect(draftChoices('here').worktree?.worktreePath).toBe(worktreePath)
+  })
+
+  it.each([
+    ['along with its text', { 'there@box': draft('moved'), here: draft('held') }, 1],
+    ['along before there is a text', {}, 1],
+    ['no further than to a text that waits there', { here: draft('held') }, undefined],
+  ])('takes the candidates of an experiment %s', (_name, draftContents, count) => {
+    forgetDraftChoices('here')
+    useAppStore.setState({ draftContents })
+    const config = { model: 'oak' }
+    setDraftChoices('there@box', {
+      candidates: [{ id: 'c', agentKind: 'codex', config, modelLabel: 'Oak' }],
+    })
+    moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
+    expect(draftChoices('here').candidates?.length).toBe(count)
   })
 })

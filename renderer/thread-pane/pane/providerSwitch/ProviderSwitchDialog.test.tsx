@@ -2,6 +2,8 @@ import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { AgentStatusSchema } from '../../../contracts/records/agents/agentStatus.ts'
+import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
+import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { AskedConfirmation } from '../../../frame/controls/AskedConfirmation.tsx'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import '../../../theme/theme.css'
@@ -32,4 +34,23 @@ it('asks before it drops a prompt, but not for the one that it proposes', async 
   await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Discard' }).click()
   await expect.poll(() => onClose).toHaveBeenCalledTimes(2)
+})
+
+it('goes on in a chat where the thread is one, whatever the last new thread was', async () => {
+  const capabilities = {
+    ...testCapabilities(['oak']),
+    presentationModes: ['gui' as const, 'terminal' as const],
+  }
+  useSharedSettingsStore.setState({ lastPresentationModeByAgent: { qwen: 'terminal' } })
+  const project = testProject('p1')
+  await render(
+    <ProviderSwitchDialog
+      thread={testThread('t2', { presentationMode: 'gui' })}
+      project={project}
+      projectLocation={project.location}
+      installedAgents={[testAgent('qwen', capabilities)]}
+      onClose={vi.fn()}
+    />,
+  )
+  await expect.element(page.getByRole('tab', { name: 'Chat' })).toHaveAttribute('aria-selected', 'true')
 })

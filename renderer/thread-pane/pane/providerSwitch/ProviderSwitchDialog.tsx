@@ -43,7 +43,11 @@ export function ProviderSwitchDialog(props: Props) {
   const [draftId] = useState(() => typed?.draftId ?? `handoff:${crypto.randomUUID()}`)
   const [draft, setDraft] = useState(() => useAppStore.getState().threadDraftContents[draftId] ?? proposed)
   const [selection, setSelection] = useState<OwnedSelection>(
-    typed?.selection ?? { agentKind: others[0]?.kind ?? '', config: { model: '' } },
+    typed?.selection ?? {
+      agentKind: others[0]?.kind ?? '',
+      config: { model: '' },
+      presentationMode: thread.presentationMode,
+    },
   )
   const [mode, setMode] = useState<Handoff['mode']>(typed?.mode ?? 'switch')
   const continuedId = useRef<string>(undefined)

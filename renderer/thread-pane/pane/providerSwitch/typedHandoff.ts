@@ -1,6 +1,9 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../../contracts/kit.ts'
-import { ThreadConfigSchema } from '../../../contracts/records/threads/threadConfig.ts'
+import {
+  PresentationModeSchema,
+  ThreadConfigSchema,
+} from '../../../contracts/records/threads/threadConfig.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
 /** By thread. */
@@ -12,7 +15,11 @@ export const typedHandoff = createTypedForm(
       draftId: nonEmpty,
       mode: z.enum(['switch', 'fork']),
       selection: z
-        .object({ agentKind: nonEmpty, config: ThreadConfigSchema.extend({ model: text }) })
+        .object({
+          agentKind: nonEmpty,
+          config: ThreadConfigSchema.extend({ model: text }),
+          presentationMode: PresentationModeSchema.optional(),
+        })
         .optional(),
     }),
   ),
