@@ -120,31 +120,42 @@ journey('goes on after a reload where the user read', { on: ['browser', 'phone']
   expect(await distanceFromEnd(page)).toBe(0)
 })
 
-journey('copies a selection that began far above the view', { on: ['browser'] }, async (app) => {
-  const { page, world, openThread } = app
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await openThread(world.threads.long)
-  await conversationShown(page)
-  const answer = (turn: number) => page.locator(SCROLLER).getByText(`Step ${turn} is done`)
-  const scrollTo = async (turn: number, deltaY: number) => {
-    await page.locator(SCROLLER).hover()
-    await expect
-      .poll(async () => {
-        await page.mouse.wheel(0, deltaY)
-        return answer(turn).isVisible()
-      })
-      .toBe(true)
-    await rowAtRest(page)
-  }
-  await scrollTo(5, -500)
-  await answer(5).click({ position: { x: 1, y: 8 } })
-  await scrollTo(40, 500)
-  await answer(40).click({ position: { x: 60, y: 8 }, modifiers: ['Shift'] })
-  await page.keyboard.press('ControlOrMeta+C')
-  const copied = await page.evaluate(() => navigator.clipboard.readText())
-  const turns = [...copied.matchAll(/^Step (\d+)/gm)].map(([, turn]) => Number(turn))
-  expect(turns).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
-})
+journey(
+  'copies a selection that began far above the view, and the whole conversation',
+  { on: ['browser'] },
+  async (app) => {
+    const { page, world, openThread } = app
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    await openThread(world.threads.long)
+    await conversationShown(page)
+    const answer = (turn: number) => page.locator(SCROLLER).getByText(`Step ${turn} is done`)
+    const scrollTo = async (turn: number, deltaY: number) => {
+      await page.locator(SCROLLER).hover()
+      await expect
+        .poll(async () => {
+          await page.mouse.wheel(0, deltaY)
+          return answer(turn).isVisible()
+        })
+        .toBe(true)
+      await rowAtRest(page)
+    }
+    await scrollTo(5, -500)
+    await answer(5).click({ position: { x: 1, y: 8 } })
+    await scrollTo(40, 500)
+    await answer(40).click({ position: { x: 60, y: 8 }, modifiers: ['Shift'] })
+    await page.keyboard.press('ControlOrMeta+C')
+    const copiedTurns = async () => {
+      const copied = await page.evaluate(() => navigator.clipboard.readText())
+      return [...copied.matchAll(/^Step (\d+)/gm)].map(([, turn]) => Number(turn))
+    }
+    expect(await copiedTurns()).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
+
+    await answer(40).click()
+    await page.keyboard.press('ControlOrMeta+A')
+    await page.keyboard.press('ControlOrMeta+C')
+    await expect.poll(copiedTurns).toEqual(Array.from({ length: 45 }, (_, index) => index + 1))
+  },
+)
 
 journey('loads older history without a jump, and forgets what was left', {}, async (app) => {
   const { page, world, openThread } = app

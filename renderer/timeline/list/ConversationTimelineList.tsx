@@ -162,7 +162,7 @@ function TimelineList(props: ConversationTimelineListProps) {
   useScrollOperations(list, props)
   const isTouchScrolling = useTouchScrollFlag(scroller)
   const keepInPlace = useMemo(() => ({ data: true, size: !isTouchScrolling }), [isTouchScrolling])
-  const selectedRows = useSelectedRows(threadId, entries, scroller)
+  const selectedRows = useSelectedRows(threadId, entries, scroller, !canRevertCheckpoints)
   const revert = useCheckpointRevert(threadId, props)
   const measurer = useRowMeasurer(listRef, props)
 

@@ -1,7 +1,9 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { suspendCompaction } from '../../threads/history/memory/compactionStates.ts'
+import { olderHistoryCursor } from '../../threads/history/paging.ts'
+import { copyWholeConversation, isWholeSelected } from './copyWholeConversation.ts'
 
 /** By the ids of its first and last row. */
 type SelectedRange = { first: string; last: string }
@@ -14,8 +16,14 @@ export function useSelectedRows(
   threadId: string,
   entries: readonly TimelineEntry[],
   scroller: HTMLElement | null,
+  /** The list shows only a part of its thread. */
+  isPart = false,
 ): string[] | undefined {
   const [range, setRange] = useState<SelectedRange>()
+  const hasMoreThan = useEffectEvent(
+    (drawnCount: number) =>
+      !isPart && (entries.length > drawnCount || typeof olderHistoryCursor(threadId) === 'number'),
+  )
   useEffect(() => {
     if (!scroller) return undefined
     const keeper = createSelectionKeeper()
@@ -29,7 +37,11 @@ export function useSelectedRows(
       setRange(known)
     }
     /** Who copies at once doesn't wait until all of them are drawn. */
-    function drawForCopy() {
+    function drawForCopy(event: ClipboardEvent) {
+      if (isWholeSelected(scroller!) && hasMoreThan(selectedRows(scroller!).length)) {
+        event.preventDefault()
+        return copyWholeConversation(threadId)
+      }
       update()
       if (!known || known.first === known.last) return
       flushSync(() => setRange({ ...known! }))
@@ -45,7 +57,7 @@ export function useSelectedRows(
       document.removeEventListener('selectionchange', update)
       scroller.removeEventListener('scroll', update)
     }
-  }, [scroller])
+  }, [scroller, threadId])
 
   const spansRows = range !== undefined && range.first !== range.last
   useEffect(() => (spansRows ? suspendCompaction(threadId) : undefined), [spansRows, threadId])

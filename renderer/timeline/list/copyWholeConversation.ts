@@ -1,0 +1,40 @@
+import { t } from '../../frame/text/t.ts'
+import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import type { RuntimeItem } from '../../state/conversation/items/types.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
+import { assistantMessageText, userMessageText } from '../../threads/submissions/transcripts.ts'
+
+/** Whether everything is selected from within the conversation, as by Ctrl+A. */
+export function isWholeSelected(scroller: HTMLElement): boolean {
+  const selection = getSelection()
+  const content = scroller.querySelector('.legend-list-content-container')
+  const isMeant = [document.activeElement, selection?.anchorNode].some((node) =>
+    scroller.contains(node ?? null),
+  )
+  return isMeant && content !== null && selection!.containsNode(content)
+}
+
+/** What was said, from the host: to draw it all would take long, and a window holds only a part of a long conversation. */
+export function copyWholeConversation(threadId: string): void {
+  copyAwaitedText(readMessages(threadId), t('The messages of the whole conversation were copied.')).catch(
+    showFailure,
+  )
+}
+
+async function readMessages(threadId: string): Promise<string | undefined> {
+  const thread = getThread(threadId)
+  if (!thread) return undefined
+  const newestFirst: string[] = []
+  for await (const item of itemsNewestFirst(thread, { compactDetails: true })) {
+    const text = item.parentItemId ? '' : messageText(item as RuntimeItem)
+    if (text) newestFirst.push(text)
+  }
+  return newestFirst.reverse().join('\n\n')
+}
+
+function messageText(item: RuntimeItem): string {
+  if (item.type === 'user_message') return userMessageText(item.payload)
+  return item.type === 'assistant_message' ? assistantMessageText(item) : ''
+}
