@@ -51,8 +51,8 @@ async function freePort(): Promise<number> {
   return port
 }
 
-async function startEverythingOverHttp(kind: 'streamableHttp' | 'sse'): Promise<string> {
-  const port = await freePort()
+async function startEverythingOverHttp(kind: 'streamableHttp' | 'sse', port?: number) {
+  port ??= await freePort()
   const server = spawn(process.execPath, [EVERYTHING, kind], {
     env: { ...process.env, PORT: String(port) },
     stdio: ['ignore', 'ignore', 'pipe'],
@@ -69,7 +69,8 @@ async function startEverythingOverHttp(kind: 'streamableHttp' | 'sse'): Promise<
       ),
     )
     .toBe(true)
-  return url
+  const end = () => server.kill('SIGKILL') && once(server, 'exit')
+  return { url, port, end }
 }
 
 const stdio = (more: object = {}) => ({
@@ -95,11 +96,21 @@ it('starts a server in its folder, and hides from it how that was asked for', as
 })
 
 it.each(['streamableHttp', 'sse'] as const)('reaches a server over HTTP (%s)', async (kind) => {
-  const url = await startEverythingOverHttp(kind)
+  const { url } = await startEverythingOverHttp(kind)
   const type = kind === 'sse' ? 'sse' : 'http'
   const { names, call } = await connect({ transport: { type, url } })
   expect(await names()).toContain('echo')
   expect(await call('echo', { message: 'hello' })).toContain('hello')
+})
+
+it('goes on with a server that was started anew and has forgotten the session', async () => {
+  const { url, port, end } = await startEverythingOverHttp('streamableHttp')
+  const { call } = await connect({ transport: { type: 'http', url }, disabledTools: ['get-env'] })
+  expect(await call('echo', { message: 'before' })).toContain('before')
+  await end()
+  await startEverythingOverHttp('streamableHttp', port)
+  const answers = await Promise.all(['one', 'two'].map((message) => call('echo', { message })))
+  expect(answers).toEqual([expect.stringContaining('one'), expect.stringContaining('two')])
 })
 
 it('lets the agent start without a server that is away, and tells it why', async () => {

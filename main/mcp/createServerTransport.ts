@@ -7,6 +7,7 @@ import {
 } from '@modelcontextprotocol/client'
 import type { McpServerTransport } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
+import { renewSession } from './renewSession.ts'
 
 type Options = {
   /** Where a stdio server's own error output goes. */
@@ -30,7 +31,7 @@ export function createServerTransport(transport: McpServerTransport, options: Op
     ? new SSEClientTransport(url, { requestInit, ...(fetch && { fetch }) })
     : new StreamableHTTPClientTransport(url, {
         requestInit,
-        ...(fetch && { fetch }),
+        fetch: renewSession(fetch ?? globalThis.fetch),
         ...(reconnectionOptions && { reconnectionOptions }),
       })
 }
