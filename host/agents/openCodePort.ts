@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Usage } from '@agentclientprotocol/sdk/unstable'
+import type { SessionInfo, Usage } from '@agentclientprotocol/sdk/unstable'
 import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 
@@ -40,6 +40,31 @@ export async function askOpenCode(
 export function startFolderServices(port: number, directory: string, signal: AbortSignal): void {
   const listed = askOpenCode(port, '/file', { query: { directory, path: '' }, signal })
   ignoreFailure(listed.then((answer) => answer.body?.cancel()))
+}
+
+const SessionsSchema = z.array(
+  z.object({
+    id: z.string(),
+    directory: z.string(),
+    title: z.string(),
+    time: z.object({ updated: z.number() }),
+  }),
+)
+
+/** The conversations of all folders, without those of sub-agents. */
+export async function listOpenCodeSessions(
+  port: number,
+  limit: number,
+  signal: AbortSignal,
+): Promise<SessionInfo[]> {
+  const query = { roots: 'true', limit: String(limit) }
+  const answer = await askOpenCode(port, '/experimental/session', { query, signal })
+  return SessionsSchema.parse(await answer.json()).map(({ id, directory, title, time }) => ({
+    sessionId: id,
+    cwd: directory,
+    title,
+    updatedAt: new Date(time.updated).toISOString(),
+  }))
 }
 
 const SessionSchema = z.object({

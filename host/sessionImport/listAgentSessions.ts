@@ -3,6 +3,8 @@ import { methods, type SessionInfo } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { startAgentProcess } from '../agents/agentProcess.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
+import { listOpenCodeSessions } from '../agents/openCodePort.ts'
+import { freePort } from '../ports/freePort.ts'
 
 const LIMIT_MS = 30_000
 const MAX_SESSIONS = 2000
@@ -13,11 +15,13 @@ export async function listAgentSessions(
   appVersion: string,
   closing: AbortSignal,
 ): Promise<{ sessions: SessionInfo[]; isWhole: boolean }> {
+  const signal = AbortSignal.any([closing, AbortSignal.timeout(LIMIT_MS)])
+  const port = definition.asksOnPort && (await freePort())
   const { agent, about, stop } = await startAgentProcess({
-    definition,
+    definition: port ? { ...definition, args: [...definition.args, '--port', String(port)] } : definition,
     cwd: homedir(),
     appVersion,
-    signal: AbortSignal.any([closing, AbortSignal.timeout(LIMIT_MS)]),
+    signal,
     capabilities: {},
     handlers: (app) => app,
   })
@@ -25,6 +29,10 @@ export async function listAgentSessions(
     const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
     const sessions: SessionInfo[] = []
     if (!loadSession || !sessionCapabilities?.list) return { sessions, isWhole: true }
+    // By the protocol it tells those of one repository at a time. Older versions know no other way.
+    const ofAllFolders =
+      port && (await listOpenCodeSessions(port, MAX_SESSIONS, signal).catch(() => undefined))
+    if (ofAllFolders) return { sessions: ofAllFolders, isWhole: ofAllFolders.length < MAX_SESSIONS }
     let cursor: string | null | undefined
     do {
       const page = await agent.request(methods.agent.session.list, cursor ? { cursor } : {})
