@@ -96,6 +96,21 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     },
   )
 
+  it("isn't the first within the user's own fork, cloned alone, unless `gh` was told so", async () => {
+    const { project, forge, shop, call } = world
+    const fork = forge.serve('shop', shop.folder, 'robin')
+    project.git('remote', 'set-url', 'origin', 'https://github.com/robin/shop.git')
+    await expect(call('ghCreatePr', request)).rejects.toThrow('gh repo set-default')
+    project.git('config', 'remote.origin.gh-resolved', 'team/shop')
+    await call('ghCreatePr', request)
+    expect([shop.pullRequests, fork.pullRequests]).toMatchObject([[{ headRepository: 'robin/shop' }], []])
+
+    project.git('config', '--unset', 'remote.origin.gh-resolved')
+    fork.open({ title: 'Try it', head: 'fix' }).state = 'MERGED'
+    await call('ghCreatePr', request)
+    expect(fork.pullRequests).toHaveLength(2)
+  })
+
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
     [

@@ -18,12 +18,14 @@ import { type ForgeReach, type ForgeRequest, reachForge, refuse } from '../reach
 const FIND = `query($owner: String!, $name: String!, $head: String!, $base: String!) {
   repository(owner: $owner, name: $name) {
     id ${REPOSITORY}
+    all: pullRequests(first: 1) { totalCount }
     pullRequests(headRefName: $head, baseRefName: $base, states: OPEN, first: 20) { nodes { ${SUMMARY} } }
   }
 }`
 const FoundSchema = z.object({
   repository: RepositorySchema.extend({
     id: z.string(),
+    all: z.object({ totalCount: z.number() }),
     pullRequests: z.object({ nodes: z.array(SummarySchema) }),
   }),
 })
@@ -62,20 +64,22 @@ export async function createPullRequest(
     })
   let pullRequest = repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge))
   if (!pullRequest) {
-    await refuseUnseen(forge)
+    await refuseUnseen(forge, repository.all.totalCount > 0)
     pullRequest = (await create()).createPullRequest.pullRequest
   }
   return toSummary(pullRequest, sourceOf(forge, repository), forge)
 }
 
 /**
- * Who keeps a remote for what their own fork came from mostly contributes to that, and nobody looks into the fork. But some go
- * their own way, and nothing of theirs may go to strangers unasked: `gh` asks, too.
+ * Who has a fork of their own mostly contributes to what it came from, and nobody looks into the fork. But some go their own
+ * way, and nothing of theirs may go to strangers unasked: `gh` asks, too.
  */
-async function refuseUnseen(forge: ForgeReach): Promise<void> {
+async function refuseUnseen(forge: ForgeReach, hasEarlier: boolean): Promise<void> {
   // Some tokens may not ask.
   const parent = await forge.findParent().catch(() => undefined)
-  if (!parent || parent.remote === forge.remote) return
+  if (!parent) return
+  // Without a remote for the original, earlier ones tell that the user means the fork.
+  if (parent.remote === forge.remote && hasEarlier) return
   // The remote may still name the user as they were called once.
   if (parent.fork?.owner.toLowerCase() !== forge.account.login.toLowerCase()) return
   refuse(
