@@ -1,5 +1,5 @@
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk/unstable'
-import { carefulPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
+import { carefulPolicy, readingPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 
@@ -31,7 +31,7 @@ export function runRights(
   const everything = (agent: Agent | undefined) => agent?.capabilities.bypassPermissions?.approvalPolicy
   const isTrusted =
     !isPlanning && Boolean(thread.approvalPolicy) && thread.approvalPolicy === everything(lead)
-  const asking = member && carefulPolicy(member.capabilities)
+  const asking = member && (mayEdit ? carefulPolicy : readingPolicy)(member.capabilities)
   const inherited = isTrusted ? everything(member) : member?.kind === lead?.kind && thread.approvalPolicy
   return { approvalPolicy: (mayEdit && inherited) || asking, mayEdit, isTrusted }
 }

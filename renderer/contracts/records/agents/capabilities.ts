@@ -247,11 +247,13 @@ export function allowsCrossagentMcp(
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
 
+const FOR_QUESTIONS = /^ask$/i
+
 /**
  * How agents call the mode in which they ask first, the surest names before others: next to `agent` or `code`, `ask` is for
  * questions to the agent, which then changes nothing.
  */
-const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, /^ask$/i]
+const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 
 /** The policy under which an agent is known to ask before it changes anything. */
 export const askingPolicy = ({
@@ -267,3 +269,9 @@ export function carefulPolicy({
   const careful = approvalPolicies.filter(({ id }) => id !== bypassPermissions?.approvalPolicy)
   return askingPolicy({ approvalPolicies: careful }) ?? careful[0]?.id
 }
+
+/** For who may change nothing: a mode in which an agent can't is surer than one in which it asks. */
+export const readingPolicy = (
+  capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>,
+): string | undefined =>
+  capabilities.approvalPolicies.find(({ id }) => FOR_QUESTIONS.test(id))?.id ?? carefulPolicy(capabilities)
