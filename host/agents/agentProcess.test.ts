@@ -44,3 +44,17 @@ it.each([
 ])('tells why an agent is gone %s', async (_which, program, reason) => {
   await expect(start(program)).rejects.toHaveProperty('message', reason)
 })
+
+it.each([
+  ['', 'localhost,127.0.0.1'],
+  ['intern.example', 'intern.example,localhost,127.0.0.1'],
+  // Beside others, this means nothing.
+  ['*', '*'],
+])('leads agents past a proxy to the servers of this machine, beside "%s"', async (known, expected) => {
+  onTestFinished(() => void vi.unstubAllEnvs())
+  vi.stubEnv('no_proxy', undefined)
+  vi.stubEnv('NO_PROXY', known)
+  vi.stubEnv('HTTP_PROXY', 'http://proxy.example:8080')
+  const program = 'console.error(process.env.NO_PROXY, process.env.no_proxy)'
+  await expect(start(program)).rejects.toThrow(`\n${expected} ${expected}`)
+})

@@ -13,6 +13,7 @@ import {
 } from '@agentclientprotocol/sdk/unstable'
 import { lookAt, requireAnswer } from '../files/silentFolders.ts'
 import { endGroup, endWithHost, groupEnds, OWN_GROUP, signalGroup } from '../processGroup.ts'
+import { pastProxy } from '../proxy/proxyFor.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
@@ -64,14 +65,15 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   await requireAnswer(cwd)
   signal?.throwIfAborted()
   prepareHome(definition)
+  const env = {
+    ...userEnvironment(),
+    ...definition.env,
+    ...definition.secretEnv,
+    ...(definition.asksOnPort && PORT_ACCESS),
+  }
   const child = spawnProgram(definition.command, definition.args, {
     cwd,
-    env: {
-      ...userEnvironment(),
-      ...definition.env,
-      ...definition.secretEnv,
-      ...(definition.asksOnPort && PORT_ACCESS),
-    },
+    env: { ...env, ...pastProxy(env) },
     stdio: ['pipe', 'pipe', 'pipe'],
     ...OWN_GROUP,
   })

@@ -26,6 +26,17 @@ export function readProxy(env: Environment, name: 'HTTP_PROXY' | 'HTTPS_PROXY'):
 export const directHosts = (env: Environment) =>
   [...LOOPBACK, ...(readVariable(env, 'NO_PROXY') ?? '').split(/[\s,]+/)].filter(Boolean)
 
+/**
+ * For agents, which reach the host's own servers on this machine: most would ask the proxy for them. Without one they get
+ * nothing, as some programs look no further for the system's proxy then. Others fail at an IPv6 address there.
+ */
+export function pastProxy(env: Environment): Record<string, string> {
+  if (!['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => readVariable(env, name))) return {}
+  const direct = (known = '') => (known.trim() === '*' ? known : `${known && `${known},`}localhost,127.0.0.1`)
+  const common = readVariable(env, 'NO_PROXY')
+  return { NO_PROXY: direct(env.NO_PROXY || common), no_proxy: direct(common) }
+}
+
 /** The proxy for an address; none where the way there is direct. */
 export function proxyFor(address: string | URL, env: Environment = process.env): URL | undefined {
   const { protocol, hostname, port } = new URL(address)
