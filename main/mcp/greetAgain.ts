@@ -1,0 +1,40 @@
+import type { FetchLike } from '@modelcontextprotocol/client'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
+
+const GREETING: readonly unknown[] = ['initialize', 'notifications/initialized']
+
+/**
+ * To a server that speaks SSE each stream is another client. The library opens a new one when the last has broken, and goes on
+ * as if it were known there, but many servers answer no stranger.
+ */
+export function greetAgain(ask: FetchLike): FetchLike {
+  let greeting: string[] = []
+  /** The address for messages is a stream's own. */
+  let address: string | undefined
+  let greeted: Promise<void> | undefined
+
+  async function greet(url: string | URL, init: RequestInit): Promise<void> {
+    for (const body of greeting) await (await ask(url, { ...init, body })).text()
+  }
+
+  return async (url, init) => {
+    if (init?.method !== 'POST' || typeof init.body !== 'string') return ask(url, init)
+    const message = parseJson(init.body)
+    const method = isRecord(message) ? message.method : undefined
+    if (GREETING.includes(method)) {
+      greeting = method === 'initialize' ? [init.body] : [...greeting, init.body]
+      address = String(url)
+      return ask(url, init)
+    }
+    if (address !== String(url)) {
+      address = String(url)
+      greeted = greet(url, init).catch((error: unknown) => {
+        address = undefined
+        throw error
+      })
+    }
+    await greeted
+    return ask(url, init)
+  }
+}
