@@ -4,6 +4,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import { requireKnownFolder } from '../files/knownFolders.ts'
 import { addedFileDiff } from '../git/addedFileDiff.ts'
 import { findPullRequestBases } from '../git/branches.ts'
+import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { git } from '../git/git.ts'
 import { listUntracked } from '../git/readUntracked.ts'
 import { refuseOpenConflicts } from '../git/unfinished.ts'
@@ -53,7 +54,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     procedure('generateCommitMessage', async (request, call) => {
       const folder = locationHostPath(request.projectLocation)
       await requireKnownFolder(host, call.session, folder)
-      if (request.isForCommit) await refuseOpenConflicts(folder)
+      if (request.isForCommit) await inCheckoutQueue(folder, () => refuseOpenConflicts(folder))
       const staged = await git(folder, [...DIFF, '--cached', '--', '.'])
       const changes = staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
       const task =

@@ -281,8 +281,11 @@ describe('an unfinished merge', () => {
       const folder = kind === 'stash' ? conflictingStash() : conflicting(kind)
       const { location: projectLocation } = folder
       const commit = () => call('gitCommit', { projectLocation, message: 'all', addAll: false })
-      folder.git('add', '--all')
-      await expect(commit()).rejects.toThrow(/^Some files still have conflicts/)
+      const writer = { agentKind: 'none', selection: { model: 'm' }, isForCommit: true }
+      for (const act of [() => call('generateCommitMessage', { projectLocation, ...writer }), commit]) {
+        folder.git('add', '--all')
+        await expect(act()).rejects.toThrow(/^Some files still have conflicts/)
+      }
       const { conflictFiles } = await call('getGitStatus', { projectLocation })
       expect(conflictFiles?.map(({ path }) => path)).toEqual(['a'])
 

@@ -105,6 +105,7 @@ const openConflicts = (paths: readonly string[]) =>
 
 /** For what would be done in vain, as the commit after it can't be made. */
 export async function refuseOpenConflicts(folder: string): Promise<void> {
+  await reopenConflicts(folder)
   const open = await listOpenConflicts(folder)
   if (open.length > 0) throw new HostError(409, 'open_conflicts', openConflicts(open))
 }

@@ -16,15 +16,7 @@ export type SignedInGateway = {
 }
 
 /** Of one connection, not of what passes through. */
-const OWN_HEADERS = [
-  'host',
-  'connection',
-  'authorization',
-  'content-length',
-  'transfer-encoding',
-  'expect',
-  'accept-encoding',
-]
+const OWN_HEADERS = ['host', 'connection', 'authorization', 'content-length', 'transfer-encoding', 'expect']
 const MAX_HEAD_BYTES = 64 * 1024
 
 export function createSignedInGateway(loopback: Loopback, signIns: SignIns): SignedInGateway {
