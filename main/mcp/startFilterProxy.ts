@@ -1,5 +1,5 @@
 import { Client, type RequestOptions, type Transport } from '@modelcontextprotocol/client'
-import { Server } from '@modelcontextprotocol/server'
+import { Server, type ServerContext } from '@modelcontextprotocol/server'
 import * as z from 'zod'
 import { isMcpToolVisible, type McpToolFilterConfig } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { limitToolSchemaDepth, removeInvalidSchemaPatterns, type SchemaTool } from './toolSchemas.ts'
@@ -99,7 +99,21 @@ export async function startFilterProxy(
     }
   }
 
-  async function answerCall(params: Record<string, unknown>, signal: AbortSignal) {
+  /** As long as the server tells how far it is, it isn't overdue. The agent may think the same. */
+  function followProgress({ _meta, notify }: ServerContext['mcpReq']): RequestOptions {
+    const progressToken = _meta?.progressToken
+    return {
+      resetTimeoutOnProgress: true,
+      onprogress(progress) {
+        if (progressToken === undefined) return
+        const params = { ...progress, progressToken }
+        notify({ method: 'notifications/progress', params }).catch(() => undefined)
+      },
+    }
+  }
+
+  async function answerCall(params: Record<string, unknown>, asked: ServerContext['mcpReq']) {
+    const { signal } = asked
     const tool = String(params.name)
     if (disabled.has(tool)) return refuse(`Tool disabled by Quorvane: ${tool}`)
     if (isolates && hasFailed) return refuse(unavailable)
@@ -109,7 +123,8 @@ export async function startFilterProxy(
       const listed = tools.find(({ name }) => name === tool)
       if (listed && !isMcpToolVisible(listed, 'model'))
         return refuse(`Tool is not visible to the model: ${tool}`)
-      return await client.request({ method: 'tools/call', params }, AnythingSchema, { ...limit, signal })
+      const options = { ...limit, ...followProgress(asked), signal }
+      return await client.request({ method: 'tools/call', params }, AnythingSchema, options)
     } catch (error) {
       if (!isolates || signal.aborted) throw error
       return refuse(`MCP server "${name}" could not complete this tool call.`)
@@ -134,7 +149,7 @@ export async function startFilterProxy(
   })
   server.setRequestHandler('tools/call', { params: AnythingSchema }, async (params, { mcpReq }) => {
     await started
-    return answerCall(params, mcpReq.signal)
+    return answerCall(params, mcpReq)
   })
 
   async function connectUpstream(): Promise<void> {
