@@ -28,12 +28,15 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
   const all = catalog
     .projects()
     .flatMap(({ id, location }) => (id === HOME_PROJECT_ID ? [] : locationHostPath(location)))
+  const holds = async (folder: string) => {
+    const root = await realpath(folder).catch(() => undefined)
+    return root !== undefined && isInside(root, real)
+  }
+  // Others may lie on a disk that sleeps, or is out of reach.
+  for (const folder of all) if (isInside(folder, path) && (await holds(folder))) return true
   const found = await Promise.all(all.map(lookAt))
   const projects = all.filter((_folder, index) => found[index] === 'there')
-  for (const folder of projects) {
-    const root = await realpath(folder).catch(() => undefined)
-    if (root !== undefined && isInside(root, real)) return true
-  }
+  for (const folder of projects) if (await holds(folder)) return true
   const repository = await findRepository(real)
   if (!repository) return false
   for (const folder of projects) {
