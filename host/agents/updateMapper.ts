@@ -54,8 +54,8 @@ export type UpdateMapper = {
   /** Whether the agent has begun something that it has not ended. */
   readonly hasOpenCalls: boolean
   /** Closes what is still open. Calls that never ended did not succeed. */
-  /** `failure`: what the thread tells of its end. */
-  endTurn(state?: TurnState, failure?: string): RuntimeEvent[]
+  /** `failure`: what the thread tells of its end. `isSignedOut`: it failed since nobody is signed in. */
+  endTurn(state?: TurnState, failure?: string, isSignedOut?: boolean): RuntimeEvent[]
 }
 
 type Image = { kind: 'image'; mimeType: string; dataUrl: string }
@@ -170,10 +170,14 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return events
   }
 
-  /** Some agents say what went wrong as if it were their answer, and then fail with the same words. */
-  function takeBack(failure: string): RuntimeEvent[] {
+  /**
+   * Some agents say what went wrong as if it were their answer, and then fail with the same words. Without a login no model
+   * was there to say anything, whatever the words.
+   */
+  function takeBack(failure: string, isSignedOut: boolean): RuntimeEvent[] {
     const { itemId, stream, said = '' } = texts.get(undefined) ?? {}
-    if (!itemId || stream !== 'assistant_text' || !said.trim() || !failure.includes(said.trim())) return []
+    if (!itemId || stream !== 'assistant_text' || !said.trim()) return []
+    if (!isSignedOut && !failure.includes(said.trim())) return []
     return [{ type: 'content.delta', threadId, itemId, stream, delta: '', replace: true }]
   }
 
@@ -420,8 +424,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     get hasOpenCalls() {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
-    endTurn(state = 'completed', failure = '') {
-      const ofAnswer = takeBack(failure)
+    endTurn(state = 'completed', failure = '', isSignedOut = false) {
+      const ofAnswer = takeBack(failure, isSignedOut)
       // Only what a person stopped was cancelled.
       const end = state === 'interrupted' ? 'failed' : state
       isStopping ||= end === 'cancelled'

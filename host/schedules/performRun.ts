@@ -5,7 +5,7 @@ import type { StoredRun, StoredSchedule } from './scheduleStore.ts'
 /** How a run ended. */
 export type RunEnd = Pick<ScheduleRun, 'status' | 'error'> &
   Partial<Pick<ScheduleRunResult, 'stopReason' | 'summary' | 'changedFiles' | 'completionEvaluation'>> & {
-    /** Its model's service gave no answer any more, however often the agent asked. */
+    /** Its model's service gave no answer any more, however often the agent asked, or only to who signs in anew. */
     isServiceLost?: boolean
   }
 

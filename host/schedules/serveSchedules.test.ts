@@ -114,6 +114,7 @@ it.each([
   ['question', 'interrupted', 'reply-required'],
   [script({ fail: 'No credit' }), 'failed', 'retry-pending'],
   [script({ say: 'API Error: No network' }, { fail: 'API Error: No network' }), 'failed', 'retry-pending'],
+  [script({ say: 'API Error: 401 Token has expired' }, { signIn: true }), 'failed', 'retry-pending'],
   [script({ crash: 1 }), 'failed', 'retry-pending'],
   [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
@@ -150,10 +151,12 @@ it('tries again when the disk of a project is back, of which an empty folder is 
   vi.unstubAllEnvs()
 })
 
-it('pauses no schedule whose agent lost its connection at work', async () => {
-  const codex = { error: { message: 'Reconnecting 5/5', willRetry: true } }
-  const reconnecting = { sessionUpdate: 'session_info_update' as const, _meta: { codex } }
-  const lost = [{ updates: [reconnecting] }, { say: 'No network' }, { fail: 'No network' }]
+const codex = { error: { message: 'Reconnecting 5/5', willRetry: true } }
+const reconnecting = { sessionUpdate: 'session_info_update' as const, _meta: { codex } }
+it.each([
+  ['connection', [{ updates: [reconnecting] }, { say: 'No network' }, { fail: 'No network' }]],
+  ['login', [{ say: 'API Error: 401 Token has expired' }, { signIn: true as const }]],
+])('pauses no schedule whose agent lost its %s at work', async (_what, lost) => {
   const { status, result } = await (
     await create({ prompt: script({ run: 'ls' }, ...lost), config: trusted })
   ).run()

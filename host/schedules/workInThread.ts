@@ -197,7 +197,8 @@ function withReport(
     if (position <= start) break
     const { type, payload, streams, parentItemId } = item
     hasBegun ||= !tellsNothing(item)
-    if (end.status === 'failed' && !hasBegun && isRetryNotice(item)) reported.isServiceLost = true
+    const isLost = isRetryNotice(item) || payload.reason === 'authentication_required'
+    if (end.status === 'failed' && !hasBegun && isLost) reported.isServiceLost = true
     if (type === 'assistant_message' && !parentItemId) {
       const said = streams.assistant_text?.trim() ?? ''
       reported.summary ||= said.length > SUMMARY_LENGTH ? `${said.slice(0, SUMMARY_LENGTH)}…` : said

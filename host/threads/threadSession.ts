@@ -519,7 +519,11 @@ export class ThreadSession {
     const goesOn = isPursued || (isCompleted && this.#requests.status !== undefined)
     this.#recordSpent(this.#workedMs())
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
-    const ofTurn = this.#mapper.endTurn(state, failure === undefined ? undefined : agentErrorMessage(failure))
+    const ofTurn = this.#mapper.endTurn(
+      state,
+      failure === undefined ? undefined : agentErrorMessage(failure),
+      isSignInMissing(failure),
+    )
     const ended = { type: 'turn.completed' as const, threadId, state }
     feed.record(threadId, [...ofTurn, ...this.#takeWarningsBack(), ended])
     const isFailed = failure !== undefined && !wasCancelled
