@@ -10,8 +10,10 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { announceOutcome, readUnlessClosed } from './announceOutcomes.ts'
 import { createAttentionReader } from './readAttention.ts'
 
-/** A program asks for bracketed pastes when it begins to read its input. */
+/** A program asks for bracketed pastes when it begins to read its input. OpenCode has no field to put them in before it draws. */
 const TAKES_PASTES = '\x1b[?2004h'
+const SEQUENCES =
+  /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~]|[^]*$)/g
 const LONGEST_START_MS = 10_000
 /** Behind anything else it would be read as words. */
 const COMMAND = /^[/!#]/
@@ -59,10 +61,14 @@ export class InteractiveAgent {
     }: { threadId: string; file: string; args: string[]; cwd: string; env: Record<string, string> },
     { onExit, onState }: { onExit(exitCode: number): void; onState(state: State): void },
   ) {
-    let markReady = () => {}
+    let [markReady, markDrawn] = [() => {}, () => {}]
+    let [isDrawn, asksForPastes] = [false, false]
     this.#typing = Promise.race([
       new Promise<void>((resolve) => (markReady = resolve)).then(settle),
-      wait(LONGEST_START_MS, null, { ref: false }),
+      // On a busy machine it may show nothing for longer, and would throw away what was typed by then.
+      new Promise<void>((resolve) => (markDrawn = resolve)).then(() =>
+        wait(LONGEST_START_MS, null, { ref: false }),
+      ),
     ]).then(() => void (this.#takesPastes = true))
     let [readTo, carry] = [0, '']
     const readAttention = createAttentionReader()
@@ -90,13 +96,16 @@ export class InteractiveAgent {
       onExit,
       onOutput: ({ output }) => {
         this.#usedAt = Date.now()
-        if (output.read(readTo - TAKES_PASTES.length).includes(TAKES_PASTES)) markReady()
+        asksForPastes ||= output.read(readTo - TAKES_PASTES.length).includes(TAKES_PASTES)
         const told = parseTerminalControlChunk(carry, output.read(readTo))
         ;[readTo, carry] = [output.end, told.carry]
         for (const { title, body } of told.notifications)
           events.publish({ type: 'thread-osc-notification', threadId, title, body })
         for (const event of told.marks) events.publish({ type: 'thread-osc-shell', threadId, event })
         const state = told.statuses.at(-1)?.state
+        isDrawn ||= state !== undefined || /[^\s\0-\x1f\x7f]/.test(output.read(0).replace(SEQUENCES, ''))
+        if (isDrawn) markDrawn()
+        if (isDrawn && asksForPastes) markReady()
         const outcome = readAttention(told)
         // The thread's row tells it, and users hear of that.
         if (state) {
@@ -142,7 +151,8 @@ export class InteractiveAgent {
 
   /** Messages that the program can't have read, such as where it ended since nobody was signed in. No other place has them. */
   get unread(): string {
-    const isSilent = this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
+    const isSilent =
+      this.#takesPastes && this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
     return this.#hasBegun || isSilent ? '' : this.#submitted.join('\n\n')
   }
 

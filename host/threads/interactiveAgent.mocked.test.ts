@@ -1,0 +1,44 @@
+import { expect, it, vi } from 'vitest'
+import type { HostContext } from '../hostContext.ts'
+import type { TerminalRun } from '../terminals/terminals.ts'
+import { InteractiveAgent } from './interactiveAgent.ts'
+
+// All waiting is over at once.
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => undefined }))
+
+it.each([
+  ['is silent at first', '', '\x1b[?2004h> '],
+  ['never asks for pastes', '', '> '],
+  [
+    'asks for pastes long before it has a field for them',
+    '\x1b[?25l\x1bP+q4d73\x1b\\\x1b]66;w=1; \x1b\\\x1b[?2004h\x1b_Gi=1;AAAA\x1b\\\x1b[1;1H   \x1b]4;0',
+    ';?\x07\x1b[2;1HAsk anything',
+  ],
+])('keeps a message for a program that %s', async (_name, first, next) => {
+  let run: TerminalRun | undefined
+  const signals = { runInTerminal: (asked: TerminalRun) => void (run = asked) }
+  const command = { threadId: 'one', file: 'agent', args: [], cwd: '/', env: {} }
+  const agent = new InteractiveAgent({ signals } as unknown as HostContext, command, {
+    onExit: () => undefined,
+    onState: () => undefined,
+  })
+  const write = vi.fn()
+  let printed = ''
+  const output = {
+    read: (from: number) => printed.slice(Math.max(0, from)),
+    get end() {
+      return printed.length
+    },
+  }
+  const terminal = { write, output } as unknown as Parameters<TerminalRun['onOutput']>[0]
+  run!.onStarted(terminal, () => true)
+  agent.paste('Hello', { submit: true })
+  printed = first
+  if (first) run!.onOutput(terminal)
+  await new Promise(setImmediate)
+  expect(write).not.toHaveBeenCalled()
+
+  printed += next
+  run!.onOutput(terminal)
+  await vi.waitFor(() => expect(write.mock.calls).toEqual([['\x1b[200~Hello\x1b[201~'], ['\r']]))
+})
