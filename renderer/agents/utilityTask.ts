@@ -1,4 +1,5 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from '../contracts/records/agents/practiceAgentKind.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../frame/text/t.ts'
@@ -36,9 +37,6 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
 
 type DefaultsOf = UtilityTaskRegistry['get']
 
-/** It knows its own tricks and no other: whoever wants it for a task has to name it. */
-export const PRACTICE_AGENT_KIND = 'acp-generic:practice'
-
 /**
  * The agents to try, in order. `auto` stands for whoever suits the task best, but for those that are switched off: at the
  * machine that has them, where it isn't this window's own.
@@ -60,6 +58,7 @@ export function listUtilityTaskProviders(
       (!requireOneShot || capabilities.supportsOneShot === true),
   )
   if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
+  // The practice agent knows its own tricks and no other: whoever wants it for a task has to name it.
   const offered = fit.filter(({ kind }) => kind !== PRACTICE_AGENT_KIND && !disabledAgents.includes(kind))
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model

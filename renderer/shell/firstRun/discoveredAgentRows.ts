@@ -1,4 +1,4 @@
-import { PRACTICE_AGENT_KIND } from '../../agents/utilityTask.ts'
+import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 
 /** One agent, with what was found of it in each environment. */

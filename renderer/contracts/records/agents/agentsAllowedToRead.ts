@@ -1,5 +1,6 @@
 import type { Thread } from '../threads/thread.ts'
 import type { AgentStatus } from './agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from './practiceAgentKind.ts'
 
 /** A thread, or whatever else shows a text to an agent. */
 export type Reader = { agentKind: string; model?: string | undefined }
@@ -15,8 +16,10 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
  */
 export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
-  readers: readonly Reader[],
+  all: readonly Reader[],
 ): readonly AgentStatus[] {
+  // What was practised in a folder has told no company of it.
+  const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
   const allowed = statuses.map((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
     return withProvidersOf(models, status)

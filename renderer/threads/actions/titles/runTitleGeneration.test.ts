@@ -50,9 +50,11 @@ it.each([
   ['the agent that has the prompt anyway first', ['codex'], /^codex gemini low$/],
   ['nobody but the model of the user that has the prompt', ['codex:home'], /^codex:home qwen $/],
   ['anybody about what companies have as well', ['codex:home', 'codex'], /^codex gemini low$/],
+  ['no company about what was practised with', ['codex:home', 'acp-generic:practice'], /^codex:home qwen $/],
 ])('asks %s', async (_name, readers, expected) => {
   const local = testAgent('codex:home', testCapabilities(['qwen'], { supportsOneShot: true }))
-  const agentStatuses = [...agents, { ...local, hasLocalModel: true }]
+  const practice = testAgent('acp-generic:practice', testCapabilities(['quick'], { supportsOneShot: true }))
+  const agentStatuses = [...agents, { ...local, hasLocalModel: true }, practice]
   const asked = request({ agentStatuses, readers: readers.map((agentKind) => ({ agentKind })) })
   expect(await runTitleGeneration(asked)).toMatch(expected)
   const failing = request({
