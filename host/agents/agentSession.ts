@@ -15,7 +15,6 @@ import {
   type SessionNotification,
   type SessionUpdate,
   type StopReason,
-  type Usage,
 } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -42,7 +41,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
-import { countOpenCodeTokens, startFolderServices } from './openCodePort.ts'
+import { countOpenCodeTurns, type CountedTurn, startFolderServices } from './openCodePort.ts'
 import { readFailureOfPi } from './own/piRecord.ts'
 import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
@@ -357,7 +356,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       const { port, taken } = questions
       answerSubAgents(port, { sessionId: opened.id, listener }, taken.signal)
       const counted = { sessionId: opened.id, directory: cwd }
-      state.countTokens = countOpenCodeTokens(port, counted, taken.signal)
+      state.countTurn = countOpenCodeTurns(port, counted, taken.signal)
       startFolderServices(port, cwd, taken.signal)
     }
     return describeSession(process, opened, definition, state, background, async () => {
@@ -393,7 +392,7 @@ type SessionState = {
   isChanging: boolean
   meter: TurnMeter
   /** Of the turn that has just ended, where the agent's answer doesn't count all. */
-  countTokens?: () => Promise<Usage | undefined>
+  countTurn?: () => Promise<CountedTurn | undefined>
   steered: SteeredMessages
   /** Those that were asked for and go on. */
   turns: number
@@ -595,7 +594,10 @@ function describeSession(
             prompt: wellFormedPrompt(isSentence ? [INTRODUCTION, ...prompt] : prompt),
           })
         })
-        if (usage) state.meter.noteAnswer((await state.countTokens?.()) ?? usage)
+        if (usage) {
+          const counted = await state.countTurn?.()
+          state.meter.noteAnswer(counted?.usage ?? usage, counted?.helpersCostUsd)
+        }
         if (stopReason === 'cancelled') return stopReason
         background.endTurn()
         if (state.hasFailed) throw new Error(state.failure.trim())

@@ -1,23 +1,31 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, it } from 'vitest'
-import { countOpenCodeTokens, listOpenCodeSessions } from './openCodePort.ts'
+import { countOpenCodeTurns, listOpenCodeSessions } from './openCodePort.ts'
 
-it('counts what each turn added to the session, also to one that is taken up again', async () => {
+it('counts what each turn added to the session and those of its sub-agents, also to one that is taken up again', async () => {
   const tokens = { input: 1000, output: 10, reasoning: 5, cache: { read: 300, write: 20 } }
+  const helper = { id: 'h', cost: 0.5, tokens: { ...tokens } }
+  let helpers: (typeof helper)[] = []
   let isBusy = false
   const server = createServer((request, response) => {
-    const isKnown = request.url === '/session/s?directory=%2Fp' && !isBusy
-    response.writeHead(isKnown ? 200 : 503).end(JSON.stringify({ id: 's', tokens }))
+    const answers = {
+      '/session/s?directory=%2Fp': { id: 's', cost: 2, tokens },
+      '/session/s/children?directory=%2Fp': helpers,
+    }
+    const answer = isBusy ? undefined : answers[request.url as keyof typeof answers]
+    response.writeHead(answer ? 200 : 503).end(JSON.stringify(answer))
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
   const session = { sessionId: 's', directory: '/p' }
-  const count = countOpenCodeTokens(port, session, new AbortController().signal)
-  expect(await count()).toMatchObject({ totalTokens: 0 })
+  const count = countOpenCodeTurns(port, session, new AbortController().signal)
+  expect(await count()).toMatchObject({ usage: { totalTokens: 0 }, helpersCostUsd: 0 })
   Object.assign(tokens, { input: 1040, output: 11, reasoning: 7, cache: { read: 900, write: 20 } })
   const added = { inputTokens: 40, outputTokens: 3, cachedReadTokens: 600, cachedWriteTokens: 0 }
-  expect(await count()).toEqual({ ...added, totalTokens: 643 })
+  expect(await count()).toEqual({ usage: { ...added, totalTokens: 643 }, helpersCostUsd: 0 })
+  helpers = [helper]
+  expect(await count()).toMatchObject({ usage: { inputTokens: 1000, outputTokens: 15 }, helpersCostUsd: 0.5 })
   isBusy = true
   expect(await count()).toBeUndefined()
   server.close()

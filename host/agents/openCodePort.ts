@@ -68,6 +68,7 @@ export async function listOpenCodeSessions(
 }
 
 const SessionSchema = z.object({
+  cost: z.number().default(0),
   tokens: z.object({
     input: z.number(),
     output: z.number(),
@@ -77,19 +78,35 @@ const SessionSchema = z.object({
 })
 const COUNT_LIMIT_MS = 10_000
 
+/** What a turn has used up. Its cost is told without that of sub-agents, which have sessions of their own. */
+export type CountedTurn = { usage: Usage; helpersCostUsd: number }
+
 /**
  * Tells at the end of each turn what it has used up. In its answer to a prompt, OpenCode counts only the last time that it
  * asked its model, and an agent at work does so many times.
  */
-export function countOpenCodeTokens(
+export function countOpenCodeTurns(
   port: number,
   { sessionId, directory }: { sessionId: string; directory: string },
   ended: AbortSignal,
-): () => Promise<Usage | undefined> {
+): () => Promise<CountedTurn | undefined> {
   async function readSum() {
     const signal = AbortSignal.any([ended, AbortSignal.timeout(COUNT_LIMIT_MS)])
-    const answer = await askOpenCode(port, `/session/${sessionId}`, { query: { directory }, signal })
-    return SessionSchema.parse(await answer.json()).tokens
+    const read = async (path: string): Promise<unknown> =>
+      (await askOpenCode(port, path, { query: { directory }, signal })).json()
+    const path = `/session/${sessionId}`
+    const [own, ofHelpers] = await Promise.all([read(path), read(`${path}/children`)])
+    const helpers = z.array(SessionSchema).parse(ofHelpers)
+    const all = [SessionSchema.parse(own), ...helpers].map(({ tokens }) => tokens)
+    const sumOf = (count: (tokens: (typeof all)[number]) => number) =>
+      all.reduce((sum, tokens) => sum + count(tokens), 0)
+    return {
+      input: sumOf(({ input }) => input),
+      output: sumOf(({ output, reasoning }) => output + reasoning),
+      read: sumOf(({ cache }) => cache.read),
+      write: sumOf(({ cache }) => cache.write),
+      helpersCostUsd: helpers.reduce((sum, { cost }) => sum + cost, 0),
+    }
   }
   const sumNow = () => readSum().catch(() => undefined)
   let sum = sumNow()
@@ -98,10 +115,13 @@ export function countOpenCodeTokens(
     const now = await (sum = sumNow())
     if (!before || !now) return undefined
     const inputTokens = now.input - before.input
-    const outputTokens = now.output + now.reasoning - before.output - before.reasoning
-    const cachedReadTokens = now.cache.read - before.cache.read
-    const cachedWriteTokens = now.cache.write - before.cache.write
+    const outputTokens = now.output - before.output
+    const cachedReadTokens = now.read - before.read
+    const cachedWriteTokens = now.write - before.write
     const totalTokens = inputTokens + outputTokens + cachedReadTokens + cachedWriteTokens
-    return { inputTokens, outputTokens, cachedReadTokens, cachedWriteTokens, totalTokens }
+    return {
+      usage: { inputTokens, outputTokens, cachedReadTokens, cachedWriteTokens, totalTokens },
+      helpersCostUsd: now.helpersCostUsd - before.helpersCostUsd,
+    }
   }
 }

@@ -5,13 +5,18 @@ import type { AgentDefinition } from '../agentTable.ts'
 export type Tokens = { input: number; output: number; cacheRead: number; cacheWrite: number }
 
 /** What a turn used up, as far as its agent tells. */
-export type Spent = { tokens: Tokens | undefined; sessionCostUsd: number | undefined }
+export type Spent = {
+  tokens: Tokens | undefined
+  sessionCostUsd: number | undefined
+  /** What sub-agents cost in this turn, where the session's cost is told without them. */
+  helpersCostUsd?: number | undefined
+}
 
 /** Gathers what an agent says of tokens and cost, wherever it does. */
 export type TurnMeter = {
   note(update: SessionUpdate): void
   /** Most agents count tokens in their answer to the prompt. */
-  noteAnswer(usage: Usage): void
+  noteAnswer(usage: Usage, helpersCostUsd?: number): void
   /** Reads the meter and sets it back. */
   take(): Spent
 }
@@ -20,6 +25,7 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
   let sumBefore: Tokens | undefined
   let tokens: Tokens | undefined
   let sessionCostUsd: number | undefined
+  let helpersCostUsd: number | undefined
   return {
     note(update) {
       if (update.sessionUpdate === 'usage_update' && update.cost?.currency === 'USD') {
@@ -28,15 +34,16 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
       const call = usageOfModelCall(update)
       if (call) tokens = addTokens(toTokens(call), tokens)
     },
-    noteAnswer(usage) {
+    noteAnswer(usage, ofHelpers) {
+      helpersCostUsd = ofHelpers
       const told = toTokens(usage)
       tokens = sumBefore ? addTokens(told, sumBefore, -1) : told
       if (Object.values(tokens).some((count) => count < 0)) tokens = told
       if (sumsTokens) sumBefore = told
     },
     take() {
-      const spent = { tokens, sessionCostUsd }
-      tokens = sessionCostUsd = undefined
+      const spent = { tokens, sessionCostUsd, helpersCostUsd }
+      tokens = sessionCostUsd = helpersCostUsd = undefined
       return spent
     },
   }

@@ -52,6 +52,14 @@ it('keeps what each turn added to the running cost', () => {
   ])
 })
 
+it('adds what sub-agents cost to the turn, not to the running cost that is told without them', () => {
+  const usage = createUsageLog(openStore(':memory:'))
+  const turn = { threadId: 't', provider: 'opencode', model: 'm', tokens: undefined, sessionId: 's' }
+  usage.recordTurn({ ...turn, sessionCostUsd: 1, helpersCostUsd: 4 })
+  usage.recordTurn({ ...turn, sessionCostUsd: 3, helpersCostUsd: undefined })
+  expect(usage.turnsOf('t').map(({ costUsd }) => costUsd)).toEqual([5, 2])
+})
+
 it.each([
   [undefined, [10, 30]],
   [true, [10, 20]],

@@ -46,13 +46,13 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
     SELECT record ->> 'sessionCostUsd' AS sum FROM usage_events
     WHERE thread_id = ? AND record ->> 'sessionId' = ? AND sum IS NOT NULL ORDER BY key DESC LIMIT 1`)
   return {
-    recordTurn({ threadId, isResumed = false, ...turn }) {
+    recordTurn({ threadId, isResumed = false, helpersCostUsd = 0, ...turn }) {
       const { sessionCostUsd: sum, sessionId } = turn
       // What an imported session cost before can't be told from its first turn here.
       const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? (isResumed ? undefined : 0)
       const isKnown = sum !== undefined && before !== undefined
       // A sum that shrank has begun anew, as after a command that clears the conversation.
-      const costUsd = isKnown ? (sum < before ? sum : sum - before) : undefined
+      const costUsd = isKnown ? (sum < before ? sum : sum - before) + helpersCostUsd : undefined
       writeIfRoom(() => insert.run(Date.now(), 'turn', threadId, JSON.stringify({ ...turn, costUsd })))
       if (onTurn) store.afterCommit(() => onTurn(turn.provider))
     },
