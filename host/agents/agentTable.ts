@@ -59,6 +59,8 @@ export type AgentDefinition = {
   retellsOutput?: true
   /** It listens on a port, and only there do its sub-agents ask for permission, as OpenCode's do. */
   asksOnPort?: true
+  /** It lists the sessions of one folder at a time, as Qwen does. */
+  listsOneFolder?: true
   /** A session goes on in the folder where it began, whatever folder it is taken up with. */
   staysInFolder?: true
   /** A message is a command to it when that stands last. Others want it first. */
@@ -217,6 +219,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     interactive: 'qwen',
     args: ['--acp'],
     npm: '@qwen-code/qwen-code',
+    listsOneFolder: true,
   },
   {
     kind: 'acp-generic:auggie',

@@ -12,6 +12,8 @@ const MAX_SESSIONS = 2000
 /** The conversations that an agent remembers, of all folders. None when it could not repeat them anyway. */
 export async function listAgentSessions(
   definition: AgentDefinition,
+  /** Where to look with an agent that has to be asked for each folder. */
+  folders: readonly string[],
   appVersion: string,
   closing: AbortSignal,
 ): Promise<{ sessions: SessionInfo[]; isWhole: boolean }> {
@@ -33,13 +35,19 @@ export async function listAgentSessions(
     const ofAllFolders =
       port && (await listOpenCodeSessions(port, MAX_SESSIONS, signal).catch(() => undefined))
     if (ofAllFolders) return { sessions: ofAllFolders, isWhole: ofAllFolders.length < MAX_SESSIONS }
-    let cursor: string | null | undefined
-    do {
-      const page = await agent.request(methods.agent.session.list, cursor ? { cursor } : {})
-      sessions.push(...page.sessions)
-      cursor = page.nextCursor
-    } while (cursor && sessions.length < MAX_SESSIONS)
-    return { sessions, isWhole: !cursor }
+    for (const cwd of definition.listsOneFolder ? new Set([homedir(), ...folders]) : [undefined]) {
+      let cursor: string | null | undefined
+      do {
+        const page = await agent.request(methods.agent.session.list, {
+          ...(cwd && { cwd }),
+          ...(cursor && { cursor }),
+        })
+        sessions.push(...page.sessions)
+        cursor = page.nextCursor
+        if (cursor && sessions.length >= MAX_SESSIONS) return { sessions, isWhole: false }
+      } while (cursor)
+    }
+    return { sessions, isWhole: true }
   } finally {
     // Nobody needs to wait while it leaves.
     ignoreFailure(stop())

@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { matchesSessionFilter } from '../../renderer/contracts/helpers/matchesSessionFilter.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { ImportableSession } from '../../renderer/contracts/procedures/groups/sessionImport.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
@@ -67,7 +68,13 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   async function ask(definition: AgentDefinition): Promise<Found> {
     const { kind: agentKind } = definition
     try {
-      const { sessions, isWhole } = await listAgentSessions(definition, host.appVersion, closing.signal)
+      const projects = host.catalog.projects().map(({ location }) => locationHostPath(location))
+      const { sessions, isWhole } = await listAgentSessions(
+        definition,
+        projects,
+        host.appVersion,
+        closing.signal,
+      )
       const offered = sessions.filter(
         ({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)),
       )

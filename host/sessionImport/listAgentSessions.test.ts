@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { listAgentSessions } from './listAgentSessions.ts'
+
+/** Remembers one session in each folder, and tells only of the folder that it is asked for. */
+const AGENT = `
+const about = { protocolVersion: 1, agentCapabilities: { loadSession: true, sessionCapabilities: { list: {} } } }
+const sessions = (cwd = process.cwd()) => ({ sessions: [{ sessionId: 'of ' + cwd, cwd }] })
+require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+  const { id, method, params } = JSON.parse(line)
+  const result = method === 'initialize' ? about : sessions(params.cwd)
+  console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
+})`
+
+it.each([
+  [true, ['of /code/bakery', 'of /code/web shop']],
+  [undefined, []],
+] as const)('asks for each folder when listsOneFolder is %s', async (listsOneFolder, expected) => {
+  const command = { command: process.execPath, args: ['-e', AGENT] }
+  const definition = { kind: 'x', label: 'Test agent', ...command, ...(listsOneFolder && { listsOneFolder }) }
+  const folders = ['/code/bakery', '/code/web shop']
+  const { sessions } = await listAgentSessions(definition, folders, '0', new AbortController().signal)
+  expect(sessions).toHaveLength(1 + expected.length)
+  expect(sessions.map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining([...expected]))
+})
