@@ -14,7 +14,7 @@ export const AI_ROWS = defineRows('ai', {
   },
   conflictResolver: {
     title: msg('Conflict resolver'),
-    description: msg('Resolves merge conflicts in a thread of its own.'),
-    keywords: 'ai model git',
+    description: msg('Resolves merge conflicts and mends pull requests, each in a thread of its own.'),
+    keywords: 'ai model git automation review',
   },
 })
