@@ -55,11 +55,12 @@ export function usePrActions(options: Options) {
   const current = () => (prKey === undefined ? undefined : (store().prData[prKey] ?? undefined))
   function show(summary: PrSummary): void {
     if (prKey === undefined) return
-    const { prDetails, setPrDataBatch } = store()
+    const { prData, prDetails, setPrDataBatch } = store()
     const head = (projectId && prDetails[prDetailsKey(projectId, summary.number)]?.headBranch) || branch
-    // The list of all pull requests doesn't look under a worktree's key.
-    const listed = projectId && head ? { [listedPrKey(projectId, head, summary.number)]: summary } : {}
-    setPrDataBatch({ ...listed, [prKey]: summary })
+    // The list of all pull requests doesn't look under a worktree's key, nor do threads under one of the list.
+    const keys = Object.keys(prData).filter((key) => prData[key]?.url === summary.url)
+    if (projectId && head) keys.push(listedPrKey(projectId, head, summary.number))
+    setPrDataBatch(Object.fromEntries([...keys, prKey].map((key) => [key, summary])))
   }
   /** A poll may have brought news of the pull request meanwhile; only another one makes an answer worthless. */
   const isSamePr = (pr: PrSummary) => {
