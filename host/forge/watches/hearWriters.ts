@@ -9,7 +9,7 @@ const PermissionSchema = z.object({ permission: z.string() })
 
 /** Each look would ask again. Rights come and go, though. */
 const ASK_AGAIN_MS = 10 * 60_000
-const known = new Map<string, { mayWrite: boolean; askedAt: number }>()
+const known = new Map<string, { mayWrite: boolean | undefined; askedAt: number }>()
 
 /** Members of an organisation and invited collaborators may have no right but to read. */
 export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Promise<SeenPullRequest> {
@@ -17,42 +17,45 @@ export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Pro
   const said = [...details.comments, ...details.reviews, ...threads.flatMap(({ comments }) => comments)]
   const byMembers = said.filter(({ author, isByMember }) => isByMember && author.login !== viewer)
   const people = new Set(byMembers.filter(({ author }) => !author.isBot).map(({ author }) => author.login))
-  let asked: Promise<ReadonlyMap<string, boolean>> | undefined
-  const askReviews = () => (asked ??= readReviewers(forge, pr.number))
   const rights = new Map(
-    await Promise.all(
-      [...people].map(async (login) => [login, await mayWrite(forge, login, askReviews)] as const),
-    ),
+    await Promise.all([...people].map(async (login) => [login, await readRight(forge, login)] as const)),
   )
-  for (const one of byMembers) one.isByMember = rights.get(one.author.login) ?? false
+  // Only who may write is told. Others push to a fork of their own. Their reviews tell it of reviewers; of who merely comments
+  // nothing does, and they would hear of nobody.
+  const isTold = [...rights.values()].every((mayWrite) => mayWrite !== undefined)
+  const reviewers = isTold ? undefined : await readReviewers(forge, pr.number)
+  for (const one of byMembers) {
+    const { login } = one.author
+    one.isByMember = rights.has(login) && (rights.get(login) ?? reviewers?.get(login) ?? true)
+  }
   return seen
 }
 
-async function mayWrite(
+/** Nothing where GitHub doesn't tell the user. */
+async function readRight(
   { account, repository, rest }: ForgeReach,
   login: string,
-  askReviews: () => Promise<ReadonlyMap<string, boolean>>,
-): Promise<boolean> {
+): Promise<boolean | undefined> {
   const key = JSON.stringify([account.host, repository, login])
   const last = known.get(key)
   if (last && Date.now() - last.askedAt < ASK_AGAIN_MS) return last.mayWrite
-  const answer = await rest(`repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`).then(
+  const mayWrite = await rest(
+    `repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`,
+  ).then(
     (body) => {
       const { data } = PermissionSchema.safeParse(parseJson(body))
       if (!data) throw forgeRefusal('unreadable')
       return data.permission === 'admin' || data.permission === 'write'
     },
-    async (error: unknown) => {
+    (error: unknown) => {
       const code = error instanceof HostError ? error.code : ''
-      // Only who may write is told. Others push to a fork of their own. Their reviews tell it of reviewers; of who merely
-      // comments nothing does, and they would hear of nobody.
-      if (code === 'forge_http_403') return (await askReviews()).get(login) ?? true
+      if (code === 'forge_http_403') return undefined
       if (code === 'forge_http_404') return false
       throw error
     },
   )
-  known.set(key, { mayWrite: answer, askedAt: Date.now() })
-  return answer
+  known.set(key, { mayWrite, askedAt: Date.now() })
+  return mayWrite
 }
 
 const REVIEWERS = `query($owner: String!, $name: String!, $number: Int!) {
