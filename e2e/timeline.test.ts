@@ -134,7 +134,11 @@ journey(
       await expect
         .poll(async () => {
           await page.mouse.wheel(0, deltaY)
-          return answer(turn).isVisible()
+          // Rows near the view are drawn as well, and go again.
+          return answer(turn).evaluateAll(([found]) => {
+            const { top = 0, bottom = 0 } = found?.getBoundingClientRect() ?? {}
+            return top > 60 && bottom < 660
+          })
         })
         .toBe(true)
       await rowAtRest(page)
