@@ -81,6 +81,23 @@ it.each(['own', 'docs'])('runs no program that the %s settings of a repository n
   expect(folder.read('ran')).toBeUndefined()
 })
 
+it('commits nothing of changes that are on their way to a worktree, whichever window asks for it', async () => {
+  const folder = testRepository({ a: '1', b: '1' })
+  folder.write({ a: '2', b: '2', c: 'new' })
+  const { location: projectLocation } = folder
+  const place = { branch: 'new', createBranch: true, worktreeRoot: testFolder().path }
+  const moved = call('gitAddWorktree', { projectLocation, ...place, transferUncommitted: true })
+  const committed = call('gitCommit', {
+    projectLocation,
+    message: 'all',
+    addAll: true,
+    shown: ['a', 'b', 'c'],
+  })
+  await expect(committed).rejects.toThrow('There is nothing to commit.')
+  const worktree = testFolder((await moved).path)
+  expect(['a', 'b', 'c'].map((name) => worktree.read(name))).toEqual(['2', '2', 'new'])
+})
+
 it('limits what one call reads of new files, however it names them', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ big: 'x'.repeat(4_000_000) })
