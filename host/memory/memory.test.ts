@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
-import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
+import { installPracticeAgentAs, installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import type { HostContext } from '../hostContext.ts'
 import { openStore } from '../store/openStore.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
@@ -156,6 +156,26 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
     action: 'entries',
   })
   expect(result).toMatchObject([{ body: 'Bakes with rye' }])
+})
+
+it("keeps them out of OpenCode's commands, whose words may end up in a line that it runs", async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-opencode-'))
+  installPracticeAgentAs({ bin }, 'opencode')
+  const host = await startTestHost({ agentPath: bin })
+  try {
+    await host.client.post('/api/settings', { memory: { enabled: true } })
+    await host.client.post('/api/memory/catalog', { action: 'save', entry: draft('Bakes with rye') })
+    const echo = script({ echo: true })
+    const thread = await driveThread(host.client, `/files src\n${echo}`, { agentKind: 'opencode' })
+    await thread.until('finished')
+    const said = async () => (await thread.lines()).join('\n')
+    expect(await said()).not.toMatch(/rye|quorvane-visual/)
+    await thread.send(echo)
+    await expect.poll(said).toMatch(/rye[^]*quorvane-visual/)
+  } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+  }
 })
 
 it('files a note of another host under its own project, not under that host’s', async () => {

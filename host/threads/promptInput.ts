@@ -85,6 +85,10 @@ export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [Cont
   return first?.type === 'text' && first.text.startsWith('/')
 }
 
+/** Not a path, nor a comment in code. */
+export const namesCommand = ([first]: readonly ContentBlock[]) =>
+  first?.type === 'text' && /^\/[^\s/]+(?:\s|$)/.test(first.text)
+
 /** A command and all that goes along. In another order, the agent would take it for a sentence. */
 export function arrangeCommand(
   [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
