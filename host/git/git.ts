@@ -229,13 +229,9 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const errors: Buffer[] = []
     let size = 0
     const silence = setTimeout(() => child.kill(), maxSilenceMs)
-    // Its disk may go while git looks there. It then hears no signal either, and whoever waits would do so for ever.
-    const doubt = setInterval(() => {
-      requireAnswer(folder).catch((error: unknown) => {
-        child.kill()
-        reject(error)
-      })
-    }, DOUBT_AFTER_MS)
+    // Its disk may go while git looks there, and whoever waits would do so for ever. Git itself goes on once the disk is back:
+    // ended in the middle, it would leave half of a checkout.
+    const doubt = setInterval(() => void requireAnswer(folder).catch(reject), DOUBT_AFTER_MS)
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
       silence.refresh()
       size += chunk.length
