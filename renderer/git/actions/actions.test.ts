@@ -348,7 +348,8 @@ it.each([
   const close = vi.spyOn(toast, 'close')
   await act()
   const told = danger.mock.results.at(-1)!.value
-  setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict }] })
+  // The refusal has brought back one that was called resolved.
+  setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict }, { ...conflict, path: 'b.ts' }] })
   expect(close).not.toHaveBeenCalledWith(told)
   setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict, revision: '2' }] })
   expect(close).toHaveBeenCalledWith(told)

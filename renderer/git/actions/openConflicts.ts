@@ -12,12 +12,13 @@ const subjectOf = ({ storeKey }: StatusKey) => `conflicts of ${storeKey}`
 
 /** What it names is out of date as soon as somebody works on a conflict, be it an agent: then it goes. */
 export function tellOpenConflicts(target: StatusKey, error: unknown): void {
-  let told = conflictsOf(target)
+  let told = conflictsOf(target) ?? []
   const stopWatching = useGitStatusStore.subscribe(() => {
     const present = conflictsOf(target)
+    if (!present) return
+    if (told.some((conflict) => !present.includes(conflict))) return settleOpenConflicts(target)
     // The refusal may have brought conflicts back that were called resolved.
-    told ||= present
-    if (present !== undefined && present !== told) settleOpenConflicts(target)
+    told = present
   })
   const options = { ...failureDetails(error), onClose: stopWatching }
   tellFailure(subjectOf(target), translateErrorMessage(error), options)
@@ -26,8 +27,8 @@ export function tellOpenConflicts(target: StatusKey, error: unknown): void {
 export const settleOpenConflicts = (target: StatusKey): void => settleFailure(subjectOf(target))
 
 /** With the time of each file. Nothing where a summary doesn't tell as much. */
-function conflictsOf(target: StatusKey): string | undefined {
+function conflictsOf(target: StatusKey): string[] | undefined {
   const status = getTargetStatus(target)
   if (!status || status.detail === 'summary') return undefined
-  return (status.conflictFiles ?? []).map(({ path, revision }) => `${path}|${revision}`).join('\n')
+  return (status.conflictFiles ?? []).map(({ path, revision }) => `${path}|${revision}`)
 }
