@@ -1,10 +1,15 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { McpServerConfigSchema } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { PI_MCP_VARIABLE } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { commandCodeToolResult } from '../commandCodeMcpMod.ts'
 import piMcpExtension, { piMcpToolResult } from '../piMcpExtension.ts'
-import { commandCodeMcpToolName } from './agentTools.ts'
+import { type CallMcpTool, commandCodeMcpToolName, registerAgentMcpTools } from './agentTools.ts'
 
 /** Its one tool has a name and little else. */
 const ODD_SERVER = `require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
@@ -74,4 +79,52 @@ it('registers what can be reached, keeps its secrets from commands, and comes ba
     await shutDown({ reason })
     await expect(tools[0]!.execute('2', {})).rejects.toThrow()
   }
+})
+
+it('waits beyond the limit for a tool that tells how far it is', async () => {
+  const timeoutMs = 1000
+  const about = {
+    protocolVersion: '2025-06-18',
+    capabilities: { tools: {} },
+    serverInfo: { name: 'x', version: '1' },
+  }
+  const results: Record<string, unknown> = { initialize: about, 'tools/list': { tools: [{ name: 'build' }] } }
+  const slow = createServer(async (request, response) => {
+    if (request.method !== 'POST') return void response.writeHead(405).end()
+    const { id, method, params } = (await json(request)) as {
+      id?: number
+      method: string
+      params?: { _meta?: { progressToken?: number } }
+    }
+    if (id === undefined) return void response.writeHead(202).end()
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    const say = (message: object) =>
+      response.write(`data: ${JSON.stringify({ jsonrpc: '2.0', ...message })}\n\n`)
+    const progressToken = params?._meta?.progressToken
+    for (let progress = 1; method === 'tools/call' && progress <= 4; progress++) {
+      await wait(timeoutMs / 3)
+      if (progressToken !== undefined)
+        say({ method: 'notifications/progress', params: { progressToken, progress } })
+    }
+    say({ id, result: results[method] ?? { content: [{ type: 'text', text: 'done' }] } })
+    response.end()
+  })
+  await once(slow.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void slow.close().closeAllConnections())
+  const url = `http://127.0.0.1:${(slow.address() as AddressInfo).port}/mcp`
+  const server = McpServerConfigSchema.parse({
+    id: 'x',
+    name: 'x',
+    timeoutMs,
+    transport: { type: 'http', url },
+  })
+  const calls: CallMcpTool[] = []
+  const close = await registerAgentMcpTools([server], {
+    clientName: 'test',
+    attachesApps: false,
+    register: (_server, _tool, call) => void calls.push(call),
+    onFailure: () => undefined,
+  })
+  onTestFinished(close)
+  expect(await calls[0]!({})).toMatchObject({ content: [{ text: 'done' }] })
 })

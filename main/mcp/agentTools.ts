@@ -59,6 +59,9 @@ export async function registerAgentMcpTools(
         const ask: AskMcpServer = (method, params) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: timeoutMs,
+            // A server tells how far it is only who listens, and isn't overdue then.
+            resetTimeoutOnProgress: true,
+            onprogress: () => undefined,
             ...(signal && { signal }),
           })
         const result = await ask('tools/call', { name: tool.name, arguments: input })
