@@ -47,7 +47,13 @@ import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
 import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
-import { createTurnMeter, usageOfModelCall, type Spent, type TurnMeter } from './usage/turnMeter.ts'
+import {
+  createTurnMeter,
+  type Spent,
+  type TurnMeter,
+  usageOfAllModels,
+  usageOfModelCall,
+} from './usage/turnMeter.ts'
 import { wellFormedPrompt } from './wellFormed.ts'
 
 /** What an agent reports and asks while it works. */
@@ -495,7 +501,7 @@ async function usableMcpServers(
 function describeSession(
   { agent, about, exited, explain, stop, program }: JoinedProgram,
   { id, isResumed, hasInstructions }: Opened,
-  { dropsUnknownCommands, recordsFailures }: AgentDefinition,
+  { countsByModel, dropsUnknownCommands, recordsFailures }: AgentDefinition,
   state: SessionState,
   background: BackgroundCommands,
   reopen: () => Promise<void>,
@@ -586,7 +592,7 @@ function describeSession(
       state.turns += 1
       Object.assign(state, { hasFailed: false, failure: '' })
       try {
-        const { stopReason, usage } = await revived(() => {
+        const { stopReason, usage, _meta } = await revived(() => {
           steered.begin()
           const isSentence = dropsUnknownCommands && isUnknownCommand(prompt, state.commands)
           return agent.request(methods.agent.session.prompt, {
@@ -596,7 +602,8 @@ function describeSession(
         })
         if (usage) {
           const counted = await state.countTurn?.()
-          state.meter.noteAnswer(counted?.usage ?? usage, counted?.helpersCostUsd)
+          const ofAll = countsByModel ? usageOfAllModels(_meta) : counted?.usage
+          state.meter.noteAnswer(ofAll ?? usage, counted?.helpersCostUsd)
         }
         if (stopReason === 'cancelled') return stopReason
         background.endTurn()

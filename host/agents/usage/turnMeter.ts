@@ -1,4 +1,5 @@
 import type { SessionUpdate, Usage } from '@agentclientprotocol/sdk/unstable'
+import * as z from 'zod'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 
@@ -53,6 +54,41 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
 export function usageOfModelCall(update: SessionUpdate): Usage | undefined {
   const usage = update.sessionUpdate === 'agent_message_chunk' ? update._meta?.usage : undefined
   return typeof valueAtPath(usage, ['totalTokens']) === 'number' ? (usage as Usage) : undefined
+}
+
+const count = z.number().default(0)
+const AllModelsSchema = z.object({
+  quota: z.object({
+    model_usage: z
+      .array(
+        z.object({
+          token_count: z.object({
+            totalTokens: z.number(),
+            inputTokens: count,
+            outputTokens: count,
+            cachedInputTokens: count,
+            cachedWriteTokens: count,
+          }),
+        }),
+      )
+      .min(1),
+  }),
+})
+
+/** What sub-agents used up as well, which Claude tells beside its answer, by model. */
+export function usageOfAllModels(meta: unknown): Usage | undefined {
+  const rows = AllModelsSchema.safeParse(meta).data?.quota.model_usage.map((row) => row.token_count)
+  const sumOf = (name: keyof NonNullable<typeof rows>[number]) =>
+    rows!.reduce((sum, row) => sum + row[name], 0)
+  return (
+    rows && {
+      totalTokens: sumOf('totalTokens'),
+      inputTokens: sumOf('inputTokens'),
+      outputTokens: sumOf('outputTokens'),
+      cachedReadTokens: sumOf('cachedInputTokens'),
+      cachedWriteTokens: sumOf('cachedWriteTokens'),
+    }
+  )
 }
 
 export function addTokens(a: Tokens, b: Tokens | undefined, times = 1): Tokens {

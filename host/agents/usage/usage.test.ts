@@ -3,7 +3,7 @@ import { DEFAULT_SHARED_SETTINGS } from '../../../renderer/contracts/settings/sh
 import { openStore } from '../../store/openStore.ts'
 import { keepUsageFresh } from './keepUsageFresh.ts'
 import { readProviderUsage } from './providerUsage.ts'
-import { createTurnMeter } from './turnMeter.ts'
+import { createTurnMeter, usageOfAllModels } from './turnMeter.ts'
 import { createUsageLog } from './usageLog.ts'
 import { sumByModel } from './usageProcedures.ts'
 
@@ -28,6 +28,17 @@ it.each([
   const meter = createTurnMeter({})
   meter.noteAnswer(usage)
   expect(meter.take().tokens).toEqual({ input: 10, output: 5, cacheRead: 90, cacheWrite: 0 })
+})
+
+it("counts the tokens of Claude's sub-agents, which it tells by model", () => {
+  const row = (model: string, inputTokens: number, cachedInputTokens: number) => {
+    const totalTokens = inputTokens + cachedInputTokens + 5
+    return { model, token_count: { totalTokens, inputTokens, cachedInputTokens, outputTokens: 5 } }
+  }
+  const meter = createTurnMeter({})
+  meter.noteAnswer(usageOfAllModels({ quota: { model_usage: [row('opus', 10, 90), row('haiku', 300, 0)] } })!)
+  expect(meter.take().tokens).toEqual({ input: 310, output: 10, cacheRead: 90, cacheWrite: 0 })
+  expect(usageOfAllModels({ quota: { model_usage: [] } })).toBeUndefined()
 })
 
 it('keeps what each turn added to the running cost', () => {
