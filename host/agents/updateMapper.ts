@@ -58,6 +58,9 @@ export type UpdateMapper = {
   endTurn(state?: TurnState, failure?: string, isSignedOut?: boolean): RuntimeEvent[]
 }
 
+/** How Claude tells that its service takes no login. */
+const REFUSAL = /^.{0,40}\bAPI Error: /
+
 type Image = { kind: 'image'; mimeType: string; dataUrl: string }
 /** A message that may go on: with the words of a stream, or with more images. */
 type OpenText = {
@@ -171,13 +174,13 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Some agents say what went wrong as if it were their answer, and then fail with the same words. Without a login no model
-   * was there to say anything, whatever the words.
+   * Some agents say what went wrong as if it were their answer, and then fail with the same words, or ask for a login. That
+   * may be lost in the middle of an answer, too, which stays.
    */
   function takeBack(failure: string, isSignedOut: boolean): RuntimeEvent[] {
     const { itemId, stream, said = '' } = texts.get(undefined) ?? {}
     if (!itemId || stream !== 'assistant_text' || !said.trim()) return []
-    if (!isSignedOut && !failure.includes(said.trim())) return []
+    if (!failure.includes(said.trim()) && !(isSignedOut && REFUSAL.test(said.trim()))) return []
     return [{ type: 'content.delta', threadId, itemId, stream, delta: '', replace: true }]
   }
 
