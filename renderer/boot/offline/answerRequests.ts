@@ -56,6 +56,8 @@ function answerNavigation(event: FetchEvent, url: URL): Promise<Response> {
 
 async function fetchPage(request: Request): Promise<Response> {
   const response = await fetch(request)
+  // A proxy answers at once for a host that is off.
+  if (response.status >= 500) return (await findStoredPage()) ?? response
   if (!response.ok || !isHtml(response)) return response
   // A newer page would lack its files here.
   const copy = response.clone()
