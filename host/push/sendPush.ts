@@ -34,9 +34,10 @@ export async function sendPush(
     const { method, headers, body } = generateRequestDetails(
       { endpoint, keys },
       JSON.stringify(message),
-      // The services want somebody to write to, which a user's own host has not.
+      // The services want somebody to write to, which a user's own host has not. Apple's may refuse an address whose domain
+      // doesn't exist on the net, as those of local networks.
       {
-        vapidDetails: { subject: 'mailto:push@quorvane.invalid', ...vapid },
+        vapidDetails: { subject: 'mailto:push@example.com', ...vapid },
         TTL: KEEP_SECONDS,
         urgency: 'high',
       },
