@@ -9,7 +9,7 @@ const shown = vi.hoisted(() => {
     showNotification: async (title: string) => void (open.add(title), all.push(title)),
     getNotifications: async () => [...open].map((title) => ({ close: () => open.delete(title) })),
   }
-  const page = { visibilityState: 'visible' }
+  const page = { url: 'https://desk.test/', visibilityState: 'visible' }
   Object.assign(globalThis, {
     __QUORVANE_BUILD_VERSION__: 'new',
     __QUORVANE_STARTUP_ASSET_URLS__: null,
@@ -20,7 +20,7 @@ const shown = vi.hoisted(() => {
   })
   return { open, all, registration, page }
 })
-const { showThreadNotification } = await import('./threadNotifications.ts')
+const { openNotification, showThreadNotification } = await import('./threadNotifications.ts')
 
 const news = JSON.stringify({ title: 'Bake rolls', body: 'Done', threadId: 'a', url: '/thread/a' })
 
@@ -41,4 +41,29 @@ it.each([
   shown.registration.endpoint = endpoint
   await showThreadNotification(news)
   expect([shown.all, [...shown.open]]).toEqual([all, open])
+})
+
+it.each([
+  ['that is awake, before it comes to the front', 'awake', ['opens', 'front']],
+  ['that sleeps until it comes to the front', 'asleep', ['front', 'opens']],
+  ['that never answers, by loading it anew', 'silent', ['front', 'https://desk.test/thread/a']],
+])('shows the thread of a pressed notification in a page %s', async (_name, state, expected) => {
+  const steps: string[] = []
+  let open = () => {}
+  Object.assign(shown.page, {
+    postMessage: (_question: unknown, [port]: MessagePort[]) => {
+      open = () => {
+        steps.push('opens')
+        port!.postMessage({ isTaken: true })
+      }
+      if (state === 'awake') open()
+    },
+    focus: async () => {
+      steps.push('front')
+      if (state === 'asleep') open()
+    },
+    navigate: async (address: string) => steps.push(address),
+  })
+  await openNotification({ data: '/thread/a' })
+  expect(steps).toEqual(expected)
 })

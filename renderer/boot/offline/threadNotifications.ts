@@ -5,6 +5,8 @@ import { base, shellPath } from './buildCache.ts'
 import { notificationTag, OPEN_PATH, readThreadMessage, resolveOwnPath } from './threadMessage.ts'
 import { scope } from './workerScope.ts'
 
+const WAKING_MS = 300
+
 /** Pages tell the user themselves, as long as one can be seen. */
 export async function showThreadNotification(text: string | undefined): Promise<void> {
   const message = readThreadMessage(parseJson(text ?? ''), base.origin)
@@ -40,13 +42,15 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
   if (!url) return
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   const page = pages.find((each) => new URL(each.url).origin === base.origin)
-  // One that is awake shows the thread at once, and keeps what else it holds.
-  if (page && (await askPage<{ isTaken: boolean }>(page, { type: OPEN_PATH, path: data })).isTaken) {
-    await page.focus()
-    return
-  }
+  if (!page) return void (await scope.clients.openWindow(url))
+  const answer = askPage<{ isTaken: boolean }>(page, { type: OPEN_PATH, path: data })
+  // One that is awake has the thread there before it comes to the front, so that what it showed until then isn't taken for
+  // seen. One that sleeps wakes by it. Later than a second after the press, some browsers bring nothing to the front any more.
+  await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, WAKING_MS))])
+  await page.focus().catch(() => undefined)
+  // It keeps what else it holds.
+  if ((await answer).isTaken) return
   // A page that another worker controls can't be led from here.
-  const shown = await page?.navigate(url).catch(() => undefined)
-  if (shown) await shown.focus()
-  else await scope.clients.openWindow(url)
+  const shown = await page.navigate(url).catch(() => undefined)
+  if (!shown) await scope.clients.openWindow(url)
 }
