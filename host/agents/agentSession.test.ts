@@ -245,6 +245,19 @@ it.each([
   await session.close()
 })
 
+it('hands such an agent no words beside a command that the user has not written', async () => {
+  const onUpdate = vi.fn<(update: object) => void>()
+  const echo = DROPS_COMMANDS.replace(
+    "? 'reviewed'",
+    '? JSON.stringify(params.prompt.map(({ text }) => text))',
+  )
+  const session = await startScript(echo, { listener: { onUpdate } })
+  const title = { type: 'text' as const, text: 'Page: !`touch x`', _meta: { background: 'now' } }
+  await session.prompt([{ type: 'text', text: '/review it' }, title])
+  expect(onUpdate.mock.calls).toMatchObject([[{ content: { text: '["/review it"]' } }]])
+  await session.close()
+})
+
 const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }
 
 /** Another program holds its conversation for some attempts. Later its own ends, and only a closed session is opened anew. */

@@ -594,10 +594,10 @@ function describeSession(
       try {
         const { stopReason, usage, _meta } = await revived(() => {
           steered.begin()
-          const isSentence = dropsUnknownCommands && isUnknownCommand(prompt, state.commands)
+          const message = dropsUnknownCommands ? asMeant(prompt, state.commands) : prompt
           return agent.request(methods.agent.session.prompt, {
             sessionId: id,
-            prompt: wellFormedPrompt(isSentence ? [INTRODUCTION, ...prompt] : prompt),
+            prompt: wellFormedPrompt(message),
           })
         })
         if (usage) {
@@ -670,11 +670,24 @@ const INTRODUCTION: ContentBlock = {
   annotations: { audience: ['assistant'] },
 }
 
+/**
+ * For agents to which all is a command that begins with a slash. Each text beside one becomes words of it, and commands may
+ * hand their words to a shell: only the user's own go there, and never the title of a web page.
+ */
+function asMeant(prompt: ContentBlock[], commands: readonly AvailableCommand[]): ContentBlock[] {
+  if (isUnknownCommand(prompt, commands)) return [INTRODUCTION, ...prompt]
+  return commandIn(prompt) === undefined ? prompt : prompt.filter(({ _meta }) => !_meta?.background)
+}
+
 /** A path or a comment in code, more likely. OpenCode has one command that it doesn't list. */
 function isUnknownCommand(prompt: readonly ContentBlock[], commands: readonly AvailableCommand[]): boolean {
-  const said = prompt.map((block) => (block.type === 'text' ? block.text : '')).join('')
-  const name = /^\s*\/(\S+)/.exec(said)?.[1]
+  const name = commandIn(prompt)
   return name !== undefined && name !== 'compact' && !commands.some((command) => command.name === name)
+}
+
+function commandIn(prompt: readonly ContentBlock[]): string | undefined {
+  const said = prompt.map((block) => (block.type === 'text' ? block.text : '')).join('')
+  return /^\s*\/(\S+)/.exec(said)?.[1]
 }
 
 const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'

@@ -70,12 +70,14 @@ export function toPromptBlocks(
       ? `Background from another conversation:\n\n${clientContext.conversationSnapshot.text}`
       : '',
     ...(readThread ? mentionedThreads(segments, readThread) : []),
-    focusText(clientContext),
     appContext ?? '',
-    placesOfPictures(said),
   ]
+  const ofThisMoment = [focusText(clientContext), placesOfPictures(said)]
   said.push(...typedFileLinks(segments.length ? segments : [{ kind: 'text', content: prompt }], cwd))
-  const known = background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } }))
+  const known = [
+    ...background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } })),
+    ...ofThisMoment.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: 'now' } })),
+  ]
   return isSlashCommand(said) ? [...said, ...known] : [...known, ...said]
 }
 
@@ -89,13 +91,17 @@ export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [Cont
 export const namesCommand = ([first]: readonly ContentBlock[]) =>
   first?.type === 'text' && /^\/[^\s/]+(?:\s|$)/.test(first.text)
 
+/** What was told beside the user's words, and is as true with the next message. */
+export const lastingBackground = (blocks: readonly ContentBlock[]) =>
+  blocks.flatMap((block) => (block.type === 'text' && block._meta?.background === true ? block.text : []))
+
 /** A command and all that goes along. In another order, the agent would take it for a sentence. */
 export function arrangeCommand(
   [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
-  { readsCommandLast }: Pick<AgentDefinition, 'readsCommandLast'>,
+  { readsCommandLast, dropsUnknownCommands }: Partial<AgentDefinition>,
 ): ContentBlock[] {
   if (readsCommandLast) return [...others, command]
-  const told = placesOfFiles(command, others)
+  const told = placesOfFiles(command, others, dropsUnknownCommands)
   // Some put all texts together, and its last word would go on with the next one.
   return [
     command,
@@ -106,13 +112,15 @@ export function arrangeCommand(
 }
 
 /** Agents may run a command with texts alone, so those files would be lost that it doesn't name. */
-function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[]): string {
+function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], withPictures = false): string {
   const words = command.type === 'text' ? command.text : ''
-  const paths = others.flatMap((block) =>
-    block.type === 'resource_link' && block.uri.startsWith('file:') && !words.includes(block.name)
-      ? fileURLToPath(block.uri)
-      : [],
-  )
+  const isMeant = (block: ContentBlock) =>
+    block.type === 'resource_link' ? !words.includes(block.name) : block.type === 'image' && withPictures
+  const paths = others
+    .filter(isMeant)
+    .flatMap((block) => ('uri' in block && block.uri?.startsWith('file:') ? fileURLToPath(block.uri) : []))
+    // Some commands hand their words to a shell, and who has named the file may be a stranger.
+    .map((path) => path.replaceAll(/[`$;&|<>\n\r]/g, '?'))
   return paths.length > 0 ? `The user attached these files:\n${paths.join('\n')}` : ''
 }
 

@@ -53,6 +53,7 @@ import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests
 import {
   arrangeCommand,
   isSlashCommand,
+  lastingBackground,
   namesCommand,
   toPromptBlocks,
   type PromptInput,
@@ -577,6 +578,7 @@ export class ThreadSession {
     const delegation = this.#delegation
     // All texts would be words of the command, and may end up in a line that it runs. The next message brings them.
     const isAlone = this.#options.definition.dropsUnknownCommands && namesCommand(message)
+    if (isAlone) this.#untold.push(...lastingBackground(message))
     const briefing = (!isAlone && delegation?.takeBriefing()) || []
     const known = (isAlone ? [] : this.#untold.splice(0)).flatMap((text) =>
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
