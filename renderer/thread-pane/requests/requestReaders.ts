@@ -139,8 +139,10 @@ export function handedTask({
   toolName: name,
   input,
 }: ToolDetails): { to?: string; prompt: string } | undefined {
-  const prompt = isCrossagentLaunchTool({ name }) ? textOf(input.prompt) : undefined
-  const to = textOf(input.role) ?? textOf(input.agent)
+  const isOwnHelper = /^(?:agent|task)$/i.test(name) && 'subagent_type' in input
+  const prompt = isOwnHelper || isCrossagentLaunchTool({ name }) ? textOf(input.prompt) : undefined
+  const helper = input.subagent_type === 'general-purpose' ? undefined : input.subagent_type
+  const to = textOf(input.role) ?? textOf(input.agent) ?? textOf(helper)
   return prompt === undefined ? undefined : { prompt, ...(to && { to }) }
 }
 

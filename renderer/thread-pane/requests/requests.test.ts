@@ -51,6 +51,8 @@ describe('a request', () => {
       { to: 'codex', prompt: 'Test it' },
     ],
     ['mcp__mine__spawn_agent', { role: 'Tester', prompt: 'Test it' }, undefined],
+    ['Agent', { subagent_type: 'general-purpose', prompt: 'Test it' }, { prompt: 'Test it' }],
+    ['task', { subagent_type: 'explore', prompt: 'Test it' }, { to: 'explore', prompt: 'Test it' }],
   ])('for %s with %j hands out %j', (toolName, input, task) => {
     expect(handedTask({ toolName, input })).toEqual(task)
   })
