@@ -159,6 +159,9 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(8)
+  // Its browser may not have heard, and brings the same address again.
+  expect(call('/api/push/register', subscriptionAt(endpoint))).toEqual({ isSubscriptionEnded: true })
+  expect(readHostValue(store, 'push-devices')).toEqual({})
   store.close()
   rmSync(folder, { recursive: true })
 })

@@ -47,6 +47,8 @@ export function createPushModule(
   const latest = new Map<string, ThreadNotice>()
   /** Threads whose failure somebody has read. Their status goes on to say it. A question that was read still waits for its answer. */
   const readFailures = new Set<string>()
+  /** Addresses that their service no longer knows. Some browsers go on to hold them, and would bring them back for ever. */
+  const endedEndpoints = new Set<string>()
 
   /** Made once: every subscription is bound to them. */
   function vapidKeys(): PushKeys {
@@ -104,7 +106,10 @@ export function createPushModule(
             ...(wishes?.silent && { silent: true }),
           }
           const outcome = await sendPush(subscription, message, vapid, network)
-          if (outcome === 'gone') keepDevices((other) => other !== id)
+          if (outcome === 'gone') {
+            endedEndpoints.add(subscription.endpoint)
+            keepDevices((other) => other !== id)
+          }
           if (outcome !== 'failed') return
           await wait(turns * patienceMs, undefined, { ref: false, signal: closing.signal })
           if (await connected.get(sessionId)?.()) return
@@ -147,6 +152,7 @@ export function createPushModule(
         ) {
           throw new HostError(422, 'push_not_supported', 'This host sends messages to web browsers only.')
         }
+        if (endedEndpoints.has(subscription.endpoint)) return { isSubscriptionEnded: true }
         const device = { sessionId: session.id, basePath, subscription, wishes }
         // One for each pairing, and under its own name: a device says itself which one it is, and may lie. A browser that
         // paired anew still has its address, which nobody else knows.
@@ -155,6 +161,7 @@ export function createPushModule(
             other.sessionId !== session.id && other.subscription.endpoint !== subscription.endpoint,
         )
         writeHostValue(store, DEVICES, { ...readDevices(), [session.id]: device })
+        return undefined
       }),
       // Nobody silences another's device.
       post('/api/push/unregister', 'session:read', '8 KB', z.unknown(), ({ session }) =>

@@ -36,13 +36,19 @@ export async function registerWebPush(
     subscription = null
   }
   subscription ??= await subscribe(registration, hostKey)
-  await client.registerPush({
-    deviceId,
-    platform: 'web',
-    webPushSubscription: serializePushSubscription(subscription),
-    webAppBasePath: '/',
-    wishes,
-  })
+  const register = (held: PushSubscription) =>
+    client.registerPush({
+      deviceId,
+      platform: 'web',
+      webPushSubscription: serializePushSubscription(held),
+      webAppBasePath: '/',
+      wishes,
+    })
+  // Its maker's service has forgotten it, which the browser may not have heard.
+  if ((await register(subscription)).isSubscriptionEnded) {
+    await subscription.unsubscribe()
+    await register(await subscribe(registration, hostKey))
+  }
   return true
 }
 
