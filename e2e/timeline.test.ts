@@ -134,7 +134,7 @@ journey(
       await expect
         .poll(async () => {
           await page.mouse.wheel(0, deltaY)
-          // Rows near the view are drawn as well, and go again.
+          // Rows near the view are drawn as well, and go again. A busy machine takes two steps at once.
           return answer(turn).evaluateAll(([found]) => {
             const { top = 0, bottom = 0 } = found?.getBoundingClientRect() ?? {}
             return top > 60 && bottom < 660
@@ -143,9 +143,9 @@ journey(
         .toBe(true)
       await rowAtRest(page)
     }
-    await scrollTo(5, -500)
+    await scrollTo(5, -250)
     await answer(5).click({ position: { x: 1, y: 8 } })
-    await scrollTo(40, 500)
+    await scrollTo(40, 250)
     await answer(40).click({ position: { x: 60, y: 8 }, modifiers: ['Shift'] })
     await page.keyboard.press('ControlOrMeta+C')
     const copiedTurns = async () => {
