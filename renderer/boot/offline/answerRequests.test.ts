@@ -2,12 +2,12 @@ import { expect, it, vi } from 'vitest'
 import type { FetchEvent } from './workerScope.ts'
 
 const kept = vi.hoisted(() => {
-  const pages = new Map<unknown, string>()
-  const read = (key: unknown) => {
-    const page = pages.get(key)
-    return page === undefined ? undefined : new Response(page)
+  const files = new Map<string, Response>()
+  const cache = {
+    match: async (asked: string | { url: string }) =>
+      files.get(typeof asked === 'string' ? asked : new URL(asked.url).pathname)?.clone(),
+    put: async () => undefined,
   }
-  const cache = { match: async (key: unknown) => read(key), put: async () => undefined }
   Object.assign(globalThis, {
     __QUORVANE_BUILD_VERSION__: 'new',
     __QUORVANE_STARTUP_ASSET_URLS__: null,
@@ -15,23 +15,34 @@ const kept = vi.hoisted(() => {
     location: new URL('https://desk.test/service-worker.js'),
     caches: { ...cache, open: async () => cache },
   })
-  return pages
+  return files
 })
 const { answerRequest } = await import('./answerRequests.ts')
 
+const visit = { mode: 'navigate', url: 'https://desk.test/thread/a' }
+const script = { mode: 'cors', url: 'https://desk.test/' }
+
 it.each([
-  ['the page of a host that answers', 200, 'default', 'The copy', 'From the net'],
-  ['the copy where a proxy answers for a host that is off', 502, 'default', 'The copy', 'The copy'],
-  ['the copy also to who loads the page anew then', 502, 'reload', 'The copy', 'The copy'],
-  ["the proxy's word where there is no copy", 502, 'default', undefined, 'From the net'],
-  ['what a host says of a wrong address', 404, 'default', 'The copy', 'From the net'],
-])('brings %s', async (_name, status, cache, copy, expected) => {
+  ['the page of a host that answers', visit, 200, 'From the net'],
+  ['what a host says of a wrong address', visit, 404, 'From the net'],
+  ['the copy where a proxy answers for a host that is off', visit, 502, 'The copy'],
+  ['the copy also to who loads the page anew then', { ...visit, cache: 'reload' }, 502, 'The copy'],
+  ["the proxy's word where there is no copy", visit, 502, 'From the net', false],
+  ['an icon from the copy', { ...script, url: 'https://desk.test/icon.svg' }, 502, 'An icon'],
+  // It would take an older build's page for news of the host.
+  ['no copy of the page to a script', script, 502, 'From the net'],
+  ['no copy of the page to a script without a network', script, undefined, ''],
+])('brings %s', async (_name, request, status, expected, isKept = true) => {
   kept.clear()
-  if (copy) kept.set('/', copy)
-  vi.stubGlobal('fetch', async () => new Response('From the net', { status }))
+  if (isKept) kept.set('/', new Response('The copy', { headers: { 'content-type': 'text/html' } }))
+  kept.set('/icon.svg', new Response('An icon', { headers: { 'content-type': 'image/svg+xml' } }))
+  vi.stubGlobal('fetch', async () => {
+    if (!status) throw new TypeError('Failed to fetch')
+    return new Response('From the net', { status })
+  })
   const answer = new Promise<Response>((resolve) => {
-    const request = { method: 'GET', mode: 'navigate', url: 'https://desk.test/thread/a', cache }
-    answerRequest({ request, respondWith: resolve, waitUntil: () => {} } as unknown as FetchEvent)
+    const event = { request: { method: 'GET', ...request }, respondWith: resolve, waitUntil: () => {} }
+    answerRequest(event as unknown as FetchEvent)
   })
   expect(await (await answer).text()).toBe(expected)
 })

@@ -66,13 +66,12 @@ async function fetchPage(request: Request): Promise<Response> {
 }
 
 async function answerOther(request: Request): Promise<Response> {
-  try {
-    const response = await fetch(request)
-    if (response.ok) storeInBackground(request, response)
-    return response
-  } catch {
-    return (await findStored(request)) ?? Response.error()
-  }
+  const response = await fetch(request).catch(() => undefined)
+  if (response?.ok) storeInBackground(request, response)
+  if (response && response.status < 500) return response
+  const stored = await findStored(request)
+  // A script asks for the page to learn which build the host has. The copy, perhaps of an older build, doesn't tell.
+  return (stored && !isHtml(stored) ? stored : response) ?? Response.error()
 }
 
 function storeInBackground(request: Request, response: Response): void {
