@@ -87,9 +87,9 @@ describe('an image from elsewhere', () => {
 })
 
 it('takes only public addresses for public', () => {
-  expect(['10.0.0.1', '169.254.169.254', 'fd00::1', '0.0.0.0', '1.1.1.1'].filter(isPublicAddress)).toEqual([
-    '1.1.1.1',
-  ])
+  const wrapped = ['64:ff9b::101:101', '64:ff9b::7f00:1', '64:ff9b::a00:1']
+  const named = ['10.0.0.1', '169.254.169.254', 'fd00::1', '0.0.0.0', '1.1.1.1', ...wrapped]
+  expect(named.filter(isPublicAddress)).toEqual(['1.1.1.1', '64:ff9b::101:101'])
 })
 
 it('lets nothing but origins into the policy of the sandbox', () => {

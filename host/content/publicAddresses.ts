@@ -9,7 +9,12 @@ export class NotPublicError extends Error {
   override name = 'NotPublicError'
 }
 
-export const isPublicAddress = (address: string): boolean => ipaddr.process(address).range() === 'unicast'
+export function isPublicAddress(address: string): boolean {
+  const named = ipaddr.process(address)
+  // Networks that speak IPv6 alone reach an older address by one that ends with it.
+  const reached = named.range() === 'rfc6052' ? ipaddr.fromByteArray(named.toByteArray().slice(12)) : named
+  return reached.range() === 'unicast'
+}
 
 /**
  * Checks as the connection is made: a name could answer a check beforehand with one address, and then with another. An
