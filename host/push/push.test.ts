@@ -40,7 +40,9 @@ beforeAll(async () => {
   })
   ca = made.cert
   service = createServer({ key: made.private, cert: made.cert }, async (request, response) => {
-    const body = ece.decrypt(await buffer(request), {
+    const sent = await buffer(request)
+    if (sent.length > 4096) return void response.writeHead(413).end()
+    const body = ece.decrypt(sent, {
       version: 'aes128gcm',
       privateKey: receiver,
       authSecret: auth,
@@ -103,6 +105,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
     path: '/phone',
     message: { title: 'Secret plan', body: 'Waits for your answer', threadId: 'a b', url: '/thread/a%20b' },
   })
+  await tell({ title: '\u9577'.repeat(5000) })
   host.settings.write({ ...host.settings.read(), remotePushRedactContent: true })
   expect(JSON.stringify(await tell())).not.toContain('Secret')
 
@@ -151,14 +154,14 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 503
   await tell()
   status = 201
-  await expect.poll(() => received.length).toBe(7)
+  await expect.poll(() => received.length).toBe(8)
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
   // Neither the five before, nor one after the service has forgotten the device.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
-  expect(received).toHaveLength(8)
+  expect(received).toHaveLength(9)
   // Its browser may not have heard, and brings the same address again.
   expect(call('/api/push/register', subscriptionAt(endpoint))).toEqual({ isSubscriptionEnded: true })
   expect(readHostValue(store, 'push-devices')).toEqual({})

@@ -31,6 +31,8 @@ type Devices = z.infer<typeof DevicesSchema>
 const PATIENCE_MS = 10_000
 /** In turns of the same patience. An agent often fails because the host has no network, which then brings no message either. */
 const TRIES_AGAIN_AFTER = [3, 12, 60, 180]
+/** Services take 4 KB and drop what is longer. An imported thread may be called by the whole of its first message. */
+const LONGEST_TITLE = 200
 const DEVICES = 'push-devices'
 const SECRETS = 'push'
 
@@ -71,7 +73,8 @@ export function createPushModule(
     const news = wishes?.words?.[outcome] ?? OUTCOME_WORDS[outcome]
     if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: news }
     const project = catalog.projects().find(({ id }) => id === projectId)?.name
-    return { title: title || threadId, body: [news, project].filter(Boolean).join(' · ') }
+    const shownTitle = [...title].slice(0, LONGEST_TITLE).join('')
+    return { title: shownTitle || threadId, body: [news, project].filter(Boolean).join(' · ') }
   }
 
   async function tellDevices(notice: ThreadNotice): Promise<void> {
