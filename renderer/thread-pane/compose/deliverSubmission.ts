@@ -43,8 +43,8 @@ import { answerRequest } from '../requests/requestOutcome.ts'
 import { denialByMessage } from '../requests/requestReaders.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { showDeparting } from './departingMessages.ts'
-import { holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
-import { learnMessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
+import { fateOfWaiting, holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
+import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /*
@@ -125,7 +125,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
     const handedOver = await inSendOrder(composerLine(thread.id), async () => {
       const outcome = await dispatch(message, context, await onRecord, progress, { ...press, clientContext })
-      if (outcome.kind === 'uncertain' && progress.shown) holdLaterMessages(progress.shown)
+      if (outcome.kind === 'uncertain') holdLaterMessages(thread.id, fateOf(message, thread.id, progress))
       return outcome
     })
     const submission = await onRecord
@@ -222,6 +222,16 @@ async function dispatch(
         return outcomeOf(beginSideChat(thread.id, prompt, segments, submission.id))
     }
   })
+}
+
+async function fateOf(
+  { intent }: Message,
+  threadId: string,
+  { submission, shown }: Progress,
+): Promise<MessageFate | undefined> {
+  if (shown) return new Promise((resolve) => learnMessageFate(shown, resolve))
+  const waits = intent === 'steer' || intent === 'queue'
+  return waits && submission ? fateOfWaiting(threadId, submission.id) : undefined
 }
 
 async function beginSideChat(...message: Parameters<typeof askInSideChat>): Promise<void> {

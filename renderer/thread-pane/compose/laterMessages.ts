@@ -1,34 +1,65 @@
 import { t } from '../../frame/text/t.ts'
-import type { ShownMessage } from '../../threads/actions/input/shownMessages.ts'
+import { TUNNEL_MS } from '../../runtime/client/timeLimits.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { withTimeLimit } from '../../threads/actions/outcomes/withTimeLimit.ts'
-import { learnMessageFate, type MessageFate } from './messageFate.ts'
+import { outcomeUnknownMessage } from '../../threads/submissions/errors.ts'
+import { findOutWhetherArrived } from '../../threads/submissions/findOutWhetherArrived.ts'
+import { readClientSubmission } from '../../threads/submissions/submissions.ts'
+import type { MessageFate } from './messageFate.ts'
+import { isHostAway } from './notices/useIsHostAway.ts'
 
 /*
  * A message may get lost on its way, which is known only when the connection is back. What was sent after it must not
  * reach the agent alone: it may be the "and then" to something that the agent never read.
  */
 
-/** By then the connection has broken again, and the next send tells. */
+/** Of a host that is there. Some never tell. */
 const FATE_LIMIT_MS = 10_000
+const LOOK_MS = 1000
 
 /** By thread, while nobody knows whether its last message has arrived. */
 const uncertain = new Map<string, Promise<unknown>>()
 /** By thread, when one was found to be lost. */
 const lossKnownAt = new Map<string, number>()
 
-export function holdLaterMessages(message: ShownMessage): void {
-  const { threadId } = message
-  const known = new Promise<MessageFate>((resolve) => learnMessageFate(message, resolve)).then((fate) => {
-    if (fate === 'lost') lossKnownAt.set(threadId, performance.now())
+export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | undefined>): void {
+  const known = fate.then((told) => {
+    if (told === 'lost') lossKnownAt.set(threadId, performance.now())
   })
-  const held = withTimeLimit(known, FATE_LIMIT_MS).catch(() => undefined)
+  const held = Promise.race([known, hostHadTime(threadId)])
   uncertain.set(threadId, held)
   void held.then(() => uncertain.get(threadId) === held && uncertain.delete(threadId))
 }
 
+async function hostHadTime(threadId: string): Promise<void> {
+  for (let leftMs = FATE_LIMIT_MS; leftMs > 0;) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
+    if (!isHostAway(getThread(threadId)?.remoteServerId)) leftMs -= LOOK_MS
+  }
+}
+
+/** For a message that waits until its agent is free, which no conversation shows. */
+export async function fateOfWaiting(
+  threadId: string,
+  submissionId: string,
+): Promise<MessageFate | undefined> {
+  do {
+    const record = await readClientSubmission(submissionId).catch(() => undefined)
+    // Settled by then, and its text is offered to the user.
+    if (record?.state !== 'uncertain') return undefined
+    const hasArrived = await findOutWhetherArrived(record)
+    if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
+  } while (uncertain.has(threadId))
+  return undefined
+}
+
 /** Rejects for a message that was sent when nobody knew yet that the one before it is lost. */
 export async function requireEarlierArrived(threadId: string, sentAt: number): Promise<void> {
-  await uncertain.get(threadId)
+  // No message waits longer for its host.
+  await withTimeLimit(uncertain.get(threadId) ?? Promise.resolve(), TUNNEL_MS).catch(() => {
+    throw new Error(outcomeUnknownMessage())
+  })
   if (sentAt < (lossKnownAt.get(threadId) ?? -Infinity))
     throw new Error(t("Your message before this one didn't arrive, so neither was sent."))
 }

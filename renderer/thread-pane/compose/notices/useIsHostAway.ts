@@ -6,11 +6,13 @@ import {
 } from '../../../runtime/managed/loopbackHost.ts'
 
 /** Whether a thread's host can't be reached now. Threads without a `remoteServerId` are of a desktop window's own. */
+export function isHostAway(remoteServerId: string | undefined): boolean {
+  if (!remoteServerId) return isManagedLoopbackUnavailable()
+  const status = useRemoteServersStore.getState().runtime[remoteServerId]?.status
+  return status !== undefined && status !== 'online'
+}
+
 export function useIsHostAway(remoteServerId: string | undefined): boolean {
-  const isOwnHostLost = useSyncExternalStore(
-    subscribeManagedLoopbackUnavailable,
-    isManagedLoopbackUnavailable,
-  )
-  const status = useRemoteServersStore(({ runtime }) => runtime[remoteServerId ?? '']?.status)
-  return remoteServerId ? status !== undefined && status !== 'online' : isOwnHostLost
+  useSyncExternalStore(subscribeManagedLoopbackUnavailable, isManagedLoopbackUnavailable)
+  return useRemoteServersStore(() => isHostAway(remoteServerId))
 }

@@ -1,0 +1,43 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { remoteServers } from '../../remote/servers/state.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
+import { holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
+import type { MessageFate } from './messageFate.ts'
+
+afterEach(() => vi.useRealTimers())
+
+function setHost(status: 'online' | 'offline') {
+  remoteServers.setState({ runtime: { far: { status, projects: [], threads: [] } } })
+}
+
+it('holds a message back until the host tells of the one before, however long that is away', async () => {
+  vi.useFakeTimers()
+  const thread = testThread('t1', { remoteServerId: 'far' })
+  useAppStore.setState({ threads: [thread] })
+  setHost('offline')
+  let tell: (fate: MessageFate) => void = () => {}
+  holdLaterMessages('t1', new Promise((resolve) => (tell = resolve)))
+  const outcome = vi.fn()
+  const press = () => requireEarlierArrived('t1', performance.now()).then(outcome, outcome)
+  press()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(outcome).not.toHaveBeenCalled()
+  setHost('online')
+  tell('lost')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(outcome).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ message: expect.stringContaining('neither was sent') as string }),
+  )
+})
+
+it('lets messages go on when a host that is there never tells of the one before', async () => {
+  vi.useFakeTimers()
+  useAppStore.setState({ threads: [testThread('t2', { remoteServerId: 'far' })] })
+  setHost('online')
+  holdLaterMessages('t2', new Promise(() => {}))
+  const outcome = vi.fn()
+  void requireEarlierArrived('t2', performance.now()).then(outcome)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(outcome).toHaveBeenCalledOnce()
+})
