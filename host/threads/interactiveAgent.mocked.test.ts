@@ -14,6 +14,7 @@ it.each([
     '\x1b[?25l\x1bP+q4d73\x1b\\\x1b]66;w=1; \x1b\\\x1b[?2004h\x1b_Gi=1;AAAA\x1b\\\x1b[1;1H   \x1b]4;0',
     ';?\x07\x1b[2;1HAsk anything',
   ],
+  ['takes its terminal for one of tmux', '\x1b[?2004h\x1bPtmux;\x1b\x1b[>0q\x1b\\', 'Ask anything'],
 ])('keeps a message for a program that %s', async (_name, first, next) => {
   let run: TerminalRun | undefined
   const signals = { runInTerminal: (asked: TerminalRun) => void (run = asked) }

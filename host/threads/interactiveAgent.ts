@@ -13,7 +13,7 @@ import { createAttentionReader } from './readAttention.ts'
 /** A program asks for bracketed pastes when it begins to read its input. OpenCode has no field to put them in before it draws. */
 const TAKES_PASTES = '\x1b[?2004h'
 const SEQUENCES =
-  /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~]|[^]*$)/g
+  /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_](?:[^\x07\x1b]|\x1b(?!\\))*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~]|[^]*$)/g
 const LONGEST_START_MS = 10_000
 /** Behind anything else it would be read as words. */
 const COMMAND = /^[/!#]/
