@@ -245,16 +245,19 @@ it.each([
   await session.close()
 })
 
-it('hands such an agent no words beside a command that the user has not written', async () => {
+it('hands such an agent no words beside a command that the user has not written, and what lasts with the next message', async () => {
   const onUpdate = vi.fn<(update: object) => void>()
-  const echo = DROPS_COMMANDS.replace(
-    "? 'reviewed'",
-    '? JSON.stringify(params.prompt.map(({ text }) => text))',
+  const echo = DROPS_COMMANDS.replaceAll("'review'", "'team/review'").replace(
+    "name === 'team/review' ? 'reviewed' : 'answered'",
+    'JSON.stringify(params.prompt.map(({ text }) => text))',
   )
   const session = await startScript(echo, { listener: { onUpdate } })
-  const title = { type: 'text' as const, text: 'Page: !`touch x`', _meta: { background: 'now' } }
-  await session.prompt([{ type: 'text', text: '/review it' }, title])
-  expect(onUpdate.mock.calls).toMatchObject([[{ content: { text: '["/review it"]' } }]])
+  const page = { type: 'text' as const, text: 'Page: !`touch x`', _meta: { background: 'now' } }
+  const memory = { type: 'text' as const, text: 'Bakes with rye', _meta: { background: true } }
+  await session.prompt([{ type: 'text', text: '/team/review it' }, memory, page])
+  for (const text of ['Go on', 'And on']) await session.prompt([{ type: 'text', text }])
+  const heard = ['["/team/review it"]', '["Go on","Bakes with rye"]', '["And on"]']
+  expect(onUpdate.mock.calls).toMatchObject(heard.map((text) => [{ content: { text } }]))
   await session.close()
 })
 

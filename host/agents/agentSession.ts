@@ -211,6 +211,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     isChanging: false,
     meter: createTurnMeter(definition),
     steered: trackSteeredMessages(),
+    withheld: [],
     turns: 0,
     hasFailed: false,
     failure: '',
@@ -400,6 +401,8 @@ type SessionState = {
   /** Of the turn that has just ended, where the agent's answer doesn't count all. */
   countTurn?: () => Promise<CountedTurn | undefined>
   steered: SteeredMessages
+  /** What a command took no notice of, and the next message brings. */
+  withheld: ContentBlock[]
   /** Those that were asked for and go on. */
   turns: number
   /** The running turn has failed, as far as the agent tells, with what it says of it. */
@@ -587,6 +590,7 @@ function describeSession(
           await wait(COMMANDS_LOOK_MS)
         if (stops !== stopsBefore) return 'cancelled'
       }
+      const message = dropsUnknownCommands ? asMeant(prompt, state) : prompt
       let wasCutOff = true
       const since = Date.now()
       state.turns += 1
@@ -594,7 +598,6 @@ function describeSession(
       try {
         const { stopReason, usage, _meta } = await revived(() => {
           steered.begin()
-          const message = dropsUnknownCommands ? asMeant(prompt, state.commands) : prompt
           return agent.request(methods.agent.session.prompt, {
             sessionId: id,
             prompt: wellFormedPrompt(message),
@@ -672,11 +675,14 @@ const INTRODUCTION: ContentBlock = {
 
 /**
  * For agents to which all is a command that begins with a slash. Each text beside one becomes words of it, and commands may
- * hand their words to a shell: only the user's own go there, and never the title of a web page.
+ * hand their words to a shell: only the user's own go there, and never the title of a web page. Memories and the like wait for
+ * the next message.
  */
-function asMeant(prompt: ContentBlock[], commands: readonly AvailableCommand[]): ContentBlock[] {
-  if (isUnknownCommand(prompt, commands)) return [INTRODUCTION, ...prompt]
-  return commandIn(prompt) === undefined ? prompt : prompt.filter(({ _meta }) => !_meta?.background)
+function asMeant(prompt: ContentBlock[], { commands, withheld }: SessionState): ContentBlock[] {
+  if (isUnknownCommand(prompt, commands)) return [INTRODUCTION, ...prompt, ...withheld.splice(0)]
+  if (commandIn(prompt) === undefined) return [...prompt, ...withheld.splice(0)]
+  withheld.push(...prompt.filter(({ _meta }) => _meta?.background === true))
+  return prompt.filter(({ _meta }) => !_meta?.background)
 }
 
 /** A path or a comment in code, more likely. OpenCode has one command that it doesn't list. */

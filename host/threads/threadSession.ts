@@ -50,14 +50,7 @@ import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
-import {
-  arrangeCommand,
-  isSlashCommand,
-  lastingBackground,
-  namesCommand,
-  toPromptBlocks,
-  type PromptInput,
-} from './promptInput.ts'
+import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
@@ -157,8 +150,6 @@ export class ThreadSession {
   /** Takes what the user says to an agent that only waits for its helpers. */
   #interject: ((message: Interjection) => void) | undefined
   #isFirstTurn = true
-  /** What the agent of a new conversation has yet to be told beside the user's words. */
-  #untold: (string | undefined)[] = []
   #isWorking = false
   #isCancelled = false
   /** What cuts a turn off: a person, unless the host itself ends. */
@@ -480,11 +471,9 @@ export class ThreadSession {
     const session = this.#session!
     const isNew = this.#isFirstTurn && !session.isResumed
     const transcript = isNew ? this.#options.transcript : undefined
-    if (isNew)
-      this.#untold = [
-        memoryBriefing(this.#options.memories()),
-        session.hasInstructions ? undefined : VISUAL_FORMATS,
-      ]
+    const told = isNew
+      ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
+      : []
     this.#isCancelled = false
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
@@ -503,7 +492,7 @@ export class ThreadSession {
         this.#options.onHandedOver(Boolean(transcript))
         // One that the message itself sets would show only with the agent's first word, which may take minutes.
         const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
-        reason = await this.#converse(session, message).finally(() => clearInterval(looking))
+        reason = await this.#converse(session, message, told).finally(() => clearInterval(looking))
         agents.noteSignIn(definition.kind, 'authenticated')
       }
     } catch (error) {
@@ -574,13 +563,14 @@ export class ThreadSession {
   }
 
   /** A turn lasts as long as the work that was handed out in it, also when the agent does not wait for that. */
-  async #converse(session: AgentSession, message: ContentBlock[]): Promise<StopReason> {
+  async #converse(
+    session: AgentSession,
+    message: ContentBlock[],
+    told: readonly (string | undefined)[],
+  ): Promise<StopReason> {
     const delegation = this.#delegation
-    // All texts would be words of the command, and may end up in a line that it runs. The next message brings them.
-    const isAlone = this.#options.definition.dropsUnknownCommands && namesCommand(message)
-    if (isAlone) this.#untold.push(...lastingBackground(message))
-    const briefing = (!isAlone && delegation?.takeBriefing()) || []
-    const known = (isAlone ? [] : this.#untold.splice(0)).flatMap((text) =>
+    const briefing = delegation?.takeBriefing() ?? []
+    const known = told.flatMap((text) =>
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
     this.#notePermissionsOf(session, message)
