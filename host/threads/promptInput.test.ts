@@ -66,7 +66,9 @@ it('gives each agent a command as it reads one, with the files that it names amo
   ])
   const attached = { type: 'resource_link' as const, name: 'b (1).txt', uri: 'file:///tmp/b%20(1).txt' }
   const stranger = { ...attached, name: 'c;$(d).txt', uri: 'file:///tmp/c;$(d).txt' }
-  expect(arrangeCommand([command!, link!, attached, stranger], {}).at(-1)).toMatchObject({
-    text: '\n\nThe user attached these files:\n/tmp/b (1).txt\n/tmp/c??(d).txt',
-  })
+  const placesFor = (agent: Parameters<typeof arrangeCommand>[1]) =>
+    arrangeCommand([command!, link!, attached, stranger], agent).at(-1)
+  const places = '\n\nThe user attached these files:\n/tmp/b (1).txt\n'
+  expect(placesFor({})).toMatchObject({ text: `${places}/tmp/c;$(d).txt` })
+  expect(placesFor({ dropsUnknownCommands: true })).toMatchObject({ text: `${places}/tmp/c??(d).txt` })
 })

@@ -87,14 +87,6 @@ export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [Cont
   return first?.type === 'text' && first.text.startsWith('/')
 }
 
-/** Not a path, nor a comment in code. */
-export const namesCommand = ([first]: readonly ContentBlock[]) =>
-  first?.type === 'text' && /^\/[^\s/]+(?:\s|$)/.test(first.text)
-
-/** What was told beside the user's words, and is as true with the next message. */
-export const lastingBackground = (blocks: readonly ContentBlock[]) =>
-  blocks.flatMap((block) => (block.type === 'text' && block._meta?.background === true ? block.text : []))
-
 /** A command and all that goes along. In another order, the agent would take it for a sentence. */
 export function arrangeCommand(
   [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
@@ -112,15 +104,15 @@ export function arrangeCommand(
 }
 
 /** Agents may run a command with texts alone, so those files would be lost that it doesn't name. */
-function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], withPictures = false): string {
+function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], areWords = false): string {
   const words = command.type === 'text' ? command.text : ''
   const isMeant = (block: ContentBlock) =>
-    block.type === 'resource_link' ? !words.includes(block.name) : block.type === 'image' && withPictures
+    block.type === 'resource_link' ? !words.includes(block.name) : block.type === 'image' && areWords
   const paths = others
     .filter(isMeant)
     .flatMap((block) => ('uri' in block && block.uri?.startsWith('file:') ? fileURLToPath(block.uri) : []))
-    // Some commands hand their words to a shell, and who has named the file may be a stranger.
-    .map((path) => path.replaceAll(/[`$;&|<>\n\r]/g, '?'))
+    // As words of the command they may reach a shell, and who has named the file may be a stranger.
+    .map((path) => (areWords ? path.replaceAll(/[`$;&|<>\n\r]/g, '?') : path))
   return paths.length > 0 ? `The user attached these files:\n${paths.join('\n')}` : ''
 }
 
