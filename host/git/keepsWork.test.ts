@@ -318,20 +318,20 @@ describe('an unfinished merge', () => {
   )
 
   it('tells its markers from those that a text about git has of its own', async () => {
-    const sample = '<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> feature\n'
+    const sampleOf = (branch: string) => `<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> ${branch}\n`
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
       folder.write({ a: text })
       folder.git('commit', '--quiet', '--all', '--message=more')
     }
     folder.git('switch', '--quiet', '--create', 'feature')
-    commitAs(`feature\n${sample}`)
+    commitAs(`feature\n${sampleOf('feature')}`)
     folder.git('switch', '--quiet', 'main')
-    commitAs('mine\n')
+    commitAs(`mine\n${sampleOf('other')}`)
     expect(() => folder.git('merge', 'feature')).toThrow()
     const stage = () => call('gitStage', { projectLocation: folder.location, filePath: 'a' })
     await expect(stage()).rejects.toThrow(/^Some files still have conflicts/)
-    folder.write({ a: `mine\n${sample}` })
+    folder.write({ a: `mine\n${sampleOf('other')}${sampleOf('feature')}` })
     await stage()
     expect(folder.git('diff', '--name-only', '--diff-filter=U')).toBe('')
   })

@@ -85,13 +85,22 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
     throw new HostError(409, 'open_conflicts', openConflicts([path]))
 }
 
-/** A text about git has such lines of its own, and whoever stages it wants them. Those of a conflict come on top. */
+/**
+ * A text about git has such lines of its own, perhaps new ones from both sides, and whoever stages it wants them. Those of a
+ * conflict come on top.
+ */
 async function hasMarkersOfConflict(folder: string, text: string, unmerged: string): Promise<boolean> {
-  const sides = [...unmerged.matchAll(/^\d+ (\w+) [23]\t/gm)].map(([, id = '']) => readBlob(folder, id))
-  const own = (await Promise.all(sides)).map(markersIn)
-  const count = (lines: readonly string[], line: string) => lines.filter((other) => other === line).length
+  const versions = ['1', '2', '3'].map(async (version) => {
+    const [, id] = new RegExp(`^\\d+ (\\w+) ${version}\t`, 'm').exec(unmerged) ?? []
+    return id === undefined ? [] : markersIn(await readBlob(folder, id))
+  })
+  const [before = [], ours = [], theirs = []] = await Promise.all(versions)
   const present = markersIn(text)
-  return !present.every((line) => own.some((lines) => count(lines, line) >= count(present, line)))
+  return present.some((line) => {
+    const count = (lines: readonly string[]) => lines.filter((other) => other === line).length
+    const ofBoth = count(ours) + count(theirs) - count(before)
+    return count(present) > Math.max(count(ours), count(theirs), ofBoth)
+  })
 }
 
 const readBlob = async (folder: string, id: string) =>
@@ -128,6 +137,10 @@ export async function settleConflicts(folder: string): Promise<string | undefine
 async function reopenConflicts(folder: string): Promise<void> {
   const resolved = await git(folder, ['ls-files', '--resolve-undo', '--full-name', '-z'])
   if (resolved === '') return
+  // A large merge has hundreds of them, and each would have to be read.
+  const check = ['-c', 'core.whitespace=-trailing-space,-space-before-tab', 'diff', '--cached', '--check']
+  const { output } = await runGit(folder, [...check, ...HERE])
+  if (!output.includes('leftover conflict marker')) return
   const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', ...HERE]
   const staged = (await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)
   for (const [, committed = '', id = '', path = ''] of staged) {
