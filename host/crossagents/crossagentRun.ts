@@ -144,7 +144,8 @@ export class CrossagentRun {
         return await this.#attempt(selection)
       } catch (error) {
         const state = this.#stopping.signal.aborted ? 'cancelled' : 'failed'
-        this.#show(this.#mapper.endTurn(state, agentErrorMessage(error)))
+        const isSignedOut = error instanceof Error && isSignInMissing(error.cause)
+        this.#show(this.#mapper.endTurn(state, agentErrorMessage(error), isSignedOut))
         // Work that is half done is not begun again unasked.
         const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || this.#told.size === 0)
         if (!mayRetry || selection === selections.at(-1)) throw error

@@ -192,15 +192,20 @@ describe("a crew's lead", () => {
     status: 'completed' as const,
     rawOutput: '',
   }
-  it.each<[string, ScriptStep, string]>([
+  it.each<[string, ScriptStep[], string]>([
     [
       'gets a fallback for a member that only said why it cannot work',
-      { say: 'API Error: No network' },
+      [{ say: 'API Error: No network' }],
       'steady',
     ],
-    ['gets none for one that had run a command, though it printed nothing', { updates: [push] }, 'quick'],
-  ])('%s', async (_name, step, model) => {
-    const failing = spawn(step, { fail: 'API Error: No network' })
+    [
+      'gets one for a member whose login has run out',
+      [{ say: 'API Error: 401 Token has expired' }, { signIn: true }],
+      'steady',
+    ],
+    ['gets none for one that had run a command, though it printed nothing', [{ updates: [push] }], 'quick'],
+  ])('%s', async (_name, steps, model) => {
+    const failing = spawn(...steps, { fail: 'API Error: No network' })
     const role = { fallbacks: [{ ...selection, model: 'steady' }] }
     const thread = await lead(script(failing, wait), role)
     await thread.until('finished')
