@@ -122,6 +122,9 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   client.isConnected = () => false // As on a phone that has just been unlocked.
   client.isAwaited = () => true
   troubles = ['away', 'away']
+  const files = { threadId, checkpointItemId: 'One', projectLocation }
+  await expect(client.callRemoteProcedure('createFileCheckpoint', files)).resolves.toBeDefined()
+  troubles = ['away', 'away']
   await client.sendThreadInput(message('One'))
   await expect.poll(lines).toContain('agent: One')
   troubles = ['lost', 'away']

@@ -28,6 +28,9 @@ type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknow
 /** Taken for refused when only the answer was lost, the user would send them twice. */
 const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollowUp'])
 
+/** Notes the files for a message that may wait for the connection, too. Without that, nobody could take its changes back. */
+const GOES_WITH_MESSAGE = 'createFileCheckpoint'
+
 /** Large files may have to be fetched for them, or deleted. */
 const checkouts: ReadonlySet<string> = new Set(['gitAddWorktree', 'gitRemoveWorktree', 'gitSwitchBranch'])
 
@@ -68,7 +71,7 @@ export class HostProcedureCalls extends HostThreads {
       body: { procedure: name, payload },
       mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
       readsOnly: onlyReads(name),
-      isMessage: messages.has(name),
+      isMessage: messages.has(name) || name === GOES_WITH_MESSAGE,
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,

@@ -15,10 +15,11 @@ const CAPTURE_WAIT_MS = 5_000
 export function captureThreadFileCheckpoint(
   request: ProcedurePayload<'createFileCheckpoint'>,
 ): Promise<void> {
-  return quietly(async () => {
-    const { checkpoint } = await withTimeLimit(callHost('createFileCheckpoint', request), CAPTURE_WAIT_MS)
+  async function capture() {
+    const { checkpoint } = await callHost('createFileCheckpoint', request)
     useAppStore.getState().upsertThreadFileCheckpoint(request.threadId, checkpoint)
-  })
+  }
+  return quietly(() => withTimeLimit(capture(), CAPTURE_WAIT_MS))
 }
 
 export function loadThreadFileCheckpoints(request: ProcedurePayload<'listFileCheckpoints'>): Promise<void> {
