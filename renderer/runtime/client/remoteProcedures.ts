@@ -71,18 +71,16 @@ export class HostProcedureCalls extends HostThreads {
       body: { procedure: name, payload },
       mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
       readsOnly: onlyReads(name),
-      isMessage: messages.has(name) || name === GOES_WITH_MESSAGE,
+      isMessage: messages.has(name),
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,
     } as const
     const { path, label, ...options } = request
-    const send = () => this.requestJson(path, options)
-    const answer = await (name === 'startThread'
-      ? this.deliverMessage(send)
-      : isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
-        ? send()
-        : this.carryOut(path, options))
+    const isPlain = isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
+    const send = () => (isPlain ? this.requestJson(path, options) : this.carryOut(path, options))
+    const waits = name === 'startThread' || name === GOES_WITH_MESSAGE
+    const answer = await (waits ? this.deliverMessage(send) : send())
     if (resultSchema === VOID_RESULT) {
       readAnswer(VoidResultEnvelopeSchema, answer, label, options.mutation)
       return undefined
