@@ -296,6 +296,8 @@ describe('an unfinished merge', () => {
     'is not committed with conflicts of a %s that somebody has staged as they were',
     async (kind) => {
       const folder = kind === 'stash' ? conflictingStash() : conflicting(kind)
+      // As lock files often are: no text to look at.
+      folder.write({ '.git/info/attributes': 'a -diff\n' })
       const { location: projectLocation } = folder
       const commit = () => call('gitCommit', { projectLocation, message: 'all', addAll: false })
       const writer = { agentKind: 'none', selection: { model: 'm' }, isForCommit: true }

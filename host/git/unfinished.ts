@@ -137,11 +137,9 @@ export async function settleConflicts(folder: string): Promise<string | undefine
 async function reopenConflicts(folder: string): Promise<void> {
   const resolved = await git(folder, ['ls-files', '--resolve-undo', '--full-name', '-z'])
   if (resolved === '') return
-  // A large merge has hundreds of them, and each would have to be read.
-  const check = ['-c', 'core.whitespace=-trailing-space,-space-before-tab', 'diff', '--cached', '--check']
-  const { output } = await runGit(folder, [...check, ...HERE])
-  if (!output.includes('leftover conflict marker')) return
-  const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', '-z', ...HERE]
+  // A large merge has hundreds of them, and each would have to be read. Lock files often are no text to git.
+  const marked = ['--text', '-G^(<{7}|>{7})']
+  const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', ...marked, '-z', ...HERE]
   const staged = (await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)
   for (const [, committed = '', id = '', path = ''] of staged) {
     const marks = resolved.split('\0').filter((mark) => mark.endsWith(`\t${path}`))
