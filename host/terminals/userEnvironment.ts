@@ -3,12 +3,13 @@ import { delimiter } from 'node:path'
 /**
  * The environment of programs that run for the user. `npm start` adds its own settings and tool folders to that
  * of the host, which would make npm and node behave differently in the user's projects. `GPG_TTY` names the terminal that has
- * started the host: a signed commit would ask for its passphrase there, and wait for ever.
+ * started the host: a signed commit would ask for its passphrase there, and wait for ever. A host that was started
+ * within tmux or screen has its terminals elsewhere: tmux would refuse to start in them, and agents would open panes there.
  */
 export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): Record<string, string> {
   const kept: Record<string, string> = {}
   for (const [name, value] of Object.entries(environment)) {
-    if (value === undefined || /^(npm_|INIT_CWD$|NODE_ENV$|GPG_TTY$)/i.test(name)) continue
+    if (value === undefined || /^(npm_|INIT_CWD$|NODE_ENV$|GPG_TTY$|TMUX(_PANE)?$|STY$)/i.test(name)) continue
     kept[name] =
       name.toUpperCase() === 'PATH' && environment.npm_lifecycle_event ? withoutNpmFolders(value) : value
   }
