@@ -4,7 +4,8 @@ import { delimiter } from 'node:path'
  * The environment of programs that run for the user. `npm start` adds its own settings and tool folders to that
  * of the host, which would make npm and node behave differently in the user's projects. `GPG_TTY` names the terminal that has
  * started the host: a signed commit would ask for its passphrase there, and wait for ever. A host that was started
- * within tmux or screen has its terminals elsewhere: tmux would refuse to start in them, and agents would open panes there.
+ * within tmux or screen has its terminals elsewhere: agents would open panes there, which nobody sees, and wrap what they tell
+ * the terminal, the clipboard's new text say, for a tmux that isn't there.
  */
 export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): Record<string, string> {
   const kept: Record<string, string> = {}
