@@ -2,7 +2,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isBoundedReadProtocolError } from '../../runtime/client/boundedReads.ts'
-import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { isGatewayFailure, isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { hostEventSocketRegistry } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { withdrawOnceReached } from '../../runtime/failureReports.ts'
@@ -74,7 +74,7 @@ export function isReconnectPending(key: string): boolean {
 function isEndpointGoneError(error: unknown): boolean {
   if (!(error instanceof RemoteRequestError)) return false
   const { status, cause } = error
-  return status === 410 || ([404, 502, 503, 504].includes(status) && cause instanceof SyntaxError)
+  return status === 410 || ((status === 404 || isGatewayFailure(status)) && cause instanceof SyntaxError)
 }
 
 function isHostProtocolError(error: unknown): boolean {

@@ -97,6 +97,15 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     { status: 502, code: 'invalid_response', requestMayHaveCommitted: true },
   ],
   [
+    'answered by a tunnel whose host is off',
+    () => ({ status: 530, ...html }),
+    {
+      status: 530,
+      message: expect.stringContaining("can't be reached") as string,
+      requestMayHaveCommitted: true,
+    },
+  ],
+  [
     'too large by its own account',
     () => ({ json: 'x'.repeat(2000) }),
     { message: 'response body too large', status: 0, code: 'network', requestMayHaveCommitted: true },

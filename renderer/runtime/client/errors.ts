@@ -96,9 +96,13 @@ export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: Rem
   return !refused || status === 408 || status === 499
 }
 
+/** What a proxy or tunnel answers for a host that it doesn't reach. Cloudflare has numbers of its own for that, from 520 on. */
+export const isGatewayFailure = (status: number): boolean =>
+  [502, 503, 504].includes(status) || (status >= 520 && status <= 530)
+
 /** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
 export function isAnswerMissing({ status, code }: RemoteRequestError): boolean {
-  return status === 0 || ([502, 503, 504].includes(status) && UNANSWERED_CODES.has(code))
+  return status === 0 || (isGatewayFailure(status) && UNANSWERED_CODES.has(code))
 }
 
 const UNANSWERED_CODES: ReadonlySet<string> = new Set(['request_failed', 'invalid_response', OUTCOME_UNKNOWN])
@@ -114,7 +118,7 @@ export function isTransientHostError(error: unknown): boolean {
   if (isHostConnectionError(error)) return true
   return (
     error instanceof RemoteRequestError &&
-    [429, 502, 503, 504].includes(error.status) &&
+    (error.status === 429 || isGatewayFailure(error.status)) &&
     error.code !== 'certificate_fingerprint_mismatch'
   )
 }

@@ -1,5 +1,5 @@
 import { t } from '../../frame/text/t.ts'
-import { RemoteRequestError } from './errors.ts'
+import { isGatewayFailure, RemoteRequestError } from './errors.ts'
 
 const htmlInsteadOfApi =
   'That endpoint returned the app HTML instead of the desktop API. Use the desktop API endpoint shown in Remote Access settings, not the web app URL.'
@@ -54,7 +54,7 @@ export function parseRemoteJsonBody(text: string, response: Response): unknown {
 /** For an answer that isn't the host's own: a proxy or tunnel on the way says little more than its status. */
 export function explainStatus(status: number): string {
   if (status === 413) return t('This is too large for the host, or for a proxy on the way to it.')
-  if ([502, 503, 504].includes(status)) return t('remote.server.unreachable')
+  if (isGatewayFailure(status)) return t('remote.server.unreachable')
   return t(
     "The host's answer can't be read (status {status}). A proxy on the way may have refused the request.",
     {
