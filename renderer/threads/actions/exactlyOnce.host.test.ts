@@ -51,7 +51,7 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   expect(await isKnownToArrive(launch('one'))).toBe(true)
   await atRest()
   loseAnswers(1)
-  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('two')))).toBe(false)
+  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('two')))).toBe(true)
   await atRest()
   expect(await isKnownToArrive(sendPromptToThread(thread().id, say('three')))).toBe(true)
   await atRest()
@@ -71,15 +71,18 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const sent = runtimeItems.filter(({ type }) => type === 'user_message').map(({ id }) => id)
   expect(useAppStore.getState().runtimeItemIdsByThread[thread().id]).toEqual(sent)
 
-  // Nobody can tell at first whether this one arrived. Whoever looks at the thread learns it.
+  // Written in a tunnel.
   await retainThreadHistory(thread().id).ready
   world.proxy.isDown = true
   world.proxy.cutSockets()
-  expect(await isKnownToArrive(sendPromptToThread(thread().id, say('five')))).toBe(false)
+  const late = isKnownToArrive(sendPromptToThread(thread().id, say('five')))
   const lastMessage = () => itemsOf(thread().id).findLast(({ type }) => type === 'user_message')
-  expect(lastMessage()?.payload.clientInputDelivery).toBe('uncertain')
+  await expect.poll(() => JSON.stringify(lastMessage()?.payload)).toContain('five')
   world.proxy.isDown = false
-  await expect.poll(() => lastMessage()?.payload.clientInputDelivery).toBe('failed')
+  expect(await late).toBe(true)
+  const answers = async () =>
+    (await world.hostItems(thread().remoteId!)).filter((item) => item.includes('"assistant_text":"five"'))
+  await expect.poll(answers).toHaveLength(1)
 })
 
 it('starts the agent with the next message when the user stopped it before it ran', async () => {
