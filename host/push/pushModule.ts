@@ -73,7 +73,7 @@ export function createPushModule(
     const news = wishes?.words?.[outcome] ?? OUTCOME_WORDS[outcome]
     if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: news }
     const project = catalog.projects().find(({ id }) => id === projectId)?.name
-    const shownTitle = [...title].slice(0, LONGEST_TITLE).join('')
+    const shownTitle = Array.from(title).slice(0, LONGEST_TITLE).join('')
     return { title: shownTitle || threadId, body: [news, project].filter(Boolean).join(' · ') }
   }
 

@@ -110,7 +110,7 @@ it('waits beyond the limit for a tool that tells how far it is', async () => {
     response.end()
   })
   await once(slow.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => void slow.close().closeAllConnections())
+  onTestFinished(() => slow.close().closeAllConnections())
   const url = `http://127.0.0.1:${(slow.address() as AddressInfo).port}/mcp`
   const server = McpServerConfigSchema.parse({
     id: 'x',

@@ -42,7 +42,10 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
   if (!url) return
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   const page = pages.find((each) => new URL(each.url).origin === base.origin)
-  if (!page) return void (await scope.clients.openWindow(url))
+  if (!page) {
+    await scope.clients.openWindow(url)
+    return
+  }
   const answer = askPage<{ isTaken: boolean }>(page, { type: OPEN_PATH, path: data })
   // One that is awake has the thread there before it comes to the front, so that what it showed until then isn't taken for
   // seen. One that sleeps wakes by it. Later than a second after the press, some browsers bring nothing to the front any more.

@@ -19,8 +19,7 @@ it('holds a message back until the host tells of the one before, however long th
   let tell: (fate: MessageFate) => void = () => {}
   holdLaterMessages('t1', new Promise((resolve) => (tell = resolve)))
   const outcome = vi.fn()
-  const press = () => requireEarlierArrived('t1', performance.now()).then(outcome, outcome)
-  press()
+  void requireEarlierArrived('t1', performance.now()).then(outcome, outcome)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(outcome).not.toHaveBeenCalled()
   setHost('online')
