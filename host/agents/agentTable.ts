@@ -92,6 +92,14 @@ const OPENCODE_ERRANDS = JSON.stringify({
   agent: { 'quorvane-errand': { mode: 'primary', permission: { '*': 'deny' } } },
 })
 
+/** Kilo Code is made from it. */
+const WAYS_OF_OPENCODE = {
+  asksOnPort: true,
+  permitsByTurn: true,
+  staysInFolder: true,
+  dropsUnknownCommands: true,
+} as const
+
 /** The agents this host looks for. To support another one, add a row, with the command that its makers document. */
 export const AGENTS: readonly AgentDefinition[] = [
   {
@@ -183,10 +191,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',
-    asksOnPort: true,
-    permitsByTurn: true,
-    staysInFolder: true,
-    dropsUnknownCommands: true,
+    ...WAYS_OF_OPENCODE,
     withoutTools: {
       env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
       besideThread: {
@@ -239,11 +244,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     command: 'kilocode',
     args: ['acp'],
     npm: '@kilocode/cli',
-    // It is made from OpenCode.
-    asksOnPort: true,
-    permitsByTurn: true,
-    staysInFolder: true,
-    dropsUnknownCommands: true,
+    ...WAYS_OF_OPENCODE,
     withoutTools: {
       env: { KILO_CONFIG_CONTENT: OPENCODE_ERRANDS },
       besideThread: {
