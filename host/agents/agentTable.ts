@@ -92,13 +92,21 @@ const OPENCODE_ERRANDS = JSON.stringify({
   agent: { 'quorvane-errand': { mode: 'primary', permission: { '*': 'deny' } } },
 })
 
-/** Kilo Code is made from it. */
-const WAYS_OF_OPENCODE = {
+/** OpenCode, and what is made from it. */
+const ofOpenCode = (name: 'opencode' | 'kilo'): Partial<AgentDefinition> => ({
   asksOnPort: true,
   permitsByTurn: true,
   staysInFolder: true,
   dropsUnknownCommands: true,
-} as const
+  withoutTools: {
+    env: { [`${name.toUpperCase()}_CONFIG_CONTENT`]: OPENCODE_ERRANDS },
+    besideThread: {
+      files: { [`${name}.json`]: OPENCODE_ERRANDS },
+      mode: 'quorvane-errand',
+      holdsUpTurns: true,
+    },
+  },
+})
 
 /** The agents this host looks for. To support another one, add a row, with the command that its makers document. */
 export const AGENTS: readonly AgentDefinition[] = [
@@ -191,15 +199,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',
-    ...WAYS_OF_OPENCODE,
-    withoutTools: {
-      env: { OPENCODE_CONFIG_CONTENT: OPENCODE_ERRANDS },
-      besideThread: {
-        files: { 'opencode.json': OPENCODE_ERRANDS },
-        mode: 'quorvane-errand',
-        holdsUpTurns: true,
-      },
-    },
+    ...ofOpenCode('opencode'),
   },
   {
     kind: 'pi',
@@ -244,15 +244,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     command: 'kilocode',
     args: ['acp'],
     npm: '@kilocode/cli',
-    ...WAYS_OF_OPENCODE,
-    withoutTools: {
-      env: { KILO_CONFIG_CONTENT: OPENCODE_ERRANDS },
-      besideThread: {
-        files: { 'kilo.json': OPENCODE_ERRANDS },
-        mode: 'quorvane-errand',
-        holdsUpTurns: true,
-      },
-    },
+    ...ofOpenCode('kilo'),
   },
   { kind: 'acp-generic:vibe', label: 'Vibe', command: 'vibe-acp', args: [] },
 ]

@@ -21,7 +21,7 @@ export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodul
   const homeless: string[] = []
 
   async function keepBelow(folder: string): Promise<void> {
-    for (const path of await listSubmodules(folder)) {
+    for (const path of await listLinks(folder)) {
       const place = join(folder, path)
       const own = await findCheckout(place)
       if (!own || !isInside(gitDir, own.commonDir)) continue
@@ -47,7 +47,8 @@ export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodul
   )
 }
 
-async function listSubmodules(folder: string): Promise<string[]> {
+/** Where a commit names one of another repository, as for each submodule. */
+export async function listLinks(folder: string): Promise<string[]> {
   const entries = (await git(folder, ['ls-files', '--stage', '-z'])).split('\0')
   return entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
 }

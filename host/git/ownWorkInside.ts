@@ -2,8 +2,8 @@ import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { listInnerRepositories } from './changes.ts'
-import { git } from './git.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
+import { listLinks } from './keepSubmoduleCommits.ts'
 import { isPlainClone } from './keptElsewhere.ts'
 import { requireRepository } from './repository.ts'
 
@@ -31,10 +31,8 @@ export async function listWithOwnWork(root: string, repositories: readonly strin
  * doesn't list them either once its .git folder is gone.
  */
 export async function listLinked(root: string): Promise<string[]> {
-  const entries = (await git(root, ['ls-files', '--stage', '-z'])).split('\0')
-  const links = entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
   const submodules = await readFile(join(root, '.gitmodules'), 'utf8').catch(() => '')
-  return links.filter((path) => {
+  return (await listLinks(root)).filter((path) => {
     const folder = join(root, path)
     const inner = lstatSync(join(folder, '.git'), { throwIfNoEntry: false })
     // Submodules have a file there, or nothing yet.
