@@ -158,6 +158,12 @@ journey(
     await page.keyboard.type('echo pasted-')
     await page.keyboard.press('Control+v')
     await expect.poll(screen).toContain('pasted-sour42')
+    // As a program does that has taken the mouse.
+    await run(`; printf '\\e]52;c;%s\\a' $(printf crème | base64); echo rye$((6 * 7))`)
+    await expect.poll(screen).toContain('rye42')
+    await page.keyboard.type('echo taken-')
+    await page.keyboard.press('Control+v')
+    await expect.poll(screen).toContain('taken-crème')
 
     // Named from where the shell is.
     world.projects.bakery.write({ 'rye.txt': 'none\nof this\n', 'part/rye.txt': 'flour\nwater\n' })

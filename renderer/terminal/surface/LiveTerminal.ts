@@ -15,8 +15,9 @@ import { isManagedLoopbackTerminalLegActive } from '../feed/terminalFeeds.ts'
 import { pairedTerminalOwner, watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 import { createFileLinkSource, type ProjectFileScope } from './createFileLinkSource.ts'
 import { followShellFolder } from './followShellFolder.ts'
+import { keepToLayout } from './keepToLayout.ts'
 import { translateTyped } from './nextTypedKey.ts'
-import { createKeyFilter } from './terminalClipboard.ts'
+import { createKeyFilter, takeCopiesOfPrograms } from './terminalClipboard.ts'
 import { TerminalFitter } from './TerminalFitter.ts'
 import { terminalFontStack } from './terminalFonts.ts'
 import { registerTerminalInputQueue } from './TerminalInputQueue.ts'
@@ -62,6 +63,8 @@ export class LiveTerminal {
     const widget = (this.widget = createWidget(isOnWindows(terminalId, outputOwner)))
     this.#options = options
     this.#screen.className = 'size-full'
+    // Before the session, which lets nothing come here that was copied long ago.
+    takeCopiesOfPrograms(widget)
     this.session = new TerminalSession(widget, linkTo(terminalId, outputOwner))
     this.fitter = new TerminalFitter(widget, {
       readPane: () => this.#readPane(),
@@ -96,7 +99,11 @@ export class LiveTerminal {
         followShellFolder(widget),
       ),
     )
-    widget.attachCustomKeyEventHandler(createKeyFilter(widget))
+    const isForWidget = createKeyFilter(widget)
+    widget.attachCustomKeyEventHandler((event) => {
+      keepToLayout(widget, event)
+      return isForWidget(event)
+    })
     widget.onData((data) => {
       if (!this.#options.readOnly) this.session.type(translateTyped(terminalId, data))
     })

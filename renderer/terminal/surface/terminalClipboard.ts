@@ -29,6 +29,29 @@ export async function pasteClipboard(widget: Terminal): Promise<void> {
   }
 }
 
+/**
+ * A program that takes the mouse copies by itself, as OpenCode and Vim do, and can reach the user's clipboard only through the
+ * terminal. None may read it, or write where the user isn't at work.
+ */
+export function takeCopiesOfPrograms(widget: Terminal): void {
+  widget.parser.registerOscHandler(52, (data) => {
+    const isInUse = document.hasFocus() && widget.textarea === document.activeElement
+    // "p" is what X11 pastes with the middle button.
+    const encoded = isInUse ? /^(?!p;)\w*;([A-Za-z\d+/]+=*)$/.exec(data)?.[1] : undefined
+    const text = encoded && decode(encoded)
+    if (text) copyText(text).catch(showFailure)
+    return true
+  })
+}
+
+function decode(base64: string): string | undefined {
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(base64), (character) => character.charCodeAt(0)))
+  } catch {
+    return undefined
+  }
+}
+
 /** Answers false for the keys that the widget must not see. */
 export function createKeyFilter(widget: Terminal): (event: KeyboardEvent) => boolean {
   let copiedAt = -Infinity
