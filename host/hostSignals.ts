@@ -1,4 +1,5 @@
 import type { ProjectLocation } from '../renderer/contracts/records/projects/location.ts'
+import type { FileChange } from './git/watchCheckout.ts'
 import type { AgentSetup } from './terminals/watchAgentSetup.ts'
 import type { TerminalRun } from './terminals/terminals.ts'
 
@@ -16,10 +17,15 @@ export const WINDOW_NOTICES = [
 ] as const
 export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unknown }
 
+export type WrittenFile = { path: string; how: FileChange }
+
 export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
+  /** The disk tells of one file in a folder that a window looks at, whoever has written it. */
+  fileWritten(file: WrittenFile): void
+  onFileWritten(listener: (file: WrittenFile) => void): () => void
   /** An agent has stopped working, whatever became of its turn. */
   turnEnded(turn: { threadId: string; location: ProjectLocation }): void
   onTurnEnded(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
@@ -45,6 +51,7 @@ export type HostSignals = {
 
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
+  const written = createSignal<WrittenFile>()
   const turns = createSignal<{ threadId: string; location: ProjectLocation }>()
   const moves = createSignal<{ threadId: string; location: ProjectLocation }>()
   const seen = createSignal<string>()
@@ -55,6 +62,8 @@ export function createHostSignals(): HostSignals {
   return {
     filesChanged: files.send,
     onFilesChanged: files.listen,
+    fileWritten: written.send,
+    onFileWritten: written.listen,
     turnEnded: turns.send,
     onTurnEnded: turns.listen,
     turnMoved: moves.send,

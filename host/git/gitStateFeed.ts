@@ -70,6 +70,7 @@ export class GitStateFeed {
       readStatus: (folder) => this.reads.status(folder),
       ignoredFolders: (folder, answers) => this.reads.ignoredFolders(folder, answers),
       tell: (news) => this.#tell(checkout, news),
+      fileChanged: (path, how) => this.#host.signals.fileWritten({ path, how }),
     })
     this.#checkouts.set(targetKey(target), checkout)
   }

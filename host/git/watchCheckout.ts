@@ -10,12 +10,21 @@ import { findRepository } from './repository.ts'
  */
 export type CheckoutChange = 'files' | 'git' | 'branches'
 
+export type FileChange = 'created' | 'changed' | 'deleted'
+
+const FILE_CHANGES: Partial<Record<string, FileChange>> = {
+  add: 'created',
+  change: 'changed',
+  unlink: 'deleted',
+}
+
 type Options = {
   withBranches: boolean
   /** Asked once, when the watch begins. */
   ignoredFolders(): Promise<string[]>
   /** `at` is a time of `performance`: by default it was just now. */
   changed(what: CheckoutChange, at?: number): void
+  fileChanged?(path: string, how: FileChange): void
   /** Told once: a system that runs out of watches complains for every folder. */
   failed(reason: string): void
 }
@@ -73,6 +82,10 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     return (
       relative(folder, path) !== '' && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
     )
+  })
+  files.on('all', (event, path) => {
+    const how = FILE_CHANGES[event]
+    if (how) options.fileChanged?.(path, how)
   })
   // Left out above, and the watches below say nothing when the folder that holds their files is moved away.
   files.on('raw', (event: string, name: string | null) => {

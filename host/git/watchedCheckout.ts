@@ -4,7 +4,7 @@ import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitSta
 import type { HostLog } from '../hostContext.ts'
 import type { GitTarget } from './gitWatches.ts'
 import { HeldAnswers } from './heldAnswers.ts'
-import { watchCheckout, type CheckoutChange, type CheckoutWatch } from './watchCheckout.ts'
+import { watchCheckout, type CheckoutChange, type CheckoutWatch, type FileChange } from './watchCheckout.ts'
 
 /** A build or a checkout changes many files at once; one look afterwards is enough. */
 const QUIET_MS = 250
@@ -22,6 +22,7 @@ type Options = {
   readStatus(folder: string): Promise<GitStatusEntry>
   ignoredFolders(folder: string, answers: HeldAnswers | undefined): Promise<string[]>
   tell(news: CheckoutNews): Promise<void>
+  fileChanged?(path: string, how: FileChange): void
 }
 
 /** One folder whose state is read anew whenever something changes there. */
@@ -57,6 +58,7 @@ export class WatchedCheckout {
       withBranches: worktreePath === undefined,
       ignoredFolders: () => options.ignoredFolders(folder, this.answers),
       changed: (what, at) => this.changed(what, at),
+      fileChanged: options.fileChanged,
       failed: (reason) => fail(`Not all changes in ${folder} will be noticed: ${reason}`),
     }).catch((error: Error) => {
       fail(`${folder} can't be watched: ${error.message}`)

@@ -9,6 +9,8 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import type { ServerProgram } from './serverPrograms.ts'
 
 const MAX_ANSWER_MS = 60_000
+/** A change in one file may be what is wrong in others, but nobody looks at those meanwhile. */
+const ASK_ALL_AFTER_MS = 500
 const PUBLISH_DIAGNOSTICS = 'textDocument/publishDiagnostics'
 
 const CLIENT_CAPABILITIES = {
@@ -71,14 +73,20 @@ export async function connectServer({
   ).then(end)
 
   async function request(method: string, params: object): Promise<unknown> {
+    const answer = connection.sendRequest(method, params)
     const answered = new AbortController()
     const tooLate = wait(MAX_ANSWER_MS, undefined, answered).then(() =>
       Promise.reject(new Error(`No answer to ${method}.`)),
     )
-    return Promise.race([tooLate, connection.sendRequest(method, params)]).finally(() => answered.abort())
+    return Promise.race([tooLate, answer]).finally(() => answered.abort())
   }
   const publish = (params: unknown) => onMessage({ jsonrpc: '2.0', method: PUBLISH_DIAGNOSTICS, params })
-  connection.onNotification(PUBLISH_DIAGNOSTICS, publish)
+  /** The files of whose problems the server has told by itself. */
+  const toldOf = new Set<string>()
+  connection.onNotification(PUBLISH_DIAGNOSTICS, (params: { uri: string }) => {
+    toldOf.add(sameFor(params.uri))
+    publish(params)
+  })
   // The editor has no settings for servers and does nothing at their request.
   connection.onRequest((method, params) =>
     method === 'workspace/configuration' ? (params as { items: unknown[] }).items.map(() => null) : null,
@@ -100,23 +108,41 @@ export async function connectServer({
     throw error
   }
 
-  /** Some servers tell problems only when asked, and the editor only listens. The newest question counts. */
+  /**
+   * Some servers tell problems only when asked, and the editor only listens. The newest question counts. Others do both, and have
+   * fewer to answer than to tell: rust-analyzer leaves out what the compiler says.
+   */
   const questions = new Map<string, Promise<unknown>>()
   function askForDiagnostics(uri: string): void {
+    if (toldOf.has(sameFor(uri))) return
     const question = request('textDocument/diagnostic', { textDocument: { uri } }).catch(() => undefined)
     questions.set(uri, question)
     void question.then((report) => {
       if (questions.get(uri) !== question) return
       questions.delete(uri)
       const diagnostics = (report as { items?: unknown } | null | undefined)?.items
-      if (diagnostics) publish({ uri, diagnostics })
+      if (diagnostics && !toldOf.has(sameFor(uri))) publish({ uri, diagnostics })
     })
+  }
+
+  const openFiles = new Set<string>()
+  let askingAll: NodeJS.Timeout | undefined
+  function askForAll(): void {
+    clearTimeout(askingAll)
+    askingAll = setTimeout(() => openFiles.forEach(askForDiagnostics), ASK_ALL_AFTER_MS).unref()
   }
 
   async function notify(method: string, params: object): Promise<void> {
     await connection.sendNotification(method, params)
     const uri = (params as { textDocument?: { uri?: string } }).textDocument?.uri
-    if (mustBeAsked && uri && method !== 'textDocument/didClose') askForDiagnostics(uri)
+    if (uri && method === 'textDocument/didOpen') openFiles.add(uri)
+    if (uri && method === 'textDocument/didClose') openFiles.delete(uri)
+    if (!mustBeAsked) return
+    if (uri && openFiles.has(uri)) askForDiagnostics(uri)
+    askForAll()
   }
   return { request, notify, ended, end }
 }
+
+/** Servers write addresses in their own way. */
+const sameFor = (uri: string) => decodeURIComponent(uri).toLowerCase()

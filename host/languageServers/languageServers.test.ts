@@ -42,6 +42,14 @@ it('tells the problems of a file, answers questions, and starts a server again t
   await send({ method: 'textDocument/didOpen', params: open })
   await expect.poll(() => told.join()).toContain('is not assignable')
 
+  const using = { ...open.textDocument, uri: pathToFileURL(join(path, 'b.ts')).href, text: 'import "./c"' }
+  await send({ method: 'textDocument/didOpen', params: { textDocument: using } })
+  const toldOfIt = () => told.findLast((one) => one.includes('b.ts'))
+  await expect.poll(toldOfIt).toContain('Cannot find module')
+  await writeFile(join(path, 'c.ts'), 'export {}')
+  host.context.signals.fileWritten({ path: join(path, 'c.ts'), how: 'created' })
+  await expect.poll(toldOfIt).toContain('"diagnostics":[]')
+
   told.length = 0
   process.kill(-Number(await readFile(join(path, 'pid'), 'utf8')), 'SIGKILL')
   await expect.poll(() => told.join()).toMatch(/starting.*ready/)

@@ -1,7 +1,11 @@
+import { pathToFileURL } from 'node:url'
 import * as z from 'zod'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { LanguageServerEvent } from '../../renderer/contracts/records/projects/languageServerEvent.ts'
 import { onKnownFolders } from '../files/knownFolders.ts'
+import { isInside } from '../files/projectPath.ts'
+import type { FileChange } from '../git/watchCheckout.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -13,7 +17,12 @@ const MAX_RESTARTS = 3
 
 const MessageSchema = z.object({ id: z.unknown().optional(), method: z.string(), params: z.looseObject({}) })
 
-type Session = { stop: AbortController; server?: ServerConnection | undefined }
+/** A checkout writes many files at once. */
+const GATHER_MS = 200
+/** In the protocol's numbers. */
+const CHANGES = { created: 1, changed: 2, deleted: 3 } as const
+
+type Session = { root: string; stop: AbortController; server?: ServerConnection | undefined }
 
 /** The language servers of the file editor: one program for each session id, started again when it fails. */
 export function createLanguageServersModule(host: HostContext): HostModule {
@@ -21,6 +30,28 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   // Not among the numbered events: those are kept, and go to every paired client.
   const tell = (value: LanguageServerEvent) =>
     host.signals.tellWindows({ name: 'onLanguageServerEvent', value })
+
+  /** The servers hear from the editor only of what is open there. The rest is written by agents, git and others. */
+  const written = new Map<string, FileChange>()
+  let gathering: NodeJS.Timeout | undefined
+  const stopListening = host.signals.onFileWritten(({ path, how }) => {
+    if (sessions.size === 0) return
+    // A new file is told twice, the second time with its text.
+    if (how !== 'changed' || written.get(path) !== 'created') written.set(path, how)
+    gathering ??= setTimeout(tellWritten, GATHER_MS).unref()
+  })
+  function tellWritten(): void {
+    const files = [...written]
+    written.clear()
+    gathering = undefined
+    for (const { root, server } of sessions.values()) {
+      const changes = files
+        .filter(([path]) => isInside(root, path))
+        .map(([path, how]) => ({ uri: pathToFileURL(path).href, type: CHANGES[how] }))
+      if (server && changes.length > 0)
+        ignoreFailure(server.notify('workspace/didChangeWatchedFiles', { changes }))
+    }
+  }
 
   function stop(sessionId: string): void {
     sessions.get(sessionId)?.stop.abort()
@@ -30,7 +61,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   async function start(sessionId: string, program: ServerProgram, root: string): Promise<void> {
     // A window that was reloaded never stopped its server.
     stop(sessionId)
-    const session: Session = { stop: new AbortController() }
+    const session: Session = { root, stop: new AbortController() }
     sessions.set(sessionId, session)
     const { signal } = session.stop
     const { connectServer } = await import('./connectServer.ts')
@@ -82,6 +113,10 @@ export function createLanguageServersModule(host: HostContext): HostModule {
         return id === undefined ? server.notify(method, params) : server.request(method, params)
       }),
     ],
-    close: () => [...sessions.keys()].forEach(stop),
+    close() {
+      stopListening()
+      clearTimeout(gathering)
+      for (const sessionId of sessions.keys()) stop(sessionId)
+    },
   }
 }

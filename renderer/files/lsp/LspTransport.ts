@@ -1,4 +1,3 @@
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { LanguageServerEvent } from '../../contracts/records/projects/languageServerEvent.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 
@@ -9,6 +8,8 @@ export class LspTransport {
   onStatus: ((status: Extract<LanguageServerEvent, { type: 'lsp-status' }>['status']) => void) | undefined
   readonly #sessionId: string
   readonly #unsubscribe: (() => void) | undefined
+  /** Calls may overtake each other: a question about a large file would come before its new text. */
+  #told: Promise<unknown> = Promise.resolve()
 
   constructor(sessionId: string) {
     this.#sessionId = sessionId
@@ -21,13 +22,14 @@ export class LspTransport {
 
   /** Nothing when the server has no answer, fails, or is gone by then. The host gives the request an id of its own. */
   async request<Answer>(method: string, params: object): Promise<Answer | undefined> {
+    await this.#told
     const answer = await this.#send({ id: Date.now(), method, params }).catch(() => undefined)
     return this.isDisposed ? undefined : ((answer ?? undefined) as Answer | undefined)
   }
 
   /** One that is lost is made up for when the server starts again. */
   notify(method: string, params: object): void {
-    ignoreFailure(this.#send({ method, params }))
+    this.#told = this.#told.then(() => this.#send({ method, params })).catch(() => undefined)
   }
 
   dispose(): void {

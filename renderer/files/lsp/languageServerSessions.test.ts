@@ -71,7 +71,9 @@ it('tells a restarted server the present text and the last save, and nothing in 
   documents.didSave('a.ts', 'two')
   report('ready')
   type()
-  expect(host.calls).toEqual(['lspStart', 'didOpen 1', 'didChange 2', 'didOpen 1', 'didSave', 'didChange 2'])
+  await expect
+    .poll(() => host.calls)
+    .toEqual(['lspStart', 'didOpen 1', 'didChange 2', 'didOpen 1', 'didSave', 'didChange 2'])
 
   report('error')
   expect(sessions.getSession('p', 'a.ts')).toBeUndefined()
