@@ -57,6 +57,7 @@ const workers = [
   'mcpToolFilterWorker',
   'commandCodeMcpMod',
   'piMcpExtension',
+  'openCodeNotes',
 ]
 
 /** Each is one file with all that it needs: agents load some of them from folders of their own. */

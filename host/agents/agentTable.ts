@@ -34,9 +34,15 @@ export type AgentDefinition = {
   /**
    * How that program takes an id for its session, and goes on with it later. One that takes none writes down its sessions as
    * Codex does. With a folder's option, it doesn't ask where to go on. It refuses for several reasons: what it says when
-   * there is no such session tells that one from the others.
+   * there is no such session tells that one from the others. `toldBy`: how it is brought to tell which one it is in.
    */
-  interactiveSessions?: { begin?: string; resume: string; folder?: string; saysMissing: string }
+  interactiveSessions?: {
+    begin?: string
+    resume: string
+    folder?: string
+    saysMissing: string
+    toldBy?: 'hook' | 'plugin'
+  }
   /** How it runs with no tools at all. Without this it is given no errands. `npm run test:agents` shows that it works. */
   withoutTools?: WithoutTools
   /** When it is told to stop, the command that it runs goes on. */
@@ -115,7 +121,12 @@ export const AGENTS: readonly AgentDefinition[] = [
     label: 'Claude',
     command: 'claude-agent-acp',
     interactive: 'claude',
-    interactiveSessions: { begin: '--session-id', resume: '--resume', saysMissing: 'No conversation found' },
+    interactiveSessions: {
+      begin: '--session-id',
+      resume: '--resume',
+      saysMissing: 'No conversation found',
+      toldBy: 'hook',
+    },
     args: [],
     npm: '@agentclientprotocol/claude-agent-acp',
     registryId: 'claude-acp',
@@ -196,6 +207,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     label: 'OpenCode',
     command: 'opencode',
     interactive: 'opencode',
+    interactiveSessions: { resume: '--session', saysMissing: 'Session not found', toldBy: 'plugin' },
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',

@@ -49,6 +49,7 @@ export class InteractiveAgent {
   #submitted: string[] = []
   #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
+  readonly #onState: (state: State) => void
 
   constructor(
     { signals, events, catalog, settings }: HostContext,
@@ -61,6 +62,7 @@ export class InteractiveAgent {
     }: { threadId: string; file: string; args: string[]; cwd: string; env: Record<string, string> },
     { onExit, onState }: { onExit(exitCode: number): void; onState(state: State): void },
   ) {
+    this.#onState = onState
     let [markReady, markDrawn] = [() => {}, () => {}]
     let [isDrawn, asksForPastes] = [false, false]
     this.#typing = Promise.race([
@@ -108,14 +110,18 @@ export class InteractiveAgent {
         if (isDrawn && asksForPastes) markReady()
         const outcome = readAttention(told)
         // The thread's row tells it, and users hear of that.
-        if (state) {
-          this.#state = state
-          this.#hasBegun ||= state !== 'blocked' && state !== 'clear'
-          for (const tell of this.#awaiting.splice(0)) tell(state)
-          onState(state)
-        } else if (outcome) callUser(outcome)
+        if (state) this.noteState(state)
+        else if (outcome) callUser(outcome)
       },
     })
+  }
+
+  /** Told by its terminal, or beside that. */
+  noteState(state: State): void {
+    this.#state = state
+    this.#hasBegun ||= state !== 'blocked' && state !== 'clear'
+    for (const tell of this.#awaiting.splice(0)) tell(state)
+    this.#onState(state)
   }
 
   paste(text: string, { submit }: { submit: boolean }): void {

@@ -125,6 +125,41 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
   }
 })
 
+it('goes on with the session that OpenCode was in last', async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
+  installStandInAgent({ bin }, 'opencode-chat', { models: { one: 'One' } })
+  const tell = (id: string, state: string) =>
+    `echo '{"session_id":"${id}","state":"${state}"}' > "$QUORVANE_SESSION_FILE"`
+  const program = `#!/bin/sh
+[ "$1" = acp ] && exec "$(dirname "$0")/opencode-chat"
+echo "$*" >> "$(dirname "$0")/starts"
+case "$OPENCODE_CONFIG_CONTENT" in *openCodeNotes*) ;; *) exit 1 ;; esac
+printf '\\033[?2004hAsk anything'
+read -r line
+${tell('ses_1', 'working')}
+read -r line
+${tell('ses_2', 'done')}
+read -r line
+`
+  writeFileSync(join(bin, 'opencode'), program)
+  chmodSync(join(bin, 'opencode'), 0o755)
+  const host = await startTestHost({ agentPath: bin })
+  try {
+    const start = { agentKind: 'opencode', presentationMode: 'terminal' }
+    const thread = await driveThread(host.client, 'Hello', start)
+    await thread.until('working')
+    await thread.send('/new')
+    await thread.until('finished')
+    await host.restart()
+    await thread.restart({ prompt: '' })
+    const starts = () => readFileSync(join(bin, 'starts'), 'utf8')
+    await expect.poll(starts).toBe('\n--session ses_2\n')
+  } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+  }
+})
+
 it('learns where to read what was said in the threads that a message mentions', async () => {
   const { bin, host } = await startWithProgram()
   try {

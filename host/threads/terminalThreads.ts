@@ -3,11 +3,13 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
-import { createClaudeFollower } from '../agents/own/claudeSession.ts'
 import { findCodexSession, followCodexSession } from '../agents/own/codexRecord.ts'
+import { createInterfaceFollower } from '../agents/own/followInterface.ts'
+import { sessionToResume } from '../agents/sessionToResume.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
@@ -43,7 +45,7 @@ export function withTerminalThreads(
   { host, feed, agents, histories }: Pick<ThreadParts, 'host' | 'feed' | 'agents' | 'histories'>,
 ): ThreadSupervisor & TerminalThreads {
   const running = new Map<string, InteractiveAgent>()
-  const followClaude = createClaudeFollower(host.dataDir)
+  const follow = createInterfaceFollower(host.dataDir)
   const unheard = createUnheardMessages(histories)
 
   function launch(thread: Thread, input: LaunchInput): void {
@@ -59,7 +61,7 @@ export function withTerminalThreads(
     prepareHome(definition)
     function run(known: string | undefined) {
       const [since, newId] = [Date.now(), randomUUID()]
-      const followed = sessions?.begin ? followClaude() : undefined
+      const followed = sessions?.toldBy && follow(sessions.toldBy, { ...userEnvironment(), ...env })
       const session = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
       const place = known && sessions?.folder ? [sessions.folder, cwd] : []
       const args = [...interactiveArgs, ...session, ...place, ...(followed?.args ?? [])]
@@ -73,19 +75,20 @@ export function withTerminalThreads(
       }
       /** Before its first message there is nothing to go on with. */
       async function noteSession(isTurnOver: boolean) {
-        const providerSessionId = sessions?.begin
-          ? ((await followed?.readId()) ?? noted ?? newId)
+        const providerSessionId = sessions?.toldBy
+          ? ((await followed?.readId()) ?? noted ?? (sessions.begin && newId))
           : await findRecorded(isTurnOver).catch(() => noted)
         if (!providerSessionId || providerSessionId === noted || running.get(threadId) !== agent) return
         noted = providerSessionId
         const discoveredAt = new Date().toISOString()
-        feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt } })
+        feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt, folder: cwd } })
       }
       const agent: InteractiveAgent = new InteractiveAgent(
         host,
         { threadId, file: program, args, cwd, env: { ...env, ...followed?.env } },
         {
           onExit(exitCode) {
+            unfollow?.()
             if (running.get(threadId) !== agent) return
             // The session was deleted, or belongs to a folder that the thread has left.
             const startsAnew = known !== undefined && !hasBegun && agent.hasPrinted(sessions!.saysMissing)
@@ -113,6 +116,9 @@ export function withTerminalThreads(
           },
         },
       )
+      // Hooks tell the session alone, and the terminal the rest.
+      const unfollow =
+        sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)
       feed.update(threadId, { status: 'idle', attention: 'none', interruptedTurn: null })
       type(threadId, input)
@@ -120,7 +126,7 @@ export function withTerminalThreads(
     host.store.afterCommit(() => {
       ignoreFailure(chats.close(threadId))
       stop(threadId)
-      run(sessions && thread.sessionRef?.providerSessionId)
+      run(sessions && sessionToResume(definition, thread, cwd))
     })
   }
 

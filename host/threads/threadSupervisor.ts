@@ -18,6 +18,7 @@ import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/t
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import type { SessionMove } from '../agents/claudeMoves.ts'
+import { sessionToResume } from '../agents/sessionToResume.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import type { GoalChange } from '../agents/goals/followGoal.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -234,15 +235,14 @@ export function createThreadSupervisor(
     let location = locationOf(thread)
     let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
-    // The project or the thread has moved since. A new session reads what was said so far.
-    const isElsewhere = definition.staysInFolder && (thread.sessionRef?.folder ?? cwd) !== cwd
     const session: ThreadSession = new ThreadSession({
       threadId: thread.id,
       definition,
       cwd,
       projectFolder: locationHostPath(catalog.project(thread.projectId)!.location),
       config: launch.config,
-      resume: isElsewhere ? undefined : thread.sessionRef?.providerSessionId,
+      // A new session reads what was said so far.
+      resume: sessionToResume(definition, thread, cwd),
       userMcpServers: starter.offerMcpServers(thread.projectId, launch.config),
       showApps: (events) => showMcpApps(host, thread.id, events, (shown) => feed.record(thread.id, shown)),
       takeAppContext: () => host.mcp.apps.takeContext(thread.id),

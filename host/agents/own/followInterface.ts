@@ -1,0 +1,86 @@
+import { mkdirSync, mkdtempSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
+import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
+import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../../../renderer/contracts/wire/interfaceNote.ts'
+import { ownProgram } from '../../ownProgram.ts'
+
+/** Not at each start, since its helpers get the same settings and sessions of their own. */
+const CLAUDE_SETTINGS = {
+  hooks: {
+    SessionStart: [
+      {
+        matcher: 'clear|resume',
+        hooks: [{ type: 'command', command: `cat > "$${SESSION_FILE_VARIABLE}"` }],
+      },
+    ],
+  },
+}
+
+type Environment = Readonly<Record<string, string | undefined>>
+type Follower = { args: string[]; env: Record<string, string> }
+
+/** How an agent's own interface is brought to write down its session, in a folder of its own. */
+const FOLLOWERS = {
+  /** After `/clear`, `/resume` and some plans, Claude goes on in another session. It tells that to hooks alone. */
+  hook(folder: string): Follower {
+    const settings = join(folder, 'settings.json')
+    writeFileSync(settings, JSON.stringify(CLAUDE_SETTINGS))
+    return { args: ['--settings', settings], env: {} }
+  },
+  /** OpenCode tells its terminal nothing, and all to its plugins. */
+  plugin(_folder: string, { OPENCODE_CONFIG_CONTENT = '{}' }: Environment): Follower {
+    const config = parseJson(OPENCODE_CONFIG_CONTENT)
+    // It also takes comments there, which nobody must lose their settings for.
+    if (!isRecord(config)) throw new Error("OpenCode's settings can't be added to.")
+    const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!
+    const plugin = [...(Array.isArray(config.plugin) ? config.plugin : []), pathToFileURL(module).href]
+    return { args: [], env: { OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, plugin }) } }
+  },
+}
+
+export function createInterfaceFollower(dataDir: string) {
+  const base = join(dataDir, 'agents', 'followed')
+  try {
+    // The programs ended with the last host.
+    rmSync(base, { recursive: true, force: true })
+  } catch {
+    // The next host tries again.
+  }
+  return (by: keyof typeof FOLLOWERS, environment: Environment) => {
+    try {
+      mkdirSync(base, { recursive: true, mode: 0o700 })
+      const folder = mkdtempSync(join(base, 'session-'))
+      const path = join(folder, 'session.json')
+      const { args, env } = FOLLOWERS[by](folder, environment)
+      const read = async () => {
+        const note = parseJson(await readFile(path, 'utf8').catch(() => ''))
+        return isRecord(note) ? (note as Partial<InterfaceNote>) : undefined
+      }
+      return {
+        args,
+        env: { ...env, [SESSION_FILE_VARIABLE]: path },
+        readId: async () => (await read())?.session_id,
+        /** For those that tell their states there, too. */
+        watch(onState: (state: NonNullable<InterfaceNote['state']>) => void): () => void {
+          let last = ''
+          // It may tell twice of one change.
+          const watcher = watch(folder, { persistent: false }, async () => {
+            const note = await read()
+            const told = JSON.stringify(note)
+            if (!note?.state || told === last) return
+            last = told
+            onState(note.state)
+          })
+          watcher.on('error', () => watcher.close())
+          return () => watcher.close()
+        },
+      }
+    } catch {
+      // On a full disk, it runs all the same.
+      return undefined
+    }
+  }
+}
