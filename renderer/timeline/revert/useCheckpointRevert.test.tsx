@@ -1,10 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { CheckpointRevertDialog } from './CheckpointRevertDialog.tsx'
 import type { CheckpointActions } from './createCheckpointReverter.ts'
 import { useCheckpointRevert } from './useCheckpointRevert.ts'
+
+vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
 
 const revertCheckpoint = vi
   .fn<CheckpointActions['revertCheckpoint']>()
@@ -48,4 +51,22 @@ it('asks before it takes the work of other threads, whatever was said about aski
   expect(revertCheckpoint).toHaveBeenCalledTimes(2)
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(3)
+})
+
+it('takes nobody’s own work back before it has said so, however quick the answer', async () => {
+  localStorage.clear()
+  revertCheckpoint.mockClear()
+  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
+  let tell = (_found: object) => undefined as void
+  vi.mocked(callHost).mockImplementation(() => new Promise<never>((resolve) => (tell = resolve as never)))
+  await render(<Message sharedThreadCount={0} />)
+  await page.getByRole('button', { name: 'Revert to here' }).click()
+  const confirm = page.getByRole('button', { name: 'Revert', exact: true })
+  await confirm.click()
+  tell({ files: ['notes.md'], withOthersWork: ['notes.md'] })
+  await expect.element(page.getByText(/have worked on this file too/)).toBeVisible()
+  await expect.element(confirm).toBeEnabled()
+  expect(revertCheckpoint).not.toHaveBeenCalled()
+  await confirm.click()
+  await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(1)
 })

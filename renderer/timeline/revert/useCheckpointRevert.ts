@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -23,6 +22,8 @@ type Question = CheckpointRevertRequest & {
   canRestoreFiles: boolean
   files?: readonly string[]
   withOthersWork?: readonly string[] | undefined
+  /** Ends once the host has told these, or can't. */
+  look?: Promise<Partial<Question>>
   dontAskAgain: boolean
   isInFlight: boolean
   error?: string
@@ -68,24 +69,30 @@ export function useCheckpointRevert(
         return
       }
     }
-    const canRestoreFiles = restoresFiles()
-    setQuestion({ itemId, userItemId, canRestoreFiles, dontAskAgain: false, isInFlight: false })
-    setOpen(true)
-    await load()
-    if (!projectLocation || !restoresFiles()) return
-    const show = (found: Partial<Question>) =>
+    const show = (found: Partial<Question>) => {
       setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
-    show({ canRestoreFiles: true })
+      return found
+    }
+    const lookAtFiles = async () => {
+      await load()
+      if (!projectLocation || !restoresFiles()) return {}
+      show({ canRestoreFiles: true })
+      return callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation })
+    }
+    const canRestoreFiles = restoresFiles()
     // A host that can't tell them takes them back all the same.
-    ignoreFailure(
-      callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation }).then(show),
-    )
+    const look = lookAtFiles().then(show, () => ({}))
+    setQuestion({ itemId, userItemId, canRestoreFiles, look, dontAskAgain: false, isInFlight: false })
+    setOpen(true)
   })
 
   async function confirm(): Promise<void> {
     if (!question) return
     change({ isInFlight: true, error: undefined })
     try {
+      // In a big project that takes seconds. Who was quicker has yet to see what else would go.
+      const found = question.withOthersWork ? undefined : await question.look
+      if (found?.withOthersWork?.length) return
       if (!(await revert(question))) return
       if (question.dontAskAgain) writeStoredText(SKIP_CONFIRMATION_KEY, '1')
       setOpen(false)
