@@ -27,8 +27,18 @@ const GeneratedTextSchema = z.object({
 })
 export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
+const SentCommitSchema = z.object({
+  message: z.string(),
+  /** Where the branch was before. */
+  branch: z.string(),
+  headSha: z.string().optional(),
+  ahead: z.number(),
+})
+
 export type GitReviewPanelState = {
   commitMessage: string
+  /** What the host was asked to commit, until it has answered. */
+  sentCommit: z.infer<typeof SentCommitSchema> | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -57,6 +67,7 @@ export type GitReviewPanelState = {
 
 export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze({
   commitMessage: '',
+  sentCommit: null,
   mergeMessageTemplate: null,
   commitGen: null,
   prTitle: '',
@@ -110,6 +121,7 @@ export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get)
 const KeptPanelSchema = z
   .object({
     commitMessage: z.string(),
+    sentCommit: SentCommitSchema.nullable().default(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

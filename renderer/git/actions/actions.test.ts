@@ -19,7 +19,7 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import { commit, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
+import { commit, forgetCommittedMessage, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -319,6 +319,25 @@ it("takes git's merge message only in place of none or of its own", () => {
   takeMergeMessage(review, null)
   expect(panel().commitMessage).toBe('')
 })
+
+it.each([
+  ['made', { headSha: 'b', ahead: 1 }, ''],
+  ['still under way', { headSha: 'a', ahead: 0 }, 'Mend it'],
+  ['refused before a pull', { headSha: 'b', ahead: 0 }, 'Mend it'],
+  ['refused before a switch', { headSha: 'b', ahead: 1, branch: 'other' }, 'Mend it'],
+])(
+  'tells after a reload by its branch whether the commit was %s that nobody heard of',
+  async (_, now, left) => {
+    patchTargetStatus(review, { headSha: 'a' })
+    hostAnswers(() => new Promise(() => undefined))
+    void commit(review, { pushAfter: false })
+    await vi.waitFor(() => expect(changed()).toEqual(['gitCommit']))
+    patchPanel(review, { actionPhase: null, isCommitting: false }) // As a new page begins.
+    patchTargetStatus(review, now)
+    forgetCommittedMessage(review)
+    expect(panel().commitMessage).toBe(left)
+  },
+)
 
 it('takes no refused commit for staged still when it is tried again at once', async () => {
   const settled = testStatus({ unstaged: [testChange('a.ts')] })

@@ -60,6 +60,7 @@ type Contents = { addAll: boolean; shown: string[] | undefined }
  * wasn't committed stays in its field.
  */
 export function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
+  forgetCommittedMessage(review)
   const status = getTargetStatus(review)
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
   // Changes beside a merge are no part of it. A rebase began without any, and goes on only when none are left. That isn't
@@ -157,6 +158,23 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
   })
 }
 
+/**
+ * A page that was reloaded while a hook took its time, as phones do with those that nobody looks at, never hears that its commit
+ * was made. The next one would get the same message.
+ */
+export function forgetCommittedMessage(review: ReviewTarget): void {
+  const { commitMessage, sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
+  const status = getTargetStatus(review)
+  if (!sentCommit || actionPhase || !status || status.headSha === sentCommit.headSha) return
+  // A hook may have refused it, and the branch moved by a pull or a switch.
+  const isMade =
+    status.branch === sentCommit.branch && (status.tracking === '' || status.ahead > sentCommit.ahead)
+  patchPanel(review, {
+    sentCommit: null,
+    ...(isMade && commitMessage.trim() === sentCommit.message && { commitMessage: '', commitGen: null }),
+  })
+}
+
 async function commitTypedMessage(
   review: ReviewTarget,
   { addAll, shown, pushAfter, wasGenerated }: Contents & { pushAfter: boolean; wasGenerated: boolean },
@@ -168,6 +186,10 @@ async function commitTypedMessage(
   const stash = before?.mergeInProgress ? pullStashCommit : null
   const track = prepareGitEvent(review, 'git.commit_created')
   const isAllStaged = addAll && wasGenerated
+  if (before) {
+    const { branch, headSha, ahead } = before
+    patchPanel(review, { sentCommit: { message, branch, headSha, ahead } })
+  }
 
   const outcome = await callHost('gitCommit', {
     projectLocation: review.projectLocation,
@@ -176,6 +198,7 @@ async function commitTypedMessage(
     shown,
     ...(stash && { reapplyStashCommit: stash }),
   }).catch(async (error: unknown) => {
+    if (!isHostConnectionError(error)) patchPanel(review, { sentCommit: null })
     // Committed all the same: the message belongs to that step, and the next one brings its own.
     if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
     // As the host does with what it has staged itself: the next try is to take what is mended until then.
@@ -190,7 +213,7 @@ async function commitTypedMessage(
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
   if (commitGen?.text.trim() === message) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
-  patchPanel(review, { commitMessage: '', commitGen: null })
+  patchPanel(review, { commitMessage: '', commitGen: null, sentCommit: null })
   // Unless the host has told of the commit already.
   if (before && before.headSha === getTargetStatus(review)?.headSha) {
     patchTargetStatus(review, {

@@ -9,7 +9,7 @@ import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { takeMergeMessage } from '../actions/commit.ts'
+import { forgetCommittedMessage, takeMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
@@ -44,6 +44,8 @@ export function GitReviewPanelBody({
   useEffect(() => {
     if (mergeMessage !== undefined) takeMergeMessage(review, mergeMessage)
   }, [review, mergeMessage])
+  const headSha = status?.headSha
+  useEffect(() => forgetCommittedMessage(review), [review, headSha])
 
   const prKey = targetPrKey(review.project.id, review.worktreePath)
   const pullRequest = useGitStatusStore(({ prData }) => prData[prKey])
