@@ -70,6 +70,11 @@ journey(
     await app.restartHost(async () => {
       await expect.poll(() => send.isDisabled()).toBe(true)
       await keyboard.type('a prompt')
+      if (app.setting !== 'phone') return
+      await app.press(app.page.getByRole('button', { name: 'Close', exact: true }))
+      const folded = app.page.getByRole('button', { name: 'New thread in bakery' })
+      await app.press(folded.and(app.page.locator(':not([inert] *)')).last())
+      await expect.poll(() => editorOf(app).innerText()).toBe('Half a prompt')
     })
     await app.press(send)
     await app.page.locator('[data-user-message]', { hasText: 'Half a prompt' }).waitFor()

@@ -3,6 +3,8 @@ import { CircleCheck, ListFilter, MessagesSquare } from 'lucide-react'
 import { Suspense, useMemo } from 'react'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
 import { ListRows, ListScroller } from '../lists/ListRows.tsx'
@@ -33,6 +35,7 @@ export function MobileHomeThreadList() {
     (thread) => liveIds.has(thread.id) || asksUser(thread),
   )
   const draftProjectId = useDefaultDraftProjectId(model)
+  const unsentProjectId = useUnsentDraftProjectId(model)
   return (
     <>
       {threads.length === 0 ? (
@@ -51,10 +54,18 @@ export function MobileHomeThreadList() {
         </ListScroller>
       )}
       <Suspense>
-        <DeferredMobileHomeDraft projectId={draftProjectId} />
+        <DeferredMobileHomeDraft projectId={draftProjectId ?? unsentProjectId} />
       </Suspense>
     </>
   )
+}
+
+/** With its host out of reach, a text that was written or sent would otherwise be nowhere to be found. */
+function useUnsentDraftProjectId({ visibleProjects }: SidebarModel): string | undefined {
+  return useAppStore(({ draftContents, lastDraftProjectId }) => {
+    const unsent = visibleProjects.filter(({ id }) => !isEmptyDraft(draftContents[id] ?? emptyDraft))
+    return (unsent.find(({ id }) => id === lastDraftProjectId) ?? unsent[0])?.id
+  })
 }
 
 function ThreadListEmptyState({ showDone, activeProjectFilter, doneThreadCount }: SidebarModel) {
