@@ -2,7 +2,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
-import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
+import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { HERE } from './readChanges.ts'
 import { requireRepository, type Repository } from './repository.ts'
@@ -81,7 +81,8 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
   const file = join(folder, path)
   if (unmerged === '' || readMarkers(file) !== 'open') return
-  if (await hasMarkersOfConflict(folder, readFileSync(file, 'utf8'), unmerged))
+  const stored = await readStoredMarkers(folder, idsIn(unmerged))
+  if (hasMarkersOfConflict(markersIn(readFileSync(file, 'utf8')), unmerged, stored))
     throw new HostError(409, 'open_conflicts', openConflicts([path]))
 }
 
@@ -89,13 +90,11 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
  * A text about git has such lines of its own, perhaps new ones from both sides, and whoever stages it wants them. Those of a
  * conflict come on top.
  */
-async function hasMarkersOfConflict(folder: string, text: string, unmerged: string): Promise<boolean> {
-  const versions = ['1', '2', '3'].map(async (version) => {
-    const [, id] = new RegExp(`^\\d+ (\\w+) ${version}\t`, 'm').exec(unmerged) ?? []
-    return id === undefined ? [] : markersIn(await readBlob(folder, id))
+function hasMarkersOfConflict(present: readonly string[], unmerged: string, stored: StoredMarkers): boolean {
+  const [before = [], ours = [], theirs = []] = ['1', '2', '3'].map((version) => {
+    const [, id = ''] = new RegExp(`^\\d+ (\\w+) ${version}\t`, 'm').exec(unmerged) ?? []
+    return stored.get(id)
   })
-  const [before = [], ours = [], theirs = []] = await Promise.all(versions)
-  const present = markersIn(text)
   return present.some((line) => {
     const count = (lines: readonly string[]) => lines.filter((other) => other === line).length
     const ofBoth = count(ours) + count(theirs) - count(before)
@@ -103,8 +102,37 @@ async function hasMarkersOfConflict(folder: string, text: string, unmerged: stri
   })
 }
 
-const readBlob = async (folder: string, id: string) =>
-  (await runGit(folder, ['cat-file', 'blob', id])).output.toString()
+/** By the id under which git keeps a text. */
+type StoredMarkers = Map<string, string[]>
+
+const idsIn = (marks: string) => [...marks.matchAll(/^\d+ (\w+) \d\t/gm)].map(([, id]) => id!)
+
+/** Of all texts at once: a git for each would take a minute after a large merge. */
+async function readStoredMarkers(folder: string, ids: readonly string[]): Promise<StoredMarkers> {
+  const found: StoredMarkers = new Map()
+  if (ids.length === 0) return found
+  const input = ids.map((id) => `${id}\n`).join('')
+  try {
+    const { output } = await runGit(folder, ['cat-file', '--batch'], { input })
+    let at = 0
+    for (let start = 0; (start = output.indexOf('\n', at) + 1) > 0;) {
+      const [id = '', , size] = output.toString('latin1', at, start).trim().split(' ')
+      at = start
+      // What is missing has none.
+      if (size === undefined) continue
+      const end = start + Number(size)
+      found.set(id, markersIn(output.toString('utf8', start, end)))
+      at = end + 1
+    }
+    return found
+  } catch (error) {
+    if (!(error instanceof HostError) || error.code !== OUTPUT_TOO_LARGE || ids.length === 1) throw error
+    const half = Math.ceil(ids.length / 2)
+    const parts = [ids.slice(0, half), ids.slice(half)]
+    for (const part of parts) for (const each of await readStoredMarkers(folder, part)) found.set(...each)
+    return found
+  }
+}
 
 /** A rebase or stashed changes bring conflicts as well as a merge. */
 const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
@@ -140,13 +168,19 @@ async function reopenConflicts(folder: string): Promise<void> {
   // A large merge has hundreds of them, and each would have to be read. Lock files often are no text to git.
   const marked = ['--text', '-G^(<{7}|>{7})']
   const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', ...marked, '-z', ...HERE]
-  const staged = (await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)
-  for (const [, committed = '', id = '', path = ''] of staged) {
+  const staged = [...(await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)]
+  const suspects = staged.flatMap(([, committed = '', id = '', path = '']) => {
     const marks = resolved.split('\0').filter((mark) => mark.endsWith(`\t${path}`))
-    if (!marks.some((mark) => mark.includes(` ${committed} 2\t`))) continue
-    if (await hasMarkersOfConflict(folder, await readBlob(folder, id), marks.join('\n')))
-      await bringBack(folder, marks.map((mark) => `${mark}\0`).join(''))
-  }
+    return marks.some((mark) => mark.includes(` ${committed} 2\t`)) ? { id, marks } : []
+  })
+  const stored = await readStoredMarkers(
+    folder,
+    suspects.flatMap(({ id, marks }) => [id, ...idsIn(marks.join('\n'))]),
+  )
+  const open = suspects.filter(({ id, marks }) =>
+    hasMarkersOfConflict(stored.get(id) ?? [], marks.join('\n'), stored),
+  )
+  await bringBack(folder, open.flatMap(({ marks }) => marks.map((mark) => `${mark}\0`)).join(''))
 }
 
 /** Answers what brings conflicts back that are settled by then, with the files as they are. */
