@@ -23,3 +23,23 @@ it('chooses the folder that was opened last, though the host has yet to list it'
   await page.getByRole('button', { name: 'Use this folder' }).click()
   expect(onSelect).toHaveBeenCalledWith('/home/robin/code')
 })
+
+it('begins at the nearest folder that is still there', async () => {
+  const code = { path: '/home/robin/code', homePath: '/home/robin', entries: [], truncated: false }
+  vi.mocked(callHost).mockImplementation((async (_name: string, { path }: { path: string }) => {
+    if (path === '/home/robin/code/') return code
+    throw Object.assign(new Error(`"${path}" doesn't exist.`), { code: 'ENOENT' })
+  }) as never)
+  const onSelect = vi.fn()
+  await render(
+    <RemoteHostFolderPicker
+      title="Choose a folder"
+      initialPath="/home/robin/code/old/shop"
+      onClose={() => undefined}
+      onSelect={onSelect}
+    />,
+  )
+  await page.getByText('This folder is empty.').click()
+  await page.getByRole('button', { name: 'Use this folder' }).click()
+  expect(onSelect).toHaveBeenCalledWith('/home/robin/code')
+})

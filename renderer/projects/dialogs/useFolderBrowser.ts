@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { HostDirectoryListing } from '../../contracts/records/projects/projectFile.ts'
 import { HOST_TOP_LEVEL_PATH } from '../../contracts/wire/limits.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -21,8 +22,11 @@ export type FolderBrowser = {
 /** Walks through the folders of a paired machine, or of this one. */
 export function useFolderBrowser(connectionKey: string | undefined, initialPath = ''): FolderBrowser {
   const [path, setPath] = useState(initialPath)
-  const browse = () =>
-    connectionKey ? browseHostDirectory(connectionKey, path) : callHost('browseHostDirectory', { path })
+  const list = (folder: string) =>
+    connectionKey
+      ? browseHostDirectory(connectionKey, folder)
+      : callHost('browseHostDirectory', { path: folder })
+  const browse = () => (path === initialPath ? listNearest(path, list) : list(path))
   const {
     value: listing,
     error,
@@ -37,5 +41,19 @@ export function useFolderBrowser(connectionKey: string | undefined, initialPath 
     choosablePath: openedPath === HOST_TOP_LEVEL_PATH ? undefined : openedPath,
     open: (next) => (next === path ? void reload() : setPath(next)),
     retry: () => void reload(),
+  }
+}
+
+/** Who moved a project's folder looks for its new place, which is mostly near the old one. */
+async function listNearest(
+  path: string,
+  list: (folder: string) => Promise<HostDirectoryListing>,
+): Promise<HostDirectoryListing> {
+  try {
+    return await list(path)
+  } catch (error) {
+    const parent = path.replace(/[^\\/]+[\\/]*$/, '')
+    if (parent === path || !isRecord(error) || error.code !== 'ENOENT') throw error
+    return listNearest(parent, list)
   }
 }
