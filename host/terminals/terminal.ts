@@ -52,6 +52,7 @@ export class Terminal {
     this.#pty.onData((text) => this.#append(text))
     this.#pty.onExit(({ exitCode, signal = 0 }) => {
       release()
+      endReader(this.#pty)
       forget()
       // The code of a program that was killed is 0, as if all had gone well.
       const killedBy = this.#isClosing ? 0 : signal
@@ -163,6 +164,12 @@ function holdOpen(pty: IPty): () => void {
     // A terminal that may lose its last words is still better than none.
     return () => undefined
   }
+}
+
+/** On Windows a thread reads the output, which the library ends only with a program that it has to kill. */
+function endReader(pty: IPty): void {
+  const { _agent: agent } = pty as IPty & { _agent?: { _conoutSocketWorker?: { dispose(): void } } }
+  agent?._conoutSocketWorker?.dispose()
 }
 
 const TRY_INPUT_AGAIN_MS = 10
