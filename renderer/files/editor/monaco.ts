@@ -36,6 +36,8 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   wordBasedSuggestions: 'off',
   // Every dash and apostrophe of a well set text would get a box.
   unicodeHighlight: { ambiguousCharacters: false },
+  // It would ask about rare ones with the browser's own dialog, under which the whole window stands still.
+  unusualLineTerminators: 'off',
   // It would lie over the text with the editor's background, which is none.
   stickyScroll: { enabled: false },
 }

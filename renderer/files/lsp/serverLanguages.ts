@@ -22,5 +22,7 @@ export const editorLanguagesForServer = (server: string) => SERVERS[server] ?? [
 
 export function lspLanguageIdForPath(path: string): string {
   const language = editorLanguageForPath(path)
+  // As the editor itself takes it: many a project's settings have comments, which would all count as errors.
+  if (language === 'json') return 'jsonc'
   return /\.[jt]sx$/i.test(path) ? `${language}react` : language
 }
