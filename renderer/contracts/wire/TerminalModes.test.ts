@@ -8,6 +8,8 @@ it.each([
   ['only the last word on each', `${START}\x1b[?2004l`, '\x1b[?1049h\x1b[?1h\x1b=\x1b[?2004l'],
   ['several at once', '\x1b[?1000;1006h', '\x1b[?1000h\x1b[?1006h'],
   ['keys, as long as they are wanted', '\x1b[>1u\x1b[>5u\x1b[<u\x1b[>4;2m', '\x1b[>4;2m\x1b[>1u'],
+  ['keys as a shell sets them at each prompt', '\x1b[=5u\x1b[=0u'.repeat(200), '\x1b[=0u'],
+  ['keys that lie below others', '\x1b[>1u\x1b[=5u\x1b[>2u\x1b[=3u\x1b[<u', '\x1b[>1u\x1b[=5u'],
   ['nothing of before a reset', `${START}\x1bc\x1b[?25l`, '\x1b[?25l'],
   ['no colours and places', 'a\x1b[1;31mb\x1b[3;4H\x1b]0;title\x07', ''],
 ])('keeps %s', (_what, output, modes) => {

@@ -24,7 +24,8 @@ export class TerminalModes {
       else if (numbers)
         for (const number of numbers.split(';'))
           this.#set(`${isPrivate}${number}`, `\x1b[${isPrivate}${number}${state}`)
-      else if (keyboard === '<') this.#keyboards.splice(-(Number(flags) || 1))
+      else if (keyboard === '<') this.#takeOffKeyboards(Number(flags) || 1)
+      else if (keyboard === '=') this.#changeKeyboard(whole)
       else if (keyboard) this.#keyboards.push(whole)
       else if (whole.endsWith('m')) this.#set('other keys', whole)
       else this.#reset()
@@ -48,6 +49,19 @@ export class TerminalModes {
   #set(name: string, sequence: string): void {
     this.#modes.delete(name)
     this.#modes.set(name, sequence)
+  }
+
+  /** What is set in place is what lies on top. Some shells set it at every prompt, and take nothing off. */
+  #changeKeyboard(sequence: string): void {
+    const isWhole = !/;[23]u$/.test(sequence)
+    while (isWhole && this.#keyboards.at(-1)?.startsWith('\x1b[=')) this.#keyboards.pop()
+    this.#keyboards.push(sequence)
+  }
+
+  /** With the last one the widget forgets all. */
+  #takeOffKeyboards(count: number): void {
+    const tops = this.#keyboards.flatMap((each, index) => (each.startsWith('\x1b[>') ? index : []))
+    this.#keyboards = count < tops.length ? this.#keyboards.slice(0, tops.at(-count)) : []
   }
 
   #reset(): void {
