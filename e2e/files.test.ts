@@ -172,6 +172,10 @@ journey(
     const problem = page.locator('.monaco-hover').getByText(/not assignable/)
     await hoverUntil(editorText(app).getByText('heat'), problem)
 
+    // As an agent does, in a file that isn't open.
+    world.projects.bakery.write({ 'oven.ts': "export const oven = { degrees: '230' }\n" })
+    await page.locator('.squiggly-error').waitFor({ state: 'detached' })
+
     await press(editorText(app))
     await page.keyboard.press('ControlOrMeta+End')
     await page.keyboard.type('oven.')
