@@ -11,9 +11,13 @@ export const uiCommands = {
   /** Each message as its agent gets it, in pieces. */
   async promptTexts(_context: unknown, inputs: string) {
     const { toPromptBlocks } = await import('../host/threads/promptInput.ts')
-    return (JSON.parse(inputs) as PromptInput[]).map((input) =>
-      toPromptBlocks(input, import.meta.dirname).map((block) =>
-        block.type === 'text' ? block.text : JSON.stringify(block),
+    const { findNamedFiles } = await import('../host/threads/namedFiles.ts')
+    const folder = import.meta.dirname
+    return Promise.all(
+      (JSON.parse(inputs) as PromptInput[]).map(async (input) =>
+        toPromptBlocks(input, folder, await findNamedFiles(input, folder)).map((block) =>
+          block.type === 'text' ? block.text : JSON.stringify(block),
+        ),
       ),
     )
   },

@@ -1,5 +1,6 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { onKnownFolders, requireKnownFolder } from '../files/knownFolders.ts'
+import { requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
@@ -24,7 +25,10 @@ export function createPluginsModule(host: HostContext): HostModule {
         if (action.action !== 'artwork') return catalogs.run(action)
         const { target } = action
         if (target.type === 'catalog') return withArtwork(await catalogs.catalogIcon(target))
-        if (target.projectFsPath) await requireKnownFolder(host, session, target.projectFsPath)
+        if (target.projectFsPath) {
+          await requireKnownFolder(host, session, target.projectFsPath)
+          await requireAnswer(target.projectFsPath)
+        }
         const plugin = scanPlugins(dataDir, target.projectFsPath).find(
           ({ name }) => name === target.pluginName,
         )

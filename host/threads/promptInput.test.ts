@@ -2,11 +2,18 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
+import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { config } from '../testing/driveThread.ts'
+import { findNamedFiles } from './namedFiles.ts'
 import { arrangeCommand, toPromptBlocks } from './promptInput.ts'
 
-it('gives text to the letter, and links the files that it names', () => {
+async function blocksOf(segments: PromptSegment[], cwd: string) {
+  const input = { prompt: '', config, segments }
+  return toPromptBlocks(input, cwd, await findNamedFiles(input, cwd, { image: true }))
+}
+
+it('gives text to the letter, and links the files that it names', async () => {
   const cwd = testFolder().path
   mkdirSync(join(cwd, 'docs'))
   writeFileSync(join(cwd, 'docs/a.md'), '')
@@ -18,44 +25,41 @@ it('gives text to the letter, and links the files that it names', () => {
     { kind: 'mcp' as const, id: 'm', name: 'github' },
   ]
   const link = { type: 'resource_link', name: 'a.md', uri: pathToFileURL(join(cwd, 'docs/a.md')).href }
-  expect(toPromptBlocks({ prompt: '', config, segments: written }, cwd)).toEqual([
-    { type: 'text', text: `${long}${content}@github` },
-    link,
-  ])
+  expect(await blocksOf(written, cwd)).toEqual([{ type: 'text', text: `${long}${content}@github` }, link])
 })
 
-it('quotes the line that a comment is about, which may have moved since', () => {
+it('quotes the line that a comment is about, which may have moved since', async () => {
   const place = { path: 'a.ts', lineNumber: 3, side: 'new', staged: false } as const
   const comment = { kind: 'diff_comment', ...place, lineText: 'const most = 3000', body: 'Why?' } as const
-  expect(toPromptBlocks({ prompt: '', config, segments: [comment] }, '/')).toEqual([
+  expect(await blocksOf([comment], '/')).toEqual([
     { type: 'text', text: 'Review comment on a.ts:+3 (unstaged):\n> const most = 3000\n\nWhy?' },
   ])
 })
 
-it('keeps a command before its attachments, and gives a model the pictures that it can read, with their places', () => {
+it('keeps a command before its attachments, and gives a model the pictures that it can read, with their places', async () => {
   const cwd = testFolder().path
   const attach = (path: string) => {
     writeFileSync(join(cwd, path), 'x')
     return { kind: 'attachment' as const, path }
   }
   const segments = [attach('a.png'), attach('a.svg'), { ...attach('a.tiff'), mimeType: 'image/tiff' }]
-  const blocksOf = (content: string) =>
-    toPromptBlocks({ prompt: '', config, segments: [...segments, { kind: 'text', content }] }, cwd, {
-      image: true,
-    }).map((block) => (block.type === 'text' ? block.text : block.type))
+  const given = async (content: string) =>
+    (await blocksOf([...segments, { kind: 'text', content }], cwd)).map((block) =>
+      block.type === 'text' ? block.text : block.type,
+    )
   const places = `The user attached these pictures, in this order:\n${join(cwd, 'a.png')}`
   const attached = ['image', 'resource_link', 'resource_link']
-  expect(blocksOf('/review it')).toEqual(['/review it', ...attached, places])
-  expect(blocksOf('Look')).toEqual([places, ...attached, 'Look'])
+  expect(await given('/review it')).toEqual(['/review it', ...attached, places])
+  expect(await given('Look')).toEqual([places, ...attached, 'Look'])
 })
 
-it('gives each agent a command as it reads one, with the files that it names among its words', () => {
+it('gives each agent a command as it reads one, with the files that it names among its words', async () => {
   const segments = [
     { kind: 'text' as const, content: '/review ' },
     { kind: 'file' as const, path: 'a.ts' },
     { kind: 'text' as const, content: ' well' },
   ]
-  const [command, link] = toPromptBlocks({ prompt: '', config, segments }, '/')
+  const [command, link] = await blocksOf(segments, '/')
   expect([command, link]).toMatchObject([{ text: '/review @a.ts well' }, { type: 'resource_link' }])
   const known = { type: 'text' as const, text: 'Known' }
   expect(arrangeCommand([command!, link!, known], { readsCommandLast: true })).toEqual([link, known, command])

@@ -1,8 +1,6 @@
-import { readFileSync, type Stats, statSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { basename, extname, isAbsolute, join } from 'node:path'
+import { basename } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import type { ContentBlock, PromptCapabilities } from '@agentclientprotocol/sdk/unstable'
+import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import type {
   MessageContentPart,
   PromptSegment,
@@ -14,6 +12,7 @@ import type {
 } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { HostError } from '../http/hostError.ts'
+import { imageTypeOf, type NamedFiles, placeOf } from './namedFiles.ts'
 
 /** What the user sends to an agent. */
 export type PromptInput = {
@@ -30,19 +29,6 @@ export type PromptInput = {
   readThread?: (threadId: string) => string
 }
 
-/** Models refuse a message with a picture of any other kind. */
-const IMAGE_TYPES: Readonly<Record<string, string>> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-}
-
-const MODEL_IMAGE_TYPES = new Set(Object.values(IMAGE_TYPES))
-
-/** No model takes a larger one; the agent is told where it lies. */
-const MAX_IMAGE_BYTES = 20 * 1024 * 1024
 /** More than any model reads, and little enough for a frame and for a page of the history. */
 const MAX_MESSAGE_LENGTH = 2_000_000
 
@@ -59,10 +45,10 @@ export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'p
 export function toPromptBlocks(
   { prompt, segments = [], clientContext, transcript, appContext, readThread }: PromptInput,
   cwd: string,
-  capabilities: PromptCapabilities = {},
+  files: NamedFiles,
 ): ContentBlock[] {
   const said = segments.length
-    ? joinTexts(commandFirst(segments).map((segment) => toBlocks(segment, cwd, capabilities)))
+    ? joinTexts(commandFirst(segments).map((segment) => toBlocks(segment, cwd, files)))
     : [text(prompt)]
   const background = [
     transcript ? `The conversation so far, which you have no memory of:\n\n${transcript}` : '',
@@ -73,7 +59,7 @@ export function toPromptBlocks(
     appContext ?? '',
   ]
   const ofThisMoment = [focusText(clientContext), placesOfPictures(said)]
-  said.push(...typedFileLinks(segments.length ? segments : [{ kind: 'text', content: prompt }], cwd))
+  said.push(...files.typed.map(fileLink))
   const known = [
     ...background.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: true } })),
     ...ofThisMoment.filter(Boolean).map((part) => ({ ...text(part), _meta: { background: 'now' } })),
@@ -142,66 +128,21 @@ function joinTexts(blocksOfSegments: readonly ContentBlock[][]): ContentBlock[] 
   return joined
 }
 
-/** A large paste may hold thousands of words like these, and each costs a look at the disk. */
-const MAX_TYPED_PATHS = 100
-
-/**
- * The files that a typed "@path" means. The text itself stays as it is written: most words after an "@" are code, and
- * only the disk can tell.
- */
-function typedFileLinks(segments: readonly PromptSegment[], cwd: string): ContentBlock[] {
-  const words = segments.flatMap((segment) =>
-    segment.kind === 'text' && !segment.selection
-      ? [...segment.content.matchAll(/(?<!\S)@([^\s@]+)/g)].map(([, word = '']) => word)
-      : [],
-  )
-  const paths = [...new Set(words)].slice(0, MAX_TYPED_PATHS).flatMap((word) => {
-    const bare = word.replace(/[.,;:!?)\]"'`]+$/, '')
-    const isName = /[^./\\~]/.test(bare)
-    const found = [bare, bare.replace(/(?::\d+)+$/, '')].map((name) => placeOf(name, cwd)).find(isMeant)
-    return isName && found ? [found] : []
-  })
-  return [...new Set(paths)].map(fileLink)
-}
-
-const placeOf = (name: string, cwd: string) =>
-  name.startsWith('~/') ? join(homedir(), name.slice(2)) : isAbsolute(name) ? name : join(cwd, name)
-
-/** A folder only counts when it is written as one: "@test" above a method is no mention of the folder "test". */
-function isMeant(path: string): boolean {
-  const found = lookAt(path)
-  return found !== undefined && (found.isFile() || (found.isDirectory() && /[/\\]$/.test(path)))
-}
-
-/** What can't be a path, as it is too long or holds a NUL, is none. */
-function lookAt(path: string): Stats | undefined {
-  try {
-    return statSync(path)
-  } catch {
-    return undefined
-  }
-}
-
 const fileLink = (path: string): ContentBlock => ({
   type: 'resource_link',
   name: basename(path),
   uri: pathToFileURL(path).href,
 })
 
-function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabilities): ContentBlock[] {
+function toBlocks(segment: PromptSegment, cwd: string, { pictures }: NamedFiles): ContentBlock[] {
   switch (segment.kind) {
     case 'text':
       return segment.content ? [text(segment.content)] : []
     case 'file':
     case 'attachment': {
       const path = placeOf(segment.path, cwd)
-      const mimeType = ('mimeType' in segment && segment.mimeType) || IMAGE_TYPES[extname(path).toLowerCase()]
-      if (segment.kind === 'file' || !image || !mimeType || !MODEL_IMAGE_TYPES.has(mimeType)) {
-        return [fileLink(path)]
-      }
-      const picture = readPicture(path)
-      if (!picture) return [fileLink(path)]
-      return [{ type: 'image', mimeType, data: picture.toString('base64'), uri: pathToFileURL(path).href }]
+      const picture = segment.kind === 'attachment' && pictures.get(path)
+      return [picture ? { type: 'image', ...picture, uri: pathToFileURL(path).href } : fileLink(path)]
     }
     case 'skill':
       // An agent that is asked in words may never have heard of the skill.
@@ -221,20 +162,6 @@ function toBlocks(segment: PromptSegment, cwd: string, { image }: PromptCapabili
     }
     default:
       return segment satisfies never
-  }
-}
-
-/**
- * Reading a pipe or a device never ends, and the whole host would wait for it. A picture that is gone by now, or that the
- * system keeps from us, is for the agent to miss: its message still counts.
- */
-function readPicture(path: string): Buffer | undefined {
-  const found = lookAt(path)
-  if (!found?.isFile() || found.size > MAX_IMAGE_BYTES) return undefined
-  try {
-    return readFileSync(path)
-  } catch {
-    return undefined
   }
 }
 
@@ -287,7 +214,7 @@ function toContentPart(segment: PromptSegment): MessageContentPart[] {
       return [{ kind: 'file', path: segment.path, name: basename(segment.path), source: 'mention' }]
     case 'attachment': {
       const { path } = segment
-      const mimeType = segment.mimeType || IMAGE_TYPES[extname(path).toLowerCase()]
+      const mimeType = imageTypeOf(segment)
       const file = {
         path,
         name: basename(path),

@@ -329,7 +329,8 @@ it('gives an agent a command with a file as it reads one, also while its helpers
   await vi.waitFor(() => expect(rests).toHaveBeenCalled())
   const file = { kind: 'file' as const, path: 'a.ts' }
   const segments = [{ kind: 'text' as const, content: '/review ' }, file]
-  await session.steer({ prompt: '', segments, config: { model: 'any' } } as never, () => {})
+  const files = { typed: [], pictures: new Map() }
+  await session.steer({ prompt: '', segments, config: { model: 'any' } } as never, files, () => {})
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledTimes(2))
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })

@@ -50,6 +50,7 @@ import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
+import { findNamedFiles, type NamedFiles } from './namedFiles.ts'
 import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
@@ -326,13 +327,13 @@ export class ThreadSession {
   }
 
   /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */
-  async steer(input: PromptInput, onRead: () => void): Promise<boolean> {
+  async steer(input: PromptInput, files: NamedFiles, onRead: () => void): Promise<boolean> {
     if (!this.#session || !this.#isWorking) return false
     if (this.#interject) {
-      this.#interject({ blocks: this.#toBlocks(input), onRead })
+      this.#interject({ blocks: this.#toBlocks(input, files), onRead })
       return true
     }
-    const isTaken = await this.#session.steer(this.#arrange(this.#toBlocks(input)), () => {
+    const isTaken = await this.#session.steer(this.#arrange(this.#toBlocks(input, files)), () => {
       this.#delegation?.allowWaits()
       onRead()
     })
@@ -483,12 +484,13 @@ export class ThreadSession {
     let failure: unknown
     try {
       await this.#configure(session)
+      const files = await this.findFiles(input)
       // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
       if (this.#isCancelled) reason = 'cancelled'
       else {
         this.#isFirstTurn = false
         const appContext = this.#options.takeAppContext()
-        const message = this.#toBlocks({ ...input, transcript, appContext })
+        const message = this.#toBlocks({ ...input, transcript, appContext }, files)
         this.#options.onHandedOver(Boolean(transcript))
         // One that the message itself sets would show only with the agent's first word, which may take minutes.
         const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
@@ -886,10 +888,13 @@ export class ThreadSession {
     await this.#delegation?.close()
   }
 
-  #toBlocks(input: PromptInput): ContentBlock[] {
+  findFiles(input: PromptInput): Promise<NamedFiles> {
+    return findNamedFiles(input, this.cwd, this.#session?.about.agentCapabilities?.promptCapabilities)
+  }
+
+  #toBlocks(input: PromptInput, files: NamedFiles): ContentBlock[] {
     const { readThread } = this.#options
-    const capabilities = this.#session?.about.agentCapabilities?.promptCapabilities
-    return toPromptBlocks({ ...input, readThread }, this.cwd, capabilities)
+    return toPromptBlocks({ ...input, readThread }, this.cwd, files)
   }
 
   #arrange(message: ContentBlock[]): ContentBlock[] {

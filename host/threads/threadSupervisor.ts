@@ -428,9 +428,13 @@ export function createThreadSupervisor(
 
   async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
     if (!session.isWorking) return session.wake()
+    const files = await session.findFiles(input)
+    // Meanwhile it may have been taken back, or the turn has ended and the next one begins with it.
+    if (followUps.steering(threadId)?.id !== input.id) return
+    if (!session.isWorking) return session.wake()
     // Without steering the message waits for the end of the turn.
     const isHandedOver = await session
-      .steer(input, () => noteRead(session, threadId, input))
+      .steer(input, files, () => noteRead(session, threadId, input))
       .catch(() => false)
     if (isHandedOver) handedOver.set(threadId, input.id)
   }

@@ -5,6 +5,7 @@ import type { MemoryEntry } from '../../renderer/contracts/records/extensions/me
 import { testFolder } from '../git/testRepository.ts'
 import { leadBriefing } from '../crossagents/briefings.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
+import { findNamedFiles } from './namedFiles.ts'
 import { toPromptBlocks } from './promptInput.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
@@ -21,7 +22,8 @@ const segments = [
   { kind: 'attachment', path: picture },
 ]
 const input = { prompt: '', transcript: 'We baked.', clientContext, segments, readThread: () => 'We ate.' }
-const beside = toPromptBlocks(input as never, '/', { image: true }).flatMap((block) =>
+const files = await findNamedFiles(input as never, '/', { image: true })
+const beside = toPromptBlocks(input as never, '/', files).flatMap((block) =>
   block.type === 'text' && block._meta ? block.text : [],
 )
 

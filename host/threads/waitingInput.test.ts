@@ -4,6 +4,7 @@ import { describe, expect, it } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
+import { findNamedFiles } from './namedFiles.ts'
 import { toPromptBlocks } from './promptInput.ts'
 
 const { host } = hostForFolders()
@@ -253,6 +254,7 @@ it.each(['/compact', 'Look at this'])('puts "%s" where its agent expects it', (p
   const blocks = toPromptBlocks(
     { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
     '/',
+    { typed: [], pictures: new Map() },
   )
   expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
     prompt.startsWith('/') ? 0 : 1,
@@ -262,9 +264,10 @@ it.each(['/compact', 'Look at this'])('puts "%s" where its agent expects it', (p
 it('neither waits for an image that is a pipe nor fails for one that is gone', async () => {
   const path = join(testFolder().path, 'pipe.png')
   const input = { prompt: '', config, segments: [{ kind: 'attachment' as const, path }] }
-  expect(toPromptBlocks(input, '/', { image: true })).toMatchObject([{ type: 'resource_link' }])
+  const blocks = async () => toPromptBlocks(input, '/', await findNamedFiles(input, '/', { image: true }))
+  expect(await blocks()).toMatchObject([{ type: 'resource_link' }])
   execFileSync('mkfifo', [path])
-  expect(toPromptBlocks(input, '/', { image: true })).toMatchObject([{ type: 'resource_link' }])
+  expect(await blocks()).toMatchObject([{ type: 'resource_link' }])
 })
 
 it('starts no agent in the project folder for a thread whose worktree is still being made', async () => {

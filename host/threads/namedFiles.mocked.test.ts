@@ -1,0 +1,17 @@
+import type * as files from 'node:fs/promises'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { findNamedFiles } from './namedFiles.ts'
+
+/** A disk that is out of reach answers nothing, not even with an error. */
+const stat = vi.hoisted(() => vi.fn<() => Promise<never>>(() => new Promise(() => undefined)))
+vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
+
+it('gives up on the files of a disk that is out of reach, and asks it once for all that a text names', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const prompt = 'Compare @/net/cakes/a.csv with @/net/cakes/b.csv'
+  const found = findNamedFiles({ prompt }, '/project')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await found).toEqual({ typed: [], pictures: new Map() })
+  expect(stat).toHaveBeenCalledOnce()
+})
