@@ -1,4 +1,16 @@
 import { createKeyedQueue } from '../keyedQueue.ts'
+import { findRepository } from './repository.ts'
 
-/** Runs changes to one folder one after another, in the order in which clients asked for them. */
-export const inCheckoutQueue = createKeyedQueue()
+const byFolder = createKeyedQueue()
+const byCheckout = createKeyedQueue()
+
+/**
+ * Runs changes to one checkout one after another, those to the same folder in the order in which clients asked for them.
+ * Several projects may be parts of one repository, and share its index.
+ */
+export function inCheckoutQueue<T>(folder: string, work: () => Promise<T>): Promise<T> {
+  return byFolder(folder, async () => {
+    const checkout = await findRepository(folder).catch(() => undefined)
+    return byCheckout(checkout?.root ?? folder, work)
+  })
+}
