@@ -110,6 +110,17 @@ export function createRunLedger(
       })
     },
 
+    /** The user has answered what its agent asked, and that has gone on with the task to its end. */
+    complete(id: string, end: RunEnd): void {
+      const run = records.run(id)
+      if (!run?.result || end.status !== 'succeeded') return
+      const { unread, archivedAt } = run.result
+      records.saveRun({ ...run, status: end.status, result: { ...resultOf(end), unread, archivedAt } })
+      const latest = records.runsOf(run.scheduleId).find(({ status }) => status !== 'skipped')
+      const isToldOf = records.schedule(run.scheduleId)?.lastStatus === run.status
+      if (latest?.id === id && isToldOf) change(run.scheduleId, { lastStatus: end.status })
+    },
+
     retry(run: StoredRun): void {
       if (run.phase?.kind !== 'retry') return
       const schedule = records.schedule(run.scheduleId)

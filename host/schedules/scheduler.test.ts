@@ -31,6 +31,8 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
     /** Without one it works until `finish`. */
     answer: DONE as RunEnd | undefined,
     finish: (_end: RunEnd) => {},
+    /** After the user has answered what it asked. */
+    goOn: (_end: RunEnd) => {},
     judge: (): Judgement => ({ met: false, reason: '', confidence: 1 }),
   }
   const startHost = () =>
@@ -38,13 +40,14 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
       { store, log() {} },
       records,
       {
-        work: ({ signal, onPrompted }) =>
+        work: ({ signal, onPrompted, onAnswered }) =>
           new Promise((resolve) => {
             signal.addEventListener('abort', () => resolve({ status: 'cancelled' }))
             if (agent.isStuck) return
             onPrompted()
             agent.prompts += 1
             agent.finish = resolve
+            agent.goOn = onAnswered!
             if (agent.answer) resolve(agent.answer)
           }),
         judge: async () => agent.judge(),
@@ -262,6 +265,25 @@ it('tells once that a thread is busy, however long it waits for the user', async
   agent.answer = { status: 'skipped', stopReason: 'target-busy' }
   await until(55)
   expect([records.inbox({ filter: 'all' }).length, records.unreadCount()]).toEqual([5, 1])
+})
+
+it('tells that a run is done once its agent has gone on with an answer, but not in place of a later run', async () => {
+  const { agent, records, id, until, runs } = setUp()
+  const told = () => [runs().at(-1), records.schedule(id)?.lastStatus]
+  agent.answer = { status: 'interrupted', stopReason: 'reply-required' }
+  await until(11)
+  expect(told()).toEqual(['10 interrupted reply-required', 'interrupted'])
+  agent.goOn({ status: 'interrupted' })
+  expect(told()).toEqual(['10 interrupted reply-required', 'interrupted'])
+  agent.goOn(DONE)
+  expect(told()).toEqual(['10 succeeded', 'succeeded'])
+
+  await until(21)
+  const { goOn } = agent
+  await until(31)
+  goOn(DONE)
+  expect(runs().slice(1)).toEqual(['20 succeeded', '30 interrupted reply-required'])
+  expect(records.schedule(id)?.lastStatus).toBe('interrupted')
 })
 
 it('pauses after its iterations, counts no skipped one, and starts afresh when resumed', async () => {

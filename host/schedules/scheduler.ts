@@ -164,6 +164,7 @@ export function createScheduler(
       replaces: run.phase?.kind === 'starting' ? run.phase.replaces : undefined,
       signal: stopping.signal,
       onPrompted: () => records.saveRun({ ...run, phase: { kind: 'prompted' } }),
+      onAnswered: (last) => void tryTo(() => store.transaction(() => ledger.complete(run.id, last))),
     }).then((end) => {
       attempts.delete(run.id)
       const stoppedAs = stopping.signal.reason as RunEnd | undefined
