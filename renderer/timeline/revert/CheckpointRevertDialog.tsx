@@ -27,7 +27,8 @@ const NOTE = 'rounded-md px-3 py-2'
 
 export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
   const { isOpen, isInFlight, checkpointGuard, canRestoreFiles, errorMessage, onClose } = props
-  const takesOthersWork = canRestoreFiles && checkpointGuard?.hasSharedTree === true
+  const isShared = canRestoreFiles && checkpointGuard?.hasSharedTree === true
+  const mixedFiles = canRestoreFiles && props.withOthersWork?.length ? props.withOthersWork : undefined
   return (
     <Modal
       isOpen={isOpen}
@@ -56,15 +57,15 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             : t('Everything after it is removed from the conversation.')}
         </p>
         {canRestoreFiles && props.files && <FilesGoingBack files={props.files} />}
-        {canRestoreFiles && props.withOthersWork && props.withOthersWork.length > 0 && (
+        {mixedFiles && (
           <div className={`${NOTE} flex flex-col gap-1 bg-warning-soft text-warning-soft-foreground`}>
             <p>
               {t(
                 '{count, plural, one {You or others have worked on this file too. That work goes back with it:} other {You or others have worked on these # files too. That work goes back with them:}}',
-                { count: props.withOthersWork.length },
+                { count: mixedFiles.length },
               )}
             </p>
-            <FileNames files={props.withOthersWork} className="max-h-24" />
+            <FileNames files={mixedFiles} className="max-h-24" />
           </div>
         )}
         {!canRestoreFiles && (
@@ -72,7 +73,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {t("Files can't be restored for this message; only the conversation is reverted.")}
           </p>
         )}
-        {takesOthersWork && (
+        {isShared && (
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
             {checkpointGuard.sharedThreadCount === 1
               ? t(
@@ -90,7 +91,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
           </p>
         )}
         {/* This question is asked all the same. */}
-        {!takesOthersWork && (
+        {!isShared && !mixedFiles && (
           <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
         )}
       </div>

@@ -30,6 +30,7 @@ function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
 
 it('asks before it takes the work of other threads, whatever was said about asking', async () => {
   localStorage.clear()
+  vi.mocked(callHost).mockResolvedValue({ files: [] } as never)
   revertCheckpoint.mockClear()
   const checkpoint = { checkpointItemId: 'prompt' } as never
   useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: checkpoint } } })
@@ -51,6 +52,20 @@ it('asks before it takes the work of other threads, whatever was said about aski
   expect(revertCheckpoint).toHaveBeenCalledTimes(2)
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(3)
+})
+
+it('tells also those who want no questions whose work a revert would take', async () => {
+  localStorage.clear()
+  localStorage.setItem('quorvane-skip-revert-confirmation', '1')
+  revertCheckpoint.mockClear()
+  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
+  vi.mocked(callHost).mockResolvedValue({ files: ['notes.md'], withOthersWork: ['notes.md'] } as never)
+  await render(<Message sharedThreadCount={0} />)
+  await page.getByRole('button', { name: 'Revert to here' }).click()
+  await expect.element(page.getByText(/have worked on this file too/)).toBeVisible()
+  expect(revertCheckpoint).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'Revert', exact: true }).click()
+  await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(1)
 })
 
 it('takes nobody’s own work back before it has said so, however quick the answer', async () => {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -46,6 +46,7 @@ export function useCheckpointRevert(
   const [performCheckpointRevert] = useState(() => createCheckpointReverter(threadId))
   const [question, setQuestion] = useState<Question>()
   const [isOpen, setOpen] = useState(false)
+  const isLookingFirst = useRef(false)
   const change = (patch: Partial<Question>) => setQuestion((current) => current && { ...current, ...patch })
 
   async function revert(request: CheckpointRevertRequest): Promise<boolean> {
@@ -61,14 +62,6 @@ export function useCheckpointRevert(
     const load = async () => {
       if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }
-    if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
-      // Who doesn't want to be asked hardly meant the work of other threads, which nothing brings back.
-      if (checkpointGuard?.hasSharedTree) await load()
-      if (!checkpointGuard?.hasSharedTree || !restoresFiles()) {
-        revert({ itemId, userItemId }).catch(showFailure)
-        return
-      }
-    }
     const show = (found: Partial<Question>) => {
       setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
       return found
@@ -79,10 +72,23 @@ export function useCheckpointRevert(
       show({ canRestoreFiles: true })
       return callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation })
     }
-    const canRestoreFiles = restoresFiles()
+    if (isLookingFirst.current) return
     // A host that can't tell them takes them back all the same.
-    const look = lookAtFiles().then(show, () => ({}))
-    setQuestion({ itemId, userItemId, canRestoreFiles, look, dontAskAgain: false, isInFlight: false })
+    const look = lookAtFiles().then(show, (): Partial<Question> => ({}))
+    let found: Partial<Question> = {}
+    if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
+      isLookingFirst.current = true
+      found = await look.finally(() => (isLookingFirst.current = false))
+      // Who doesn't want to be asked hardly meant the work of others.
+      const isOthersToo = checkpointGuard?.hasSharedTree || found.withOthersWork?.length
+      if (!isOthersToo || !restoresFiles()) {
+        revert({ itemId, userItemId }).catch(showFailure)
+        return
+      }
+    }
+    const canRestoreFiles = restoresFiles()
+    const unanswered = { dontAskAgain: false, isInFlight: false }
+    setQuestion({ itemId, userItemId, canRestoreFiles, look, ...unanswered, ...found })
     setOpen(true)
   })
 
