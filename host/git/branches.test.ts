@@ -717,6 +717,15 @@ describe('worktrees', () => {
     expect(folder.git('branch', '--list', 'x')).toBe('')
   })
 
+  it('has the work named that it holds in ignored folders, before it goes', async () => {
+    const folder = testRepository({ '.gitignore': 'clones\nnode_modules\n' })
+    folder.write({ 'node_modules/cake/index.js': '' })
+    folder.git('init', '--quiet', 'clones/mine')
+    folder.git('worktree', 'add', '--quiet', '-b', 'agent', 'clones/agent')
+    const { repositories } = await call('gitListOwnWorkInside', { projectLocation: folder.location })
+    expect(repositories).toEqual(['clones/mine'])
+  })
+
   it('is neither listed nor committed where an agent makes one inside the checkout, unlike other repositories', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location

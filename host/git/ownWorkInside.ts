@@ -1,11 +1,12 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { listInnerRepositories } from './changes.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
+import { listIgnoredFolders } from './ignoredFolders.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
 import { isPlainClone } from './keptElsewhere.ts'
-import { requireRepository } from './repository.ts'
+import { findCheckout, type Repository, requireRepository } from './repository.ts'
 
 /** Other repositories in a checkout that hold what is nowhere else, and would be lost with its folder. */
 export async function listOwnWorkInside(folder: string): Promise<string[]> {
@@ -14,7 +15,22 @@ export async function listOwnWorkInside(folder: string): Promise<string[]> {
   const inner = await listInnerRepositories(root)
   const ownWorktrees = await hideInnerWorktrees(repository, inner)
   const others = inner.filter((path) => !ownWorktrees.has(path))
-  return listWithOwnWork(root, [...others, ...(await listLinked(root))])
+  const all = [...others, ...(await listLinked(root)), ...(await listIgnoredRepositories(repository))]
+  return listWithOwnWork(root, [...new Set(all)])
+}
+
+/** A folder for clones is often ignored as a whole, and git says nothing of what is in it. */
+async function listIgnoredRepositories({ root, commonDir }: Repository): Promise<string[]> {
+  const found: string[] = []
+  for (const folder of await listIgnoredFolders(root)) {
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
+    const folders = entries.flatMap((entry) => (entry.isDirectory() ? join(folder, entry.name) : []))
+    for (const path of [folder, ...folders]) {
+      const inner = await findCheckout(join(root, path))
+      if (inner && inner.commonDir !== commonDir) found.push(path)
+    }
+  }
+  return found
 }
 
 export async function listWithOwnWork(root: string, repositories: readonly string[]): Promise<string[]> {

@@ -1,6 +1,5 @@
 import { DontAskAgainCheckbox } from '../../frame/controls/DontAskAgainCheckbox.tsx'
 import { useState } from 'react'
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { ConfirmPopover } from '../../frame/controls/ConfirmPopover.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
@@ -8,13 +7,12 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
-import { WorktreeLosses } from '../../threads/actions/worktrees/WorktreeLosses.tsx'
+import { worktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.ts'
 
 type Props = {
   anchorPosition: { x: number; y: number }
   /** When the worktree goes with the thread. */
   worktreeBranch: string | undefined
-  worktree: ProjectLocation | undefined
   returnFocusElement: HTMLElement | null | undefined
   onClose: () => void
   onDelete: () => void
@@ -23,7 +21,6 @@ type Props = {
 export function ThreadDeleteConfirmation({
   anchorPosition,
   worktreeBranch,
-  worktree,
   returnFocusElement,
   onClose,
   onDelete,
@@ -36,7 +33,7 @@ export function ThreadDeleteConfirmation({
       {rich('Its worktree on {branch} goes with it.', {
         branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
       })}
-      <WorktreeLosses worktrees={worktree ? [worktree] : []} />
+      <span className="mt-1 block">{worktreeLosses()}</span>
     </>
   ) : (
     t("Its conversation goes with it. This can't be undone.")

@@ -1,10 +1,8 @@
-import { locationAtPath } from '../../contracts/records/projects/location.ts'
 import { ConfirmDialog } from '../../frame/controls/ConfirmDialog.tsx'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { runKeyedAction, usePendingActionsStore } from '../../remote/keyedActions.ts'
-import { getProject } from '../../state/selectors/records.ts'
 import { deleteThreadWithWorktree } from '../../threads/actions/removal/deleteThreadWithWorktree.ts'
 import {
   type DeleteDialog,
@@ -17,14 +15,11 @@ export function ThreadDeleteDialogs() {
   const { dialog, closeDialog } = useDeleteDialogStore()
   if (!dialog) return null
   if (dialog.kind === 'branch-unmerged') return <ForceDeleteBranchDialog {...dialog} onClose={closeDialog} />
-  const { worktreePath, projectId } = dialog
-  const project = projectId === undefined ? undefined : getProject(projectId)
   return (
     <ThreadDeleteConfirmation
       key={dialog.threadId}
       anchorPosition={dialog.anchorPosition}
       worktreeBranch={dialog.worktreeBranch}
-      worktree={project && worktreePath ? locationAtPath(project.location, worktreePath) : undefined}
       returnFocusElement={dialog.returnFocusElement}
       onClose={closeDialog}
       onDelete={() => {

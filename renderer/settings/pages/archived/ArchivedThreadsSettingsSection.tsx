@@ -19,7 +19,10 @@ import { unarchiveThreadCommand } from '../../../threads/actions/catalog/threadC
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
 import { worktreeGroupsCoveredBy } from '../../../threads/actions/removal/worktreeGroups.ts'
-import { WorktreeLosses } from '../../../threads/actions/worktrees/WorktreeLosses.tsx'
+import {
+  agreesToLoseRepositories,
+  worktreeLosses,
+} from '../../../threads/actions/worktrees/worktreeLosses.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
@@ -66,8 +69,11 @@ export function ArchivedThreadsSettingsSection(props: Props) {
     if (!canOperate) return
     // Another window may have restored some meanwhile.
     const still = archived.filter((thread) => threads.some(({ id }) => id === thread.id))
-    if (!remoteSession) deleteThreadsAndWorktreesCommand(still)
-    else if (still[0] && owner?.isCurrent() && owner.connectionKey === connectionKey)
+    if (!remoteSession) {
+      void agreesToLoseRepositories(worktreesOnlyOf(still)).then(
+        (isAgreed) => isAgreed && deleteThreadsAndWorktreesCommand(still),
+      )
+    } else if (still[0] && owner?.isCurrent() && owner.connectionKey === connectionKey)
       ignoreFailure(deleteThreadAndWait(still[0]))
   }
 
@@ -93,7 +99,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
                 <span className="mt-1 block">
                   {t('Worktrees that no other thread uses are removed too.')}
                 </span>
-                <WorktreeLosses worktrees={pending?.key === key ? worktreesOnlyOf(threads) : []} />
+                <span className="mt-1 block">{worktreeLosses()}</span>
               </>
             )}
           </>

@@ -1,7 +1,10 @@
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getProject } from '../../../state/selectors/records.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
+import { agreesToLoseRepositories } from '../worktrees/worktreeLosses.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
 import { confirmsThreadDeletes } from './deletePreference.ts'
 import { deleteThreadCommand } from './deleteThreadCommand.ts'
@@ -14,8 +17,13 @@ export function deleteThreadWithWorktree(threadId: string, worktreePath?: string
   const catalog = useAppStore.getState()
   const deleteAlone = () => deleteThreadCommand(threadId)
   if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
-    const seen = catalog.threads.filter(({ id }) => id === threadId)
-    deleteWorktreeGroup(projectId, worktreePath, withSideChats(seen, catalog.threads), deleteAlone)
+    const thread = catalog.threads.filter(({ id }) => id === threadId)
+    const seen = withSideChats(thread, catalog.threads)
+    const project = getProject(projectId)
+    const worktrees = project ? [locationAtPath(project.location, worktreePath)] : []
+    void agreesToLoseRepositories(worktrees).then(
+      (isAgreed) => isAgreed && deleteWorktreeGroup(projectId, worktreePath, seen, deleteAlone),
+    )
   } else deleteAlone()
 }
 

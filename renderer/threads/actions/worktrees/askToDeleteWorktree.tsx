@@ -2,17 +2,17 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
-import { WorktreeLosses } from './WorktreeLosses.tsx'
+import { agreesToLoseRepositories, worktreeLosses } from './worktreeLosses.ts'
 
 const MAX_NAMED = 5
 
 /** Names the threads that go too and of which nobody thinks: archived ones, which no list shows, and those at work. */
-export function askToDeleteWorktree(
+export async function askToDeleteWorktree(
   name: string,
   location: ProjectLocation | undefined,
   threads: readonly Thread[],
 ): Promise<boolean> {
-  return askToConfirm({
+  const isConfirmed = await askToConfirm({
     title: t('Delete worktree?'),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
@@ -22,15 +22,14 @@ export function askToDeleteWorktree(
             { name, count: threads.length },
           )}
         </p>
-        <p>
-          <WorktreeLosses worktrees={location ? [location] : []} />
-        </p>
+        <p>{worktreeLosses()}</p>
         <NamedThreads heading={t('Still at work')} threads={threads.filter(isThreadAtWork)} />
         <NamedThreads heading={t('Archived threads')} threads={threads.filter(({ archived }) => archived)} />
       </div>
     ),
     confirmLabel: t('Delete worktree'),
   })
+  return isConfirmed && agreesToLoseRepositories(location ? [location] : [])
 }
 
 function NamedThreads({ heading, threads }: { heading: string; threads: readonly Thread[] }) {

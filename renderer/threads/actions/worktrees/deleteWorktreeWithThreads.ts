@@ -7,6 +7,7 @@ import { confirmsThreadDeletes } from '../removal/deletePreference.ts'
 import { threadsInWorktree } from '../removal/worktreeGroups.ts'
 import { askToDeleteWorktree } from './askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
+import { agreesToLoseRepositories } from './worktreeLosses.ts'
 import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 
 /**
@@ -25,7 +26,10 @@ export async function deleteWorktreeWithThreads(
     threads.some((thread) => thread.archived || isThreadAtWork(thread))
   const project = getProject(projectId)
   const location = project && locationAtPath(project.location, worktreePath)
-  if (asks && !(await askToDeleteWorktree(name, location, threads))) return
+  const isAgreed = asks
+    ? await askToDeleteWorktree(name, location, threads)
+    : await agreesToLoseRepositories(location ? [location] : [])
+  if (!isAgreed) return
   beforeDeletion?.()
   deleteWorktreeGroup(projectId, worktreePath, threads)
 }

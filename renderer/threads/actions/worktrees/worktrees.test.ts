@@ -6,6 +6,7 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { startFakeHost, startOwningHost, stopFakeHosts } from '../testActions.ts'
 import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
@@ -119,6 +120,20 @@ it('stops only the agents of which the user knew when they were asked', async ()
   await deleted
   await vi.waitFor(() => expect(commands).toHaveLength(1))
   expect(commands[0]).toMatchObject({ threadIds: ['host-a', 'host-b'], unlessOthersWork: ['host-a'] })
+  stopFakeHosts()
+})
+
+it('asks before repositories inside a worktree are lost, also those who want no questions', async () => {
+  const { commands } = startOwningHost()
+  startFakeHost({ gitListOwnWorkInside: () => ({ repositories: ['clones/cake'] }) })
+  useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
+  for (const isAgreed of [false, true]) {
+    deleteThreadWithWorktree('a', '/wt', 'p1')
+    await vi.waitFor(() => expect(useAskedQuestion.getState().asked?.question.body).toMatch('clones/cake'))
+    expect(commands).toHaveLength(0)
+    useAskedQuestion.getState().asked?.answer(isAgreed)
+  }
+  await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
   stopFakeHosts()
 })
 

@@ -1,0 +1,32 @@
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { t } from '../../../frame/text/t.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+
+/** What the user hears before worktrees go. */
+export const worktreeLosses = () =>
+  t(
+    "Uncommitted changes there are lost, which can't be undone. A branch stays if its commits are nowhere else.",
+  )
+
+/**
+ * Nobody thinks of the repositories in a worktree, which go with it. A question of its own, once the host has looked: it must
+ * reach those who confirm at once, and those who want no questions.
+ */
+export async function agreesToLoseRepositories(worktrees: readonly ProjectLocation[]): Promise<boolean> {
+  const found = await Promise.all(
+    worktrees.map((projectLocation) =>
+      // Of a worktree that is gone already there is nothing to lose.
+      callHost('gitListOwnWorkInside', { projectLocation }).catch(() => ({ repositories: [] })),
+    ),
+  )
+  const repositories = found.flatMap((answer) => answer.repositories)
+  if (repositories.length === 0) return true
+  return askToConfirm({
+    title: t('Delete worktree?'),
+    body: t('Repositories inside it hold work that is nowhere else, and are lost too: {names}', {
+      names: repositories.join(', '),
+    }),
+    confirmLabel: t('Delete worktree'),
+  })
+}
