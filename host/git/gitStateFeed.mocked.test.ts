@@ -121,3 +121,21 @@ it('follows a repository that is taken away, and one that is made in its place',
   await seen(({ targets }) => targets[projectId]?.status?.staged.length === 1)
   await call('gitUnwatchProject', { projectId })
 })
+
+it('tells no window that begins how a project stood where it was before it moved', async () => {
+  const folder = testRepository({ a: '1\n' })
+  const { projectId } = await watchProject(folder)
+  const path = join(testFolder().path, 'moved')
+  renameSync(folder.path, path)
+  await seen(({ targets }) => targets[projectId]?.status?.isFolderGone)
+  const readTargets = async () => {
+    const { gitState } = await host().client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
+    return GitStateSnapshotSchema.parse(gitState).targets
+  }
+  expect(await readTargets()).toHaveProperty(projectId)
+  const projectLocation = await call('relocateProject', { projectId, path }).then(({ location }) => location)
+  expect(await readTargets()).not.toHaveProperty(projectId)
+  await call('gitWatchProject', { projectId, projectLocation })
+  await seen(({ targets }) => targets[projectId]?.status?.isRepo)
+  await call('gitUnwatchProject', { projectId })
+})

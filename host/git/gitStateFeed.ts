@@ -46,7 +46,7 @@ export class GitStateFeed {
 
   /** What a client starts from when it connects. */
   snapshot(): Snapshot {
-    const known = [...this.#checkouts].filter(([, { status }]) => status)
+    const known = [...this.#checkouts].filter(([, { status, target }]) => status && this.#isCurrent(target))
     const targets = known.map(([key, { target, status }]) => [key, { ref: refOf(target), status }])
     const gitState: GitStateSnapshot = {
       revision: this.#revision,
@@ -132,6 +132,12 @@ export class GitStateFeed {
       this.reads.worktrees(folder).catch(() => undefined),
     ])
     return { ref: { projectId }, ...(branches && { branches }), ...(worktrees && { worktrees }) }
+  }
+
+  /** A project that was moved is watched at its former place until a client asks for the new one. */
+  #isCurrent({ projectId, worktreePath, folder }: GitTarget): boolean {
+    const project = this.#host.catalog.project(projectId)
+    return worktreePath !== undefined || !project || locationHostPath(project.location) === folder
   }
 
   /** By thread, for clients that don't follow the whole state. */

@@ -28,7 +28,7 @@ export function applyRemoteGitSummaries(
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary
   const { staged = [], unstaged = [], headSha, mergeInProgress, mergeMessage, conflictFiles } = held ?? {}
-  const { unfinishedCommand } = held ?? {}
+  const { unfinishedCommand, isFolderGone, isPushedElsewhere, unallowedPrograms } = held ?? {}
   const files = [...staged, ...unstaged]
   const isSame =
     held !== undefined &&
@@ -54,6 +54,9 @@ export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSum
     ...(unfinishedCommand !== undefined && { unfinishedCommand }),
     ...(mergeMessage !== undefined && { mergeMessage }),
     ...(conflictFiles !== undefined && { conflictFiles }),
+    ...(!isRepo && isFolderGone && { isFolderGone }),
+    ...(isPushedElsewhere && { isPushedElsewhere }),
+    ...(unallowedPrograms !== undefined && { unallowedPrograms }),
   }
 }
 

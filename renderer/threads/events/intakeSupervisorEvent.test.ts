@@ -78,4 +78,10 @@ it('takes a host’s short word on its folders, and keeps the files as last read
   expect(status()).toEqual({ ...held, ahead: 1 })
   applyRemoteGitSummaries('k', { h1: { ...summary, totalInsertions: 5 } })
   expect(status()).toMatchObject({ detail: 'summary', totalInsertions: 5, unstaged: [file] })
+
+  useGitStatusStore.getState().setWorktreeStatus('/tree', { ...held, isRepo: false, isFolderGone: true })
+  applyRemoteGitSummaries('k', { h1: { ...summary, isRepo: false } })
+  expect(status()).toMatchObject({ isFolderGone: true })
+  applyRemoteGitSummaries('k', { h1: summary })
+  expect(status()).not.toHaveProperty('isFolderGone')
 })

@@ -5,6 +5,7 @@ import { useAppStore } from '../../app/store.ts'
 import { useFileEditorStore } from '../../files/useFileEditorStore.ts'
 import { testProject, testThread } from '../../app/testStore.ts'
 import { testStatus } from '../../../git/testStatus.ts'
+import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { startGitRefresh } from './startGitRefresh.ts'
 
 vi.mock('../../../runtime/bridge.ts', { spy: true })
@@ -68,6 +69,13 @@ it('has open files read anew where their folder changed, or may have while its h
   refreshOpenBuffers.mockClear()
   setStatus('online')
   expect(refreshOpenBuffers).toHaveBeenCalledOnce()
+})
+
+it('knows nothing of a project that was moved until its new folder is read', () => {
+  expect(useGitStatusStore.getState().statuses.shop).toBeDefined()
+  const location = { kind: 'posix', path: '/new/shop' } as const
+  useAppStore.setState({ projects: [testProject('shop', { location }), testProject('site')] })
+  expect(Object.keys(useGitStatusStore.getState().statuses)).toEqual(['site'])
 })
 
 it('has the host watch a worktree once its thread is in sight', async () => {

@@ -34,6 +34,8 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
       if (project && isSameData(project.location, held.project.location)) continue
       watched.delete(id)
       held.stop({ isReachable: isReachable(held.project) })
+      // What is known is about the folder from which it has moved.
+      if (project) useGitStatusStore.getState().clearStatus(id)
     }
     const added = wanted.filter(({ id }) => !watched.has(id))
     // A host's projects take turns, so those that the user looks at go first.
