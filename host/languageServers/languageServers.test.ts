@@ -11,6 +11,8 @@ it('tells the problems of a file, answers questions, and starts a server again t
   const path = await mkdtemp(join(tmpdir(), 'quorvane-languages-'))
   const script = `#!/bin/sh\necho $$ > '${path}/pid'\nexec '${process.execPath}' '${COMPILER}' "$@"`
   await writeFile(join(path, 'tsc'), script, { mode: 0o755 })
+  // It needs an older compiler, and would be taken first.
+  await writeFile(join(path, 'typescript-language-server'), '#!/bin/sh\nexit 1', { mode: 0o755 })
   const host = await startHost({
     dataDir: join(path, 'data'),
     port: 0,

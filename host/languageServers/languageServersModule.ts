@@ -11,7 +11,7 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import type { ServerConnection } from './connectServer.ts'
-import { findServerProgram, type ServerProgram } from './serverPrograms.ts'
+import { findServerPrograms, type ServerProgram } from './serverPrograms.ts'
 
 const MAX_RESTARTS = 3
 
@@ -58,7 +58,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
     sessions.delete(sessionId)
   }
 
-  async function start(sessionId: string, program: ServerProgram, root: string): Promise<void> {
+  async function start(sessionId: string, programs: ServerProgram[], root: string): Promise<void> {
     // A window that was reloaded never stopped its server.
     stop(sessionId)
     const session: Session = { root, stop: new AbortController() }
@@ -69,9 +69,21 @@ export function createLanguageServersModule(host: HostContext): HostModule {
     const report = (status: 'starting' | 'ready' | 'error') =>
       signal.aborted || tell({ type: 'lsp-status', sessionId, status })
 
+    /** One may be there and not work, such as a server that needs an older compiler. */
+    async function connect(): Promise<ServerConnection> {
+      const [program] = programs as [ServerProgram]
+      try {
+        return await connectServer({ program, root, onMessage, signal })
+      } catch (error) {
+        if (signal.aborted || programs.length === 1) throw error
+        programs.shift()
+        return connect()
+      }
+    }
+
     async function run(restartsLeft: number): Promise<void> {
       report('starting')
-      session.server = await connectServer({ program, root, onMessage, signal })
+      session.server = await connect()
       report('ready')
       session.server.ended
         .then(() => {
@@ -85,7 +97,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
       throw new HostError(
         422,
         'language_server_failed',
-        `${program.command} did not start: ${(error as Error).message}`,
+        `${programs[0]?.command} did not start: ${(error as Error).message}`,
       )
     })
   }
@@ -94,14 +106,14 @@ export function createLanguageServersModule(host: HostContext): HostModule {
     procedures: [
       ...onKnownFolders(host, [
         procedure('lspStart', ({ sessionId, projectLocation, languageId }) => {
-          const program = findServerProgram(languageId, host.agentPath)
-          if (!program)
+          const programs = findServerPrograms(languageId, host.agentPath)
+          if (!programs[0])
             throw new HostError(
               422,
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          return start(sessionId, program, locationHostPath(projectLocation))
+          return start(sessionId, programs, locationHostPath(projectLocation))
         }),
       ]),
       procedure('lspStop', ({ sessionId }) => stop(sessionId)),

@@ -2,7 +2,7 @@ import { findExecutable } from '../agents/findExecutable.ts'
 
 export type ServerProgram = { command: string; args: string[] }
 
-/** The user's own programs, the first that is installed. */
+/** The user's own programs, the best first. */
 const PROGRAMS = new Map([
   // The compiler is a server itself from version 7 on.
   ['typescript', ['typescript-language-server --stdio', 'tsc --lsp --stdio']],
@@ -14,11 +14,11 @@ const PROGRAMS = new Map([
   ['rust', ['rust-analyzer']],
 ])
 
-export function findServerProgram(languageId: string, path: string): ServerProgram | undefined {
-  const [first] = (PROGRAMS.get(languageId) ?? []).flatMap((line) => {
+/** Those that are installed. */
+export function findServerPrograms(languageId: string, path: string): ServerProgram[] {
+  return (PROGRAMS.get(languageId) ?? []).flatMap((line) => {
     const [name = '', ...args] = line.split(' ')
     const command = findExecutable(name, path)
     return command ? { command, args } : []
   })
-  return first
 }
