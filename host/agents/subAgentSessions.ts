@@ -9,7 +9,8 @@ export type SubAgentSessions = {
   itemOf(sessionId: string | undefined): string | undefined
   isRunning(itemId: string | undefined): boolean
   readonly isAnyRunning: boolean
-  change(update: SubagentUpdate, parentItemId: string | undefined): RuntimeEvent[]
+  /** `shownAs`: the row that it has already. */
+  change(update: SubagentUpdate, parentItemId: string | undefined, shownAs?: string): RuntimeEvent[]
   /** What a sub-agent is told is its task, and what it tells back is its result. */
   message(message: SessionMessage): RuntimeEvent[]
   /** Those that outlive a turn go on in the background, unless the turn was broken off. */
@@ -54,16 +55,17 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
     get isAnyRunning() {
       return running().length > 0
     },
-    change({ sessionId, title, description, state }, parentItemId) {
+    change({ sessionId, title, description, state }, parentItemId, shownAs) {
       const known = subAgents.get(sessionId)
       const isNew = { isRunning: true, hasTask: false, hasTitle: false }
-      const subAgent = known ?? { itemId: randomUUID(), parentItemId, ...isNew }
+      const subAgent = known ?? { itemId: shownAs ?? randomUUID(), parentItemId, ...isNew }
       subAgents.set(sessionId, subAgent)
       if (title) subAgent.hasTitle = true
       const events: RuntimeEvent[] = []
       const atWork = { status: 'running', subAgentStatus: 'running' }
-      if (!known) {
-        const kind = description && { subAgentType: description }
+      const kind = description && { subAgentType: description }
+      if (!known && shownAs) events.push(updated(subAgent, { ...kind, ...atWork }))
+      else if (!known) {
         const payload = { name: 'Agent', title: title ?? 'Sub-agent', isSubAgent: true, ...kind, ...atWork }
         const start = { threadId, itemId: subAgent.itemId, itemType: 'tool_call', payload }
         events.push({ type: 'item.started', ...start, ...(parentItemId && { parentItemId }) })

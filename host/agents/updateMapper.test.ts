@@ -211,6 +211,33 @@ it('puts the steps of a helper under the call that sent it off', () => {
   expect(step).toMatchObject([{ parentItemId: (helper as { itemId: string }).itemId }])
 })
 
+it('shows a sub-agent once, which Claude had to ask for', () => {
+  const mapper = createUpdateMapper('t')
+  const histories = createHistories(openStore(':memory:'))
+  const rawInput = { subagent_type: 'general', description: 'Count', prompt: 'Count the files' }
+  const reports = (title: string, state: object) =>
+    mapper.map({ sessionUpdate: 'subagent_update', sessionId: title, title, state } as SessionUpdate)
+  const events = [
+    mapper.mapQuestion({ toolCallId: '1', kind: 'think', rawInput }, 't'),
+    mapper.mapQuestion(
+      { toolCallId: '2', kind: 'think', rawInput: { ...rawInput, description: 'Sort' } },
+      't',
+    ),
+    reports('Sort', { state: 'running' }),
+    reports('Count', { state: 'running' }),
+    mapper.map(says('Ten'), 'Count'),
+    mapper.map(update('1', { status: 'completed', rawOutput: 'It told nothing.' })),
+    reports('Count', { state: 'idle', stopReason: 'end_turn' }),
+  ]
+  histories.apply('t', events.flat())
+  const items = [...histories.items.backwards('t')].map(({ item }) => item).reverse()
+  expect(items).toMatchObject([
+    { payload: { title: 'Count', status: 'success', subAgentStatus: 'completed' } },
+    { payload: { title: 'Sort', subAgentStatus: 'running' } },
+    { parentItemId: items[0]!.id, streams: { assistant_text: 'Ten' } },
+  ])
+})
+
 it('takes what a sub-agent tells its own helper for a task, and what it is told back for a result', () => {
   const mapper = createUpdateMapper('t')
   const histories = createHistories(openStore(':memory:'))

@@ -86,6 +86,8 @@ type OpenCall = {
   hasPrinted?: boolean
   isDone: boolean
   isRefused: boolean
+  /** The sub-agent that it started tells the rest itself. */
+  isHandedOver?: boolean
   /** Its turn has ended. Agents may still tell how a call that they had to stop came out. */
   isPast: boolean
 }
@@ -149,6 +151,22 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return [...calls.values()].find(isAwaited)?.itemId
   }
 
+  /**
+   * Claude hides the call that starts a sub-agent, which tells of itself, but not once it had to ask the user for it. Nothing
+   * names the call then but what the sub-agent is called.
+   */
+  function handOver(title: string | null | undefined, speaker: Speaker): string | undefined {
+    const isItsCall = (call: OpenCall) =>
+      !call.isDone &&
+      !call.isPast &&
+      call.speaker === speaker &&
+      isSubAgentCall(call.state) &&
+      ['description', 'name'].some((name) => valueAtPath(call.state.rawInput, [name]) === title)
+    const call = title ? [...calls.values()].find(isItsCall) : undefined
+    if (call) Object.assign(call, { isHandedOver: true, isDone: true })
+    return call?.itemId
+  }
+
   function appendText(
     stream: 'assistant_text' | 'reasoning_text',
     { content, messageId, _meta }: ContentChunk,
@@ -210,6 +228,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     // Models number their calls anew in each turn, so those ids cannot name items.
     const known = calls.get(toolCallId)
     const call = !known || (isNew && known.isPast) ? startCall(update, speaker) : known
+    if (call.isHandedOver) return []
     const { itemId } = call
     const events: RuntimeEvent[] = []
     call.state = mergeToolCall(call.state, call.isRefused ? endOfRefused(update) : update)
@@ -348,7 +367,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         )
       case 'subagent_update': {
         const isNew = subAgents.itemOf(update.sessionId) === undefined
-        const events = subAgents.change(update, speaker)
+        const shownAs = isNew ? handOver(update.title, speaker) : undefined
+        const events = subAgents.change(update, speaker, shownAs)
         const itemId = subAgents.itemOf(update.sessionId)
         const leftOpen = subAgents.isRunning(itemId) ? [] : settle((other) => other === itemId)
         return [...(isNew ? closeText(speaker) : []), ...leftOpen, ...events]
