@@ -154,10 +154,14 @@ journey(
     }
     expect(await copiedTurns()).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
 
-    await answer(40).click()
-    await page.keyboard.press('ControlOrMeta+A')
-    await page.keyboard.press('ControlOrMeta+C')
-    await expect.poll(copiedTurns).toEqual(Array.from({ length: 45 }, (_, index) => index + 1))
+    // The second is what a press between the messages does.
+    for (const enter of [() => answer(40).click(), () => page.locator('[data-pane-id]').focus()]) {
+      await enter()
+      await page.evaluate(() => navigator.clipboard.writeText(''))
+      await page.keyboard.press('ControlOrMeta+A')
+      await page.keyboard.press('ControlOrMeta+C')
+      await expect.poll(copiedTurns).toEqual(Array.from({ length: 45 }, (_, index) => index + 1))
+    }
   },
 )
 

@@ -10,9 +10,10 @@ import { assistantMessageText, userMessageText } from '../../threads/submissions
 export function isWholeSelected(scroller: HTMLElement): boolean {
   const selection = getSelection()
   const content = scroller.querySelector('.legend-list-content-container')
-  const isMeant = [document.activeElement, selection?.anchorNode].some((node) =>
-    scroller.contains(node ?? null),
-  )
+  // A press between the messages, where there is no text, leaves the focus on the pane around them.
+  const isMeant =
+    scroller.closest('[data-pane-id]:focus') !== null ||
+    [document.activeElement, selection?.anchorNode].some((node) => scroller.contains(node ?? null))
   return isMeant && content !== null && selection!.containsNode(content)
 }
 
