@@ -15,6 +15,19 @@ afterAll(() => {
   rmSync(home, { recursive: true, force: true })
 })
 
+function open() {
+  const terminal = new Terminal(
+    {
+      ...userShell(integration, { windowsShellPath: 'auto', windowsShellArguments: '' }),
+      cwd: home,
+      size: { cols: 80, rows: 24 },
+    },
+    { output: () => undefined, exit: () => undefined },
+  )
+  opened.push(terminal)
+  return terminal
+}
+
 it.each([
   ['bash', '.bashrc', `PS1='mine> '`],
   ['bash', '.bashrc', `PROMPT_COMMAND='PS1="mine> ";'`],
@@ -26,15 +39,17 @@ it.each([
   writeFileSync(join(home, startFile), setting)
   vi.stubEnv('SHELL', file)
   vi.stubEnv('HOME', home)
-  const terminal = new Terminal(
-    {
-      ...userShell(integration, { windowsShellPath: 'auto', windowsShellArguments: '' }),
-      cwd: home,
-      size: { cols: 80, rows: 24 },
-    },
-    { output: () => undefined, exit: () => undefined },
-  )
-  opened.push(terminal)
+  const terminal = open()
   await expect.poll(() => terminal.output.read(0)).toContain('mine> \x1b]133;B\x07')
   expect(terminal.output.read(0)).toContain(`\x1b]7;file://${home}\x07`)
+})
+
+it('takes a letter for one where the system names no language', async () => {
+  for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)
+  vi.stubEnv('SHELL', '/bin/bash')
+  vi.stubEnv('HOME', home)
+  const terminal = open()
+  await expect.poll(() => terminal.output.read(0)).toContain('133;B')
+  terminal.write('echo "<ü\x7f>"\r')
+  await expect.poll(() => terminal.output.read(0)).toContain('\r<>')
 })
