@@ -31,4 +31,9 @@ it("tells the session of the user's last message, and what OpenCode does with it
     'second working',
   ])
   expect(since(() => turn('second', 'idle'))).toEqual(['second done'])
+  const fail = (name: string) =>
+    read({ type: 'session.error', properties: { sessionID: 'second', error: { name } } })
+  const failing = (name: string) => since(() => (turn('second', 'busy'), fail(name), turn('second', 'idle')))
+  expect(failing('APIError')).toEqual(['second working', 'second error'])
+  expect(failing('MessageAbortedError')).toEqual(['second working', 'second done'])
 })
