@@ -1,5 +1,5 @@
 import { HostError } from '../../http/hostError.ts'
-import { isUntrusted } from '../../proxy/isUntrusted.ts'
+import { whyUnreached } from '../../proxy/whyUnreached.ts'
 
 type Limits = { maxBytes: number; timeoutMs: number; signal: AbortSignal }
 
@@ -21,12 +21,7 @@ export async function download(address: string, { maxBytes, timeoutMs, signal }:
     return Buffer.concat(chunks)
   } catch (error) {
     if (error instanceof HostError) throw error
-    const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
-    throw failure(
-      isUntrusted(code)
-        ? `The certificate of ${host} isn't trusted here. Behind a company's proxy, name the company's own one in NODE_EXTRA_CA_CERTS and start Quorvane again.`
-        : `${host} could not be reached.`,
-    )
+    throw failure(whyUnreached(host, error))
   }
 }
 

@@ -56,6 +56,9 @@ export function createMcpApps(connections: ServerConnections): McpApps {
         (client) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: server.timeoutMs,
+            // A server tells how far it is only who listens, and isn't overdue then.
+            resetTimeoutOnProgress: true,
+            onprogress: () => undefined,
             ...(signal && { signal }),
           }),
         signal,

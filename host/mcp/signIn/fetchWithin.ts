@@ -1,3 +1,5 @@
+import { whyUnreached } from '../../proxy/whyUnreached.ts'
+
 const MAX_REDIRECTS = 3
 
 /** Follows a server to its other pages, and takes tokens and keys nowhere else. */
@@ -7,12 +9,24 @@ export async function fetchWithin(
 ): Promise<Response> {
   let url = address
   for (let hops = 0; ; hops += 1) {
-    const response = await fetch(url, { ...init, redirect: 'manual' } as RequestInit)
+    const response = await fetchOrSay(url, { ...init, redirect: 'manual' } as RequestInit)
     const location = response.headers.get('location')
     const next = location === null ? undefined : new URL(location, url)
     const mayFollow = (response.status === 307 || response.status === 308) && next?.origin === url.origin
     if (!next || !mayFollow || hops === MAX_REDIRECTS) return response
     await response.body?.cancel()
     url = next
+  }
+}
+
+/** Names who gives no answer: a server may send its users to another for the sign-in. */
+export async function fetchOrSay(address: string | URL, init?: RequestInit): Promise<Response> {
+  try {
+    return await fetch(address, init)
+  } catch (error) {
+    const { name } = error as Error
+    if (name !== 'TypeError' && name !== 'TimeoutError') throw error
+    // Still a TypeError, after which the protocol's library looks elsewhere.
+    throw new TypeError(whyUnreached(new URL(address).host, error), { cause: error })
   }
 }

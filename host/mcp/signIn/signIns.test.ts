@@ -58,6 +58,18 @@ it('signs in, renews what has run out, and signs out', async () => {
   expect(await probe()).toMatchObject({ status: 'auth-required' })
 })
 
+it('names the server that gives no answer', async () => {
+  const transport = { type: 'http', url: 'http://127.0.0.1:9/mcp' }
+  const server = { id: 'away', name: 'away', timeoutMs: 5000, transport }
+  await host.client.post('/api/settings/mcp-servers/command', {
+    kind: 'upsert',
+    scope: { kind: 'global' },
+    server,
+  })
+  const { result } = await operate({ kind: 'oauth-begin', serverId: 'away' })
+  expect(result).toEqual({ status: 'error', message: '127.0.0.1:9 could not be reached.' })
+})
+
 it('forgets the sign-in to a server that was deleted', async () => {
   const { result } = await operate({ kind: 'oauth-begin' })
   await fetch(String(result.authorizationUrl))

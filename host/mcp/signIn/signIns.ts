@@ -5,7 +5,7 @@ import { parseHttpUrl, parseUrl } from '../../../renderer/contracts/helpers/pars
 import type { ProcedureResult } from '../../../renderer/contracts/procedures/catalogue.ts'
 import type { SecretStore } from '../../secrets/secretStore.ts'
 import type { Loopback } from '../loopback.ts'
-import { fetchWithin } from './fetchWithin.ts'
+import { fetchOrSay, fetchWithin } from './fetchWithin.ts'
 import { createOauthProvider } from './oauthProvider.ts'
 import { showSignInPage } from './signInPage.ts'
 import {
@@ -77,6 +77,7 @@ export function createSignIns({
     const iss = answer?.iss === undefined ? {} : { iss: answer.iss }
     return auth(provider, {
       serverUrl: url,
+      fetchFn: fetchOrSay,
       ...challenge,
       ...(answer && { authorizationCode: answer.authorizationCode, ...iss }),
     })

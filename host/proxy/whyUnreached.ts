@@ -1,0 +1,9 @@
+import { isUntrusted } from './isUntrusted.ts'
+
+/** Node says "fetch failed" of everything, and the reason stands below. */
+export function whyUnreached(host: string, error: unknown): string {
+  const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
+  return isUntrusted(code)
+    ? `The certificate of ${host} isn't trusted here. Behind a company's proxy, name the company's own one in NODE_EXTRA_CA_CERTS and start Quorvane again.`
+    : `${host} could not be reached.`
+}
