@@ -22,6 +22,7 @@ import { readHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { createPushModule } from './pushModule.ts'
+import { addressCheckFor } from './sendPush.ts'
 
 /** A browser's keys, and the service of its maker, on this machine. */
 const receiver = createECDH('prime256v1')
@@ -183,4 +184,13 @@ it('sends nothing into its own network', async () => {
     await expect(refused, endpoint).rejects.toMatchObject({ status: expect.toBeOneOf([400, 422]) as number })
   }
   await host.stop()
+})
+
+it.each([
+  ['a known service through a proxy that takes in all connections', 'fcm.googleapis.com', '198.18.0.7', true],
+  ['any other name there', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
+  ['the own network under a known name', 'fcm.googleapis.com', '10.0.0.7', false],
+  ['the same over IPv6', 'fcm.googleapis.com', 'fd00::7', false],
+])('reaches %s: %s at %s: %s', (_name, host, address, isReached) => {
+  expect(addressCheckFor(`https://${host}/send`)(address)).toBe(isReached)
 })

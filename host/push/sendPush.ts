@@ -22,6 +22,22 @@ export function isPushEndpoint(address: string, mayConnect = isPublicAddress): b
   return url?.protocol === 'https:' && !url.username && !(ipaddr.isValid(host) && !mayConnect(host))
 }
 
+/** Of the makers of browsers. */
+const SERVICES =
+  /(?:^|\.)(?:google\.com|googleapis\.com|push\.services\.mozilla\.com|push\.apple\.com|notify\.windows\.com)$/
+
+/** No site lives here. Proxies that take in all connections of a machine give every name such an address. */
+const STAND_INS = ipaddr.parseCIDR('198.18.0.0/15')
+
+/** A name that a stranger chose may lead into the own network by a stand-in, too. One of the known services doesn't. */
+export function addressCheckFor(endpoint: string, mayConnect = isPublicAddress) {
+  const isKnown = SERVICES.test(new URL(endpoint).hostname)
+  return (address: string) => {
+    const named = ipaddr.process(address)
+    return mayConnect(address) || (isKnown && named.kind() === 'ipv4' && named.match(STAND_INS))
+  }
+}
+
 /** Hands an encrypted message to the service of the device's browser. Never rejects. */
 export async function sendPush(
   { endpoint, keys }: WebPushSubscription,
@@ -45,7 +61,14 @@ export async function sendPush(
     const status = await new Promise<number>((resolve, reject) => {
       const signal = AbortSignal.timeout(TIME_LIMIT_MS)
       const agent = tunnelAgent(endpoint)
-      const options = { agent, method, headers, lookup: checkedLookup(mayConnect), signal, ...(ca && { ca }) }
+      const options = {
+        agent,
+        method,
+        headers,
+        lookup: checkedLookup(addressCheckFor(endpoint, mayConnect)),
+        signal,
+        ...(ca && { ca }),
+      }
       request(endpoint, options, (response) => {
         response.resume()
         resolve(response.statusCode ?? 0)

@@ -1,9 +1,15 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isStandaloneWebApp } from '../../runtime/values/platform.ts'
+
 /** Keeps the worker that serves this page without a connection, and tells it what the page has loaded. */
 export async function registerCanonicalServiceWorker(): Promise<void> {
   if (globalThis.quorvaneHost || !('serviceWorker' in navigator) || !isSecureContext) return
   if (document.readyState !== 'complete') await nextEvent('load')
   while (!navigator.onLine) await nextEvent('online')
   const registration = await registerWorker()
+  // A phone that is short of room would clear away what was written there and not sent yet. On a mere page, some browsers ask
+  // the user about it.
+  if (isStandaloneWebApp()) ignoreFailure(navigator.storage?.persist?.())
   reportLoadedFiles(registration, `${location.origin}/assets/`)
 }
 

@@ -6,6 +6,8 @@ import { notificationTag, OPEN_PATH, readThreadMessage, resolveOwnPath } from '.
 import { scope } from './workerScope.ts'
 
 const WAKING_MS = 300
+/** A mark on nothing: Android shows only where it isn't transparent, in one colour, so that the icon would be a square. */
+const BADGE = 'icons/badge-96.png'
 
 /** Pages tell the user themselves, as long as one can be seen. */
 export async function showThreadNotification(text: string | undefined): Promise<void> {
@@ -13,11 +15,10 @@ export async function showThreadNotification(text: string | undefined): Promise<
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
   if (!message || pages.some(({ visibilityState }) => visibilityState === 'visible'))
     return keepSubscription()
-  const icon = shellPath(NOTIFICATION_ICON)
   const options: NotificationOptions & { renotify: boolean } = {
     body: message.body,
-    icon,
-    badge: icon,
+    icon: shellPath(NOTIFICATION_ICON),
+    badge: shellPath(BADGE),
     silent: message.silent === true,
     tag: notificationTag(message.threadId),
     // One that was left there about the same thread would otherwise be replaced without a sound.
