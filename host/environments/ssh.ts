@@ -20,6 +20,12 @@ export type SshTarget = {
 }
 
 const CONNECT_SECONDS = 15
+/**
+ * Installing there takes minutes over a slow line. But a disk of that machine that is out of reach, or a program on the way
+ * there, may keep a command for good, and nobody would try again.
+ */
+const LONGEST_RUN_MS = 30 * 60_000
+const LONGEST_LOOK_MS = 60_000
 /** What is said to a far machine is short, but installing there is not. */
 const MAX_ERROR_LENGTH = 4000
 /** Any other exit code is that of the command there. */
@@ -95,6 +101,7 @@ export async function runSsh(
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
   const stop = () => void child.kill()
   signal?.addEventListener('abort', stop, { once: true })
+  const limit = setTimeout(stop, withoutLogin ? LONGEST_LOOK_MS : LONGEST_RUN_MS)
   const output: Buffer[] = []
   let errors = ''
   child.stdout?.on('data', (chunk: Buffer) => output.push(chunk))
@@ -111,7 +118,10 @@ export async function runSsh(
   else if (stdin) void pipeline(input, stdin).catch(() => undefined)
   const exitCode = await ended
     .catch((error: unknown) => Promise.reject(explainMissing(error)))
-    .finally(() => signal?.removeEventListener('abort', stop))
+    .finally(() => {
+      clearTimeout(limit)
+      signal?.removeEventListener('abort', stop)
+    })
   if (exitCode === OWN_FAILURE || exitCode === null) throw explainSshFailure(to, errors)
   if (exitCode !== 0) {
     throw farFailure(to, errors.trim().split('\n').slice(-3).join(' '))

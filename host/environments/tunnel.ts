@@ -34,8 +34,8 @@ const NETWORK_MS = 10_000
 
 /** The same local port again keeps the address that clients know. */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
-  const localPort = await freePort(wantedPort)
-  const forward = `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`
+  let localPort = await freePort(wantedPort)
+  const forward = () => `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`
   const control = canBeControlled ? controlPlace() : undefined
   // Only as a notice does it say that the machine forwards no ports.
   const LogLevel = 'INFO'
@@ -47,7 +47,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
         ControlPath: `"${control.replaceAll('%', '%%')}"`,
       }
     : { LogLevel, ExitOnForwardFailure: 'no' }
-  const child = startSsh(sshArguments(to, options, control ? ['-N'] : ['-N', '-L', forward]))
+  const child = startSsh(sshArguments(to, options, control ? ['-N'] : ['-N', '-L', forward()]))
   endWithHost(child)
   let errors = ''
   child.stderr?.on('data', (chunk: Buffer) => {
@@ -66,7 +66,9 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     return reason
   })
   const tunnel: Tunnel = {
-    localPort,
+    get localPort() {
+      return localPort
+    },
     remotePort,
     get isOpen() {
       return isOpen
@@ -92,8 +94,10 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   let isForwarded = !control
   while (!isForwarded || !(await answers(localPort))) {
     if (control && !isForwarded && existsSync(control)) {
-      isForwarded = await addForward(control, forward, to.target)
+      isForwarded = await addForward(control, forward(), to.target)
       if (isForwarded) forgetControl()
+      // Another program may have taken it while the connection was made.
+      else localPort = await freePort(localPort, 1)
     }
     if (!isOpen) throw await ended
     if (/open failed: administratively prohibited/i.test(errors)) {
