@@ -56,6 +56,12 @@ fatal: failed to write commit object`,
     'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
   ],
   [
+    `error: Enter passphrase: Load key "/home/robin/.ssh/id_ed25519": incorrect passphrase supplied to decrypt private key?
+
+fatal: failed to write commit object`,
+    'Git could not sign the commit: your SSH key is locked. Add it with ssh-add in a terminal on this machine, then try again.',
+  ],
+  [
     `fatal: could not read Username for 'https://github.com': terminal prompts disabled`,
     'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
   ],

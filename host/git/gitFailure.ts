@@ -115,8 +115,13 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "Git's index is damaged, as after a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
   ],
   [
+    // A terminal would ask for the passphrase of such a key with each commit, and keep it for none.
+    /Load key .*incorrect passphrase|Couldn't sign message/,
+    'Git could not sign the commit: your SSH key is locked. Add it with ssh-add in a terminal on this machine, then try again.',
+  ],
+  [
     // Nor for the passphrase of a key.
-    /failed to sign the data|Load key .*incorrect passphrase|Couldn't sign message/,
+    /failed to sign the data/,
     'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
   ],
   [
