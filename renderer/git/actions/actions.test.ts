@@ -4,6 +4,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { OUTCOME_UNKNOWN, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -338,6 +339,21 @@ it.each([
     expect(panel().commitMessage).toBe(left)
   },
 )
+
+it('tells so too where the host no longer knew what had become of the commit', async () => {
+  patchTargetStatus(review, { headSha: 'a' })
+  hostAnswers((name) => {
+    if (name !== 'gitCommit') return getTargetStatus(review)
+    throw new RemoteRequestError('The connection broke.', 504, OUTCOME_UNKNOWN, {
+      requestMayHaveCommitted: false,
+    })
+  })
+  await commit(review, { pushAfter: false })
+  expect(panel().commitMessage).toBe('Mend it')
+  patchTargetStatus(review, { headSha: 'b', ahead: 1 })
+  forgetCommittedMessage(review)
+  expect(panel().commitMessage).toBe('')
+})
 
 it('takes no refused commit for staged still when it is tried again at once', async () => {
   const settled = testStatus({ unstaged: [testChange('a.ts')] })

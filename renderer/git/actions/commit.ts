@@ -18,7 +18,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { isHostConnectionError, OUTCOME_UNKNOWN } from '../../runtime/client/errors.ts'
 import { withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -160,7 +160,7 @@ export function takeMergeMessage(review: ReviewTarget, template: string | null):
 
 /**
  * A page that was reloaded while a hook took its time, as phones do with those that nobody looks at, never hears that its commit
- * was made. The next one would get the same message.
+ * was made, and neither does one whose host was started anew. The next commit would get the same message.
  */
 export function forgetCommittedMessage(review: ReviewTarget): void {
   const { commitMessage, sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
@@ -198,7 +198,7 @@ async function commitTypedMessage(
     shown,
     ...(stash && { reapplyStashCommit: stash }),
   }).catch(async (error: unknown) => {
-    if (!isHostConnectionError(error)) patchPanel(review, { sentCommit: null })
+    if (!isOutcomeOpen(error)) patchPanel(review, { sentCommit: null })
     // Committed all the same: the message belongs to that step, and the next one brings its own.
     if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
     // As the host does with what it has staged itself: the next try is to take what is mended until then.
@@ -223,6 +223,9 @@ async function commitTypedMessage(
     })
   }
 }
+
+const isOutcomeOpen = (error: unknown) =>
+  isHostConnectionError(error) || (isRecord(error) && error.code === OUTCOME_UNKNOWN)
 
 function fillMessage(
   review: ReviewTarget,

@@ -45,12 +45,13 @@ export function GitReviewPanelBody({
     if (mergeMessage !== undefined) takeMergeMessage(review, mergeMessage)
   }, [review, mergeMessage])
   const headSha = status?.headSha
-  useEffect(() => forgetCommittedMessage(review), [review, headSha])
+  const { actionPhase } = useGitReviewPanelState(review.storeKey)
+  useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
 
   const prKey = targetPrKey(review.project.id, review.worktreePath)
   const pullRequest = useGitStatusStore(({ prData }) => prData[prKey])
   const newPullRequest = useNewPullRequest(review, status, source)
-  const isMovingChanges = useGitReviewPanelState(review.storeKey).actionPhase === 'moving-changes'
+  const isMovingChanges = actionPhase === 'moving-changes'
   if (!status && readError === undefined) return <CenteredLoader size="md" />
   if (!status) {
     return (
