@@ -17,8 +17,8 @@ function record(home: string, time: number, cwd: string, originator = 'codex-tui
 it('goes on with the session that a terminal is in once it has left the known one', async () => {
   const home = testFolder().path
   const since = Date.now()
-  const written = (id: string, time: number) => {
-    const day = join(home, 'sessions', ...new Date(since).toISOString().slice(0, 10).split('-'))
+  const written = (id: string, time: number, begun = since) => {
+    const day = join(home, 'sessions', ...new Date(begun).toISOString().slice(0, 10).split('-'))
     utimesSync(join(day, `rollout-${id}.jsonl`), time / 1000, time / 1000)
     return id
   }
@@ -31,6 +31,13 @@ it('goes on with the session that a terminal is in once it has left the known on
   expect(await follow(since + 4000)).toBe(known)
   expect(await follow(since + 8000)).toBe(current)
   expect(await follow(since + 10_000)).toBe(known)
+
+  // Begun long before, and not in a terminal.
+  const longAgo = Date.parse('2026-01-05T12:00:00Z')
+  const old = written(record(home, longAgo, '/bakery', 'an-adapter'), since + 11_000, longAgo)
+  const history = [old, current].map((session_id) => JSON.stringify({ session_id, ts: 1, text: 'Go on' }))
+  writeFileSync(join(home, 'history.jsonl'), `${history.join('\n')}\n`)
+  expect(await follow(since + 10_000)).toBe(old)
 })
 
 it('finds the session that a terminal has begun in a folder', async () => {

@@ -21,16 +21,21 @@ export async function readEndOfCodexRecord(
 type Begun = { cwd: string; since: number; taken: ReadonlySet<string>; writtenSince?: number }
 
 /**
- * The session that its own interface is in after a turn that began at `turnAt`. After `/clear` or `/new`, the turns stand no
- * longer in the record of the known one.
+ * The session that its own interface is in after a turn that began at `turnAt`. After `/clear`, `/new` or `/resume`, the turns
+ * stand no longer in the record of the known one.
  */
 export async function followCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   known: string,
   { turnAt, ...begun }: Omit<Begun, 'writtenSince'> & { turnAt: number },
 ): Promise<string> {
-  const record = await findRecord(codexHome(definition), known)
+  const home = codexHome(definition)
+  const record = await findRecord(home, known)
   if (!record || (await stat(record)).mtimeMs >= turnAt) return known
+  for (const id of await lastSpokenTo(home)) {
+    const path = begun.taken.has(id) ? undefined : await findRecord(home, id)
+    if (path && (await headOfRecord(path, { ...begun, writtenSince: turnAt }))) return id
+  }
   return (await findCodexSession(definition, { ...begun, writtenSince: turnAt })) ?? known
 }
 
@@ -39,20 +44,35 @@ export async function findCodexSession(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   { cwd, since, taken, writtenSince = since }: Begun,
 ): Promise<string | undefined> {
-  const records = await recordsOfDay(codexHome(definition), writtenSince)
-  // It follows symbolic links.
-  const folders = [cwd, await realpath(cwd).catch(() => cwd)]
-  const isOurs = async (path: string) => {
-    if ((await stat(path)).mtimeMs < writtenSince) return false
-    const head = await readPart(path, 0, HEAD_BYTES)
-    const isHere = folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`))
-    return isHere && head.includes('"originator":"codex-tui"')
-  }
-  for (const path of records) {
+  for (const path of await recordsOfDay(codexHome(definition), writtenSince)) {
     const id = SESSION_ID.exec(path)?.[1]
-    if (id && !taken.has(id) && begunAt(id) >= since && (await isOurs(path))) return id
+    if (!id || taken.has(id) || begunAt(id) < since) continue
+    const head = await headOfRecord(path, { cwd, writtenSince })
+    if (head?.includes('"originator":"codex-tui"')) return id
   }
   return undefined
+}
+
+/** What a record begins with, if it is of this folder and was written since then. */
+async function headOfRecord(
+  path: string,
+  { cwd, writtenSince }: { cwd: string; writtenSince: number },
+): Promise<string | undefined> {
+  if ((await stat(path)).mtimeMs < writtenSince) return undefined
+  const head = await readPart(path, 0, HEAD_BYTES)
+  // It follows symbolic links.
+  const folders = [cwd, await realpath(cwd).catch(() => cwd)]
+  return folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`)) ? head : undefined
+}
+
+/**
+ * The sessions in which somebody wrote last to one of its interfaces, the newest first. One that was taken up again may be
+ * years old, or from a chat. Users can switch this history off.
+ */
+async function lastSpokenTo(home: string): Promise<string[]> {
+  const lines = await readLastLines(join(home, 'history.jsonl')).catch(() => [])
+  const ids = lines.flatMap((line) => /^\{"session_id":"([\da-f-]{36})"/.exec(line)?.[1] ?? [])
+  return [...new Set(ids.reverse())]
 }
 
 async function findRecord(root: string, sessionId: string): Promise<string | undefined> {
