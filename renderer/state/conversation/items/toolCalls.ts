@@ -79,6 +79,9 @@ export function isCompactionCall({ name }: RuntimePayload): boolean {
 /** The agent shows a plan and asks whether to go on with it. */
 export function isPlanProposalCall(payload: RuntimePayload): boolean {
   if (typeof payload.name !== 'string' || !/^exit[ _]?plan[ _]?mode$/i.test(payload.name.trim())) return false
+  const { status, wasCancelled, wasInterrupted, isUnanswered } = payload
+  // The agent got the call wrong, and nobody was shown the plan. It comes again.
+  if (status === 'error' && !wasCancelled && !wasInterrupted && !isUnanswered) return false
   return firstText(argumentsOf(payload), 'plan', 'planFilePath', 'plan_filename') !== undefined
 }
 
