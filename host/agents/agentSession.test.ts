@@ -216,7 +216,7 @@ const DROPS_COMMANDS = `
 /** Starts an agent that is a few lines of code. */
 const startScript = (
   script: string,
-  { listener = {}, ...more }: { resume?: string; listener?: object } = {},
+  { listener = {}, ...more }: { resume?: string; withheld?: string[]; listener?: object } = {},
 ) =>
   startAgentSession({
     definition: {
@@ -259,6 +259,26 @@ it('hands such an agent no words beside a command that the user has not written,
   const heard = ['["/team/review it"]', '["Go on","Bakes with rye"]', '["And on"]']
   expect(onUpdate.mock.calls).toMatchObject(heard.map((text) => [{ content: { text } }]))
   await session.close()
+})
+
+it('tells it that also when it has ended in between', async () => {
+  const onWithheld = vi.fn<(texts: string[]) => void>()
+  const onUpdate = vi.fn<(update: object) => void>()
+  const listener = { onUpdate, onWithheld }
+  const canResume = 'protocolVersion: 1, agentCapabilities: { sessionCapabilities: { resume: {} } }'
+  const echo = DROPS_COMMANDS.replace('protocolVersion: 1', canResume)
+    .replace("method === 'session/new'", "method !== 'session/prompt'")
+    .replace("name === 'review' ? 'reviewed' : 'answered'", 'params.prompt.at(-1).text')
+  const memory = { type: 'text' as const, text: 'Bakes with rye', _meta: { background: true } }
+  const first = await startScript(echo, { listener })
+  await first.prompt([{ type: 'text', text: '/review it' }, memory])
+  await first.close()
+  const [withheld] = onWithheld.mock.lastCall!
+  const second = await startScript(echo, { listener, resume: first.id, withheld })
+  await second.prompt([{ type: 'text', text: 'Go on' }])
+  await second.close()
+  expect(onUpdate.mock.lastCall).toMatchObject([{ content: { text: 'Bakes with rye' } }])
+  expect(onWithheld.mock.lastCall).toEqual([[]])
 })
 
 const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }

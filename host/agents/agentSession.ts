@@ -47,6 +47,7 @@ import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
 import { answerSubAgents } from './subAgentQuestions.ts'
 import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
+import { countCodexSubAgents } from './usage/codexSubAgents.ts'
 import {
   createTurnMeter,
   type Spent,
@@ -75,6 +76,8 @@ export type SessionListener = {
   onRetry?(message: string): void
   /** What it did by itself has failed. */
   onOwnFailure?(message: string): void
+  /** What it has yet to be told, since its messages were commands. */
+  onWithheld?(texts: string[]): void
 }
 
 export type SessionStart = {
@@ -85,8 +88,9 @@ export type SessionStart = {
   userMcpServers?: OfferedMcpServers
   /** What it is to know besides its own instructions. */
   instructions?: string
-  /** An earlier session to take up again. */
+  /** An earlier session to take up again, and what that had yet to be told. */
   resume?: string
+  withheld?: readonly string[]
   /** The host runs nothing for this agent, whatever it asks. */
   runsNoCommands?: boolean
   appVersion: string
@@ -212,6 +216,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     meter: createTurnMeter(definition),
     steered: trackSteeredMessages(),
     withheld: [],
+    tellWithheld: () =>
+      listener.onWithheld?.(state.withheld.flatMap((block) => (block.type === 'text' ? block.text : []))),
     turns: 0,
     hasFailed: false,
     failure: '',
@@ -236,6 +242,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     return remark !== undefined
   }
 
+  const countSubAgent = definition.recordsSubAgents && countCodexSubAgents(definition)
   const asPieces = definition.retellsOutput ? undefined : trackPrinted()
 
   function readUpdate({ update: told, sessionId }: SessionNotification): void {
@@ -243,7 +250,13 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     // A loaded session repeats its whole history, which the host has already. Its commands are those of now.
     if (isReplaying && update.sessionUpdate !== 'available_commands_update')
       return listener.onReplay?.(update)
-    if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
+    if (update.sessionUpdate === 'subagent_update') {
+      subSessionIds.add(update.sessionId)
+      const counted = countSubAgent?.(update.sessionId, update.state?.state === 'idle')
+      state.subAgentsCounted = Promise.all([state.subAgentsCounted, counted]).then(([, usage]) => {
+        if (usage) state.meter.noteSubAgent(usage)
+      })
+    }
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
     if (definition.speaksAsModel && hearRemark(update, definition.speaksAsModel)) return
@@ -356,6 +369,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 
   try {
     const opened = await open(start.resume)
+    if (opened.isResumed) state.withheld = (start.withheld ?? []).map(asBackground)
+    else if (start.withheld) state.tellWithheld()
     const questions = questionPorts.get(process.program)
     if (questions && (!within || within.replaces)) {
       questions.taken.abort()
@@ -400,9 +415,12 @@ type SessionState = {
   meter: TurnMeter
   /** Of the turn that has just ended, where the agent's answer doesn't count all. */
   countTurn?: () => Promise<CountedTurn | undefined>
+  /** By the agent's own records, which takes a moment to read. */
+  subAgentsCounted?: Promise<void>
   steered: SteeredMessages
   /** What a command took no notice of, and the next message brings. */
   withheld: ContentBlock[]
+  tellWithheld(): void
   /** Those that were asked for and go on. */
   turns: number
   /** The running turn has failed, as far as the agent tells, with what it says of it. */
@@ -590,7 +608,9 @@ function describeSession(
           await wait(COMMANDS_LOOK_MS)
         if (stops !== stopsBefore) return 'cancelled'
       }
+      const withheldBefore = state.withheld.length
       const message = dropsUnknownCommands ? asMeant(prompt, state) : prompt
+      if (state.withheld.length !== withheldBefore) state.tellWithheld()
       let wasCutOff = true
       const since = Date.now()
       state.turns += 1
@@ -603,6 +623,7 @@ function describeSession(
             prompt: wellFormedPrompt(message),
           })
         })
+        await state.subAgentsCounted
         if (usage) {
           const counted = await state.countTurn?.()
           const ofAll = countsByModel ? usageOfAllModels(_meta) : counted?.usage
@@ -672,6 +693,8 @@ const INTRODUCTION: ContentBlock = {
   text: 'The user says:\n\n',
   annotations: { audience: ['assistant'] },
 }
+
+const asBackground = (text: string): ContentBlock => ({ type: 'text', text, _meta: { background: true } })
 
 /**
  * For agents to which all is a command that begins with a slash. Each text beside one becomes words of it, and commands may

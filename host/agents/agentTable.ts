@@ -55,6 +55,8 @@ export type AgentDefinition = {
   prefersOwnServers?: true
   /** It writes what the account's plan allows into the record of its session, as Codex does. */
   recordsLimits?: true
+  /** What its sub-agents use up stands in the records of their sessions alone, as with Codex. */
+  recordsSubAgents?: true
   /** It works towards a goal over many turns when it is given one, and keeps it beside its sessions, as Codex does. */
   keepsGoals?: true
   /** Its program's own remarks come as words of its model, in the manner of this agent. */
@@ -155,6 +157,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     permitsByTurn: true,
     prefersOwnServers: true,
     recordsLimits: true,
+    recordsSubAgents: true,
     keepsGoals: true,
   },
   {

@@ -19,6 +19,8 @@ export type ThreadState = {
   pendingSteer?: FollowUp
   /** Messages of the history that no agent has got. */
   unheard?: UnheardMessage[]
+  /** What the agent has yet to be told of all that it was to know from the start. */
+  withheld?: string[]
   /** What an agent in a terminal was told to read. Such a conversation has no messages that name it. */
   typedFiles?: string[]
   /** What is still to be made before an agent can work. */

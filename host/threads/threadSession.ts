@@ -64,6 +64,9 @@ type Options = {
   projectFolder: string
   config: ThreadConfig
   resume: string | undefined
+  /** What that session had yet to be told. */
+  withheld: readonly string[] | undefined
+  onWithheld(texts: string[]): void
   userMcpServers: OfferedMcpServers
   /** Adds the apps of tools that have just ended to the timeline. */
   showApps(events: readonly RuntimeEvent[]): void
@@ -257,6 +260,7 @@ export class ThreadSession {
         definition,
         cwd,
         resume,
+        withheld: this.#options.withheld,
         appVersion,
         signal: this.#closing.signal,
         mcpServers: [],
@@ -269,6 +273,7 @@ export class ThreadSession {
           onQuota: (quota) => this.#options.usage.recordLimits(definition.kind, windowsOfQuota(quota)),
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOwnFailure: (message) => this.#failOwnWork(new Error(message.trim())),
+          onWithheld: (texts) => this.#options.onWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request, withdrawn) => this.#askPermission(request, withdrawn),
           onElicitation: (request, withdrawn) => {

@@ -243,6 +243,9 @@ export function createThreadSupervisor(
       config: launch.config,
       // A new session reads what was said so far.
       resume: sessionToResume(definition, thread, cwd),
+      withheld: histories.states.read(thread.id).withheld,
+      onWithheld: (texts) =>
+        histories.states.write(thread.id, { withheld: texts.length > 0 ? texts : undefined }),
       userMcpServers: starter.offerMcpServers(thread.projectId, launch.config),
       showApps: (events) => showMcpApps(host, thread.id, events, (shown) => feed.record(thread.id, shown)),
       takeAppContext: () => host.mcp.apps.takeContext(thread.id),

@@ -18,6 +18,8 @@ export type TurnMeter = {
   note(update: SessionUpdate): void
   /** Most agents count tokens in their answer to the prompt. */
   noteAnswer(usage: Usage, helpersCostUsd?: number): void
+  /** What a sub-agent used up, where the answer is without that. */
+  noteSubAgent(usage: Usage): void
   /** Reads the meter and sets it back. */
   take(): Spent
 }
@@ -25,6 +27,7 @@ export type TurnMeter = {
 export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsTokens'>): TurnMeter {
   let sumBefore: Tokens | undefined
   let tokens: Tokens | undefined
+  let ofSubAgents: Tokens | undefined
   let sessionCostUsd: number | undefined
   let helpersCostUsd: number | undefined
   return {
@@ -42,9 +45,11 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
       if (Object.values(tokens).some((count) => count < 0)) tokens = told
       if (sumsTokens) sumBefore = told
     },
+    noteSubAgent: (usage) => void (ofSubAgents = addTokens(toTokens(usage), ofSubAgents)),
     take() {
-      const spent = { tokens, sessionCostUsd, helpersCostUsd }
-      tokens = sessionCostUsd = helpersCostUsd = undefined
+      const all = ofSubAgents ? addTokens(ofSubAgents, tokens) : tokens
+      const spent = { tokens: all, sessionCostUsd, helpersCostUsd }
+      tokens = ofSubAgents = sessionCostUsd = helpersCostUsd = undefined
       return spent
     },
   }

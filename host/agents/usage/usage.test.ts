@@ -1,6 +1,8 @@
 import { expect, it, vi } from 'vitest'
 import { DEFAULT_SHARED_SETTINGS } from '../../../renderer/contracts/settings/sharedSettings.ts'
 import { openStore } from '../../store/openStore.ts'
+import { testFolder } from '../../git/testRepository.ts'
+import { countCodexSubAgents } from './codexSubAgents.ts'
 import { keepUsageFresh } from './keepUsageFresh.ts'
 import { readProviderUsage } from './providerUsage.ts'
 import { createTurnMeter, usageOfAllModels } from './turnMeter.ts'
@@ -39,6 +41,33 @@ it("counts the tokens of Claude's sub-agents, which it tells by model", () => {
   meter.noteAnswer(usageOfAllModels({ quota: { model_usage: [row('opus', 10, 90), row('haiku', 300, 0)] } })!)
   expect(meter.take().tokens).toEqual({ input: 310, output: 10, cacheRead: 90, cacheWrite: 0 })
   expect(usageOfAllModels({ quota: { model_usage: [] } })).toBeUndefined()
+})
+
+it("counts what Codex's sub-agents add to the records of their sessions", async () => {
+  const home = testFolder()
+  const id = '01a2c817-202b-7360-9eab-638fb05f6bb1'
+  const day = new Date(Number.parseInt('01a2c817202b', 16)).toISOString().slice(0, 10).split('-')
+  const used = (input: number, cached: number) => {
+    const total_token_usage = {
+      input_tokens: input,
+      cached_input_tokens: cached,
+      output_tokens: 20,
+      total_tokens: input + 20,
+    }
+    const line = JSON.stringify({ payload: { type: 'token_count', info: { total_token_usage } } })
+    home.write({ [['sessions', ...day, `rollout-${id}.jsonl`].join('/')]: `${line}\n{"payload":{}}\n` })
+  }
+  const count = countCodexSubAgents({ home })
+  const session = `01a2c817-1426-7600-b969-e32d148277fa:subagent:${id}`
+  const meter = createTurnMeter({})
+  used(100, 0) // What it has from the conversation that sent it off.
+  expect(await count(session, false)).toBeUndefined()
+  used(1100, 400)
+  expect(await count(session, false)).toBeUndefined()
+  meter.noteSubAgent((await count(session, true))!)
+  meter.noteAnswer({ inputTokens: 10, outputTokens: 5, totalTokens: 15 })
+  expect(meter.take().tokens).toEqual({ input: 610, output: 5, cacheRead: 400, cacheWrite: 0 })
+  expect(meter.take().tokens).toBeUndefined()
 })
 
 it('keeps what each turn added to the running cost', () => {
