@@ -1,19 +1,11 @@
 import { writeFileSync } from 'node:fs'
-import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
+import { SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
+import { createNoteTaker, type OpenCodeEvent } from './opencode/noteTaker.ts'
 
-/* Loaded by OpenCode's own interface: writes down what that does, and in which session. */
-
-type Event = {
-  type: string
-  properties: {
-    id?: string
-    requestID?: string
-    sessionID?: string
-    info?: { id: string; parentID?: string }
-    status?: { type: string }
-    error?: { name: string }
-  }
-}
+/*
+ * Loaded by OpenCode's own interface: writes down what that does, and in which session. OpenCode takes each function that is
+ * exported here for a plugin.
+ */
 
 /** OpenCode may load its plugins anew. The commands that it runs must not find the variable: some start OpenCode. */
 const TAKEN = Symbol.for('quorvane.session-file')
@@ -28,48 +20,6 @@ const notes = createNoteTaker((note) => {
 export default async function openCodeNotes() {
   return {
     'chat.message': async ({ sessionID }: { sessionID: string }) => notes.enter(sessionID),
-    event: async ({ event }: { event: Event }) => notes.read(event),
-  }
-}
-
-/** Sub-agents have sessions of their own, get messages there, and ask in those. */
-export function createNoteTaker(write: (note: InterfaceNote) => void) {
-  const ofSubAgents = new Set<string>()
-  const working = new Set<string>()
-  const questions = new Set<string>()
-  let session: string | undefined
-  let written = ''
-  let hasFailed = false
-  return {
-    /** A message of the user's. One that still works elsewhere may be left behind. */
-    enter(sessionID: string): void {
-      if (!ofSubAgents.has(sessionID)) session = sessionID
-    },
-    read({ type, properties: { id, requestID, sessionID = '', info, status, error } }: Event): void {
-      if (info?.parentID && type.startsWith('session.')) ofSubAgents.add(info.id)
-      if (id && /^(permission|question)\.asked$/.test(type)) questions.add(id)
-      else if (requestID && /^(permission|question)\.re(plied|jected)$/.test(type))
-        questions.delete(requestID)
-      else if (type === 'session.status' && status && !ofSubAgents.has(sessionID)) {
-        session ??= sessionID
-        if (status.type === 'idle') working.delete(sessionID)
-        else {
-          working.add(sessionID)
-          hasFailed = false
-        }
-        // A turn that is stopped takes its questions back without a word.
-        if (working.size === 0) questions.clear()
-      } else if (type === 'session.error' && sessionID === session) {
-        // Who stops a turn hears of that as of a failure.
-        hasFailed = error?.name !== 'MessageAbortedError'
-      } else return
-      if (!session) return
-      const atRest = hasFailed ? 'error' : 'done'
-      const state = questions.size > 0 ? 'blocked' : working.size > 0 ? 'working' : atRest
-      const note: InterfaceNote = { session_id: session, state }
-      if (written === JSON.stringify(note)) return
-      written = JSON.stringify(note)
-      write(note)
-    },
+    event: async ({ event }: { event: OpenCodeEvent }) => notes.read(event),
   }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { createNoteTaker } from './openCodeNotes.ts'
+import { createNoteTaker } from './noteTaker.ts'
 
 it("tells the session of the user's last message, and what OpenCode does with it", () => {
   const told: string[] = []

@@ -1,0 +1,55 @@
+import type { InterfaceNote } from '../../renderer/contracts/wire/interfaceNote.ts'
+
+export type OpenCodeEvent = {
+  type: string
+  properties: {
+    id?: string
+    requestID?: string
+    sessionID?: string
+    info?: { id: string; parentID?: string }
+    status?: { type: string }
+    error?: { name: string }
+  }
+}
+
+/** Sub-agents have sessions of their own, get messages there, and ask in those. */
+export function createNoteTaker(write: (note: InterfaceNote) => void) {
+  const ofSubAgents = new Set<string>()
+  const working = new Set<string>()
+  const questions = new Set<string>()
+  let session: string | undefined
+  let written = ''
+  let hasFailed = false
+  return {
+    /** A message of the user's. One that still works elsewhere may be left behind. */
+    enter(sessionID: string): void {
+      if (!ofSubAgents.has(sessionID)) session = sessionID
+    },
+    read({ type, properties: { id, requestID, sessionID = '', info, status, error } }: OpenCodeEvent): void {
+      if (info?.parentID && type.startsWith('session.')) ofSubAgents.add(info.id)
+      if (id && /^(permission|question)\.asked$/.test(type)) questions.add(id)
+      else if (requestID && /^(permission|question)\.re(plied|jected)$/.test(type))
+        questions.delete(requestID)
+      else if (type === 'session.status' && status && !ofSubAgents.has(sessionID)) {
+        session ??= sessionID
+        if (status.type === 'idle') working.delete(sessionID)
+        else {
+          working.add(sessionID)
+          hasFailed = false
+        }
+        // A turn that is stopped takes its questions back without a word.
+        if (working.size === 0) questions.clear()
+      } else if (type === 'session.error' && sessionID === session) {
+        // Who stops a turn hears of that as of a failure.
+        hasFailed = error?.name !== 'MessageAbortedError'
+      } else return
+      if (!session) return
+      const atRest = hasFailed ? 'error' : 'done'
+      const state = questions.size > 0 ? 'blocked' : working.size > 0 ? 'working' : atRest
+      const note: InterfaceNote = { session_id: session, state }
+      if (written === JSON.stringify(note)) return
+      written = JSON.stringify(note)
+      write(note)
+    },
+  }
+}
