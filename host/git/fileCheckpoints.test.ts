@@ -112,6 +112,17 @@ it('takes back only what the turns have changed, and brings it back at a press',
   ])
 })
 
+it('leaves what the user has changed after a message that the host refused', async () => {
+  const folder = testRepository({ code: 'one\n', notes: 'one\n' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  await checkpoints.create(folder.path, 't16', 'refused')
+  folder.write({ notes: 'mine\n' })
+  await checkpoints.create(folder.path, 't16', 'm1')
+  folder.write({ code: 'by the agent\n' })
+  await checkpoints.endTurn(folder.path, 't16')
+  expect(await checkpoints.filesToRevert(folder.path, 't16', 'refused')).toMatchObject({ files: ['code'] })
+})
+
 it("keeps the lines that others have written into the agent's files, where both can be told apart", async () => {
   const lines = (...changes: [number, string][]) => {
     const text = Array.from({ length: 12 }, (_line, index) => `${index}`)
@@ -269,6 +280,7 @@ it('leaves what came with a pull, a rebase or another branch while the agent wor
   commit({ c: 'committed by the agent' })
   folder.git('rebase', '--quiet', 'others')
   folder.write({ b: 'by the agent', d: 'by the agent' })
+  await checkpoints.endTurn(folder.path, 't5')
   expect(await checkpoints.filesToRevert(folder.path, 't5', 'm1')).toMatchObject({ files: ['b', 'c', 'd'] })
 })
 

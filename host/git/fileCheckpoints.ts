@@ -314,7 +314,7 @@ export class FileCheckpoints {
     const changedLater = new Set<string>()
     for (const message of this.#all(threadId)) {
       const isLater = row.moment === 'before' ? message.key >= row.key : message.key > row.key
-      if (message.moment !== 'before' || !isLater) continue
+      if (message.moment !== 'before' || !isLater || this.#wasRefused(message)) continue
       const end = this.#endOf(threadId, message.item_id)
       const { tree } = end ?? present
       const changes = await changesBetween(folder, message.tree, tree)
@@ -348,6 +348,14 @@ export class FileCheckpoints {
     if (end || !message) return end
     const next = this.#all(threadId).find(({ moment, key }) => moment === 'before' && key > message.key)
     return next && this.#find(threadId, 'before', next.item_id)
+  }
+
+  /** No agent has got it, and what changed before the next message is the user's work. */
+  #wasRefused({ thread_id: threadId, item_id: itemId }: BriefRow): boolean {
+    const isInHistory = this.#store
+      .prepare('SELECT 1 FROM items WHERE thread_id = ? AND id = ?')
+      .get(threadId, itemId)
+    return !isInHistory && !this.#find(threadId, 'end', itemId)
   }
 
   #require(threadId: string, itemId: string): Row {
