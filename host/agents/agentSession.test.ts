@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { startAgentSession } from './agentSession.ts'
-import { AGENTS } from './agentTable.ts'
+import { AGENTS, type AgentDefinition } from './agentTable.ts'
 
 /** An agent whose turn is over when it is handed a message. It says what becomes of that a little later. */
 const ENDS_FIRST = `
@@ -216,7 +216,10 @@ const DROPS_COMMANDS = `
 /** Starts an agent that is a few lines of code. */
 const startScript = (
   script: string,
-  { listener = {}, ...more }: { resume?: string; withheld?: string[]; listener?: object } = {},
+  {
+    listener = {},
+    ...more
+  }: { definition?: AgentDefinition; resume?: string; withheld?: string[]; listener?: object } = {},
 ) =>
   startAgentSession({
     definition: {
@@ -309,6 +312,21 @@ it('keeps to a conversation that is out of reach for a moment, and says so when 
   expect([session.id, session.isResumed]).toEqual(['held', true])
   expect(await session.prompt([{ type: 'text', text: 'Go on' }])).toBe('end_turn')
   await session.close()
+})
+
+it('says what may help an agent that starts and never opens a session', async () => {
+  const script = `process.stdin.once('data', (line) => {
+    const { id } = JSON.parse(line)
+    console.log(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: 1 } }))
+  })`
+  const definition = {
+    kind: 'pi',
+    label: 'Pi',
+    command: process.execPath,
+    args: ['-e', script],
+    opensWithinMs: 100,
+  }
+  await expect(startScript(script, { definition })).rejects.toThrow('Update Pi and Node.js')
 })
 
 it('begins anew when its program ends each time that it reads the conversation', async () => {

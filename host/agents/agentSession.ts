@@ -76,6 +76,8 @@ export type SessionListener = {
   onRetry?(message: string): void
   /** What it did by itself has failed. */
   onOwnFailure?(message: string): void
+  /** A sub-agent has outlived the turn that began it, and used something up since. */
+  onSpentLate?(): void
   /** What it has yet to be told, since its messages were commands. */
   onWithheld?(texts: string[]): void
 }
@@ -253,9 +255,13 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     if (update.sessionUpdate === 'subagent_update') {
       subSessionIds.add(update.sessionId)
       const counted = countSubAgent?.(update.sessionId, update.state?.state === 'idle')
-      state.subAgentsCounted = Promise.all([state.subAgentsCounted, counted]).then(([, usage]) => {
-        if (usage) state.meter.noteSubAgent(usage)
-      })
+      state.subAgentsCounted = Promise.all([state.subAgentsCounted, counted])
+        .then(([, usage]) => {
+          if (!usage) return
+          state.meter.noteSubAgent(usage)
+          if (state.turns === 0) listener.onSpentLate?.()
+        })
+        .catch(() => undefined)
     }
     // Its model, mode and title are not those of the thread.
     if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
@@ -464,7 +470,7 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
   if (resume !== undefined && !emptySessions.has(resume) && (sessionCapabilities?.resume || loadSession)) {
     const isLoaded = !sessionCapabilities?.resume || (loadSession && start.listener.onReplay !== undefined)
     const method = isLoaded ? methods.agent.session.load : methods.agent.session.resume
-    const takeUp = () => agent.request(method, { sessionId: resume, ...common })
+    const takeUp = () => inTime(agent.request(method, { sessionId: resume, ...common }), start)
     try {
       const answer = await takeUp().catch(async (error: unknown) => {
         if (!isInUse(error) && !hasCodexEnded(error)) throw error
@@ -478,11 +484,24 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
-  const answer = await agent.request<SessionAnswer & { sessionId: string }>(
+  const opening = agent.request<SessionAnswer & { sessionId: string }>(
     methods.agent.session.new as string,
     common,
   )
+  const answer = await inTime(opening, start)
   return { id: answer.sessionId, answer, isResumed: false, hasInstructions }
+}
+
+async function inTime<Answer>(
+  opening: Promise<Answer>,
+  { definition: { label, opensWithinMs }, userMcpServers }: SessionStart,
+): Promise<Answer> {
+  if (!opensWithinMs || userMcpServers?.names.length) return opening
+  opening.catch(() => undefined)
+  const limit = wait(opensWithinMs, undefined, { ref: false }).then(() => {
+    throw new Error(`${label} started, but didn't answer. Update ${label} and Node.js, then try again.`)
+  })
+  return Promise.race([opening, limit])
 }
 
 async function prepared(

@@ -61,6 +61,8 @@ export type AgentDefinition = {
   keepsGoals?: true
   /** Its program's own remarks come as words of its model, in the manner of this agent. */
   speaksAsModel?: 'copilot' | 'pi'
+  /** Where its program or Node.js is too old, it never answers. With MCP servers of the user, it may take as long as they do. */
+  opensWithinMs?: number
   /** It tells nothing of a turn that failed, and writes down why in the record of its session, as Pi does. */
   recordsFailures?: true
   /** By `terminal_output` it tells all that a command has printed. With others, that is what came since the last. */
@@ -226,6 +228,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     loadsMcpModule: true,
     speaksAsModel: 'pi',
     recordsFailures: true,
+    opensWithinMs: 45_000,
   },
   {
     kind: 'qoder',

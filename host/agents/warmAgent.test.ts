@@ -31,6 +31,17 @@ it('gives the waiting agent to one thread, with what it said meanwhile', async (
   expect(onUpdate.mock.calls).toEqual([[notice]])
 })
 
+it('tells what it offers in this folder until a thread has it', async () => {
+  const { warm, started, take } = setUp()
+  const onOptions = vi.fn<(session: AgentSession) => void>()
+  warm.prepare(IN_SHOP, onOptions)
+  started[0]?.listener.onOptionsChanged()
+  await take({ listener: { onOptionsChanged() {} } as Partial<SessionListener> as SessionListener })
+  started[0]?.listener.onOptionsChanged()
+  await new Promise((resolve) => setImmediate(resolve))
+  expect(onOptions.mock.calls).toMatchObject([[{ id: 'agent 1' }]])
+})
+
 const db = { name: 'db', command: 'db', args: [], env: [] }
 
 it.each<[string, Partial<SessionStart>]>([

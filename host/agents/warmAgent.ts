@@ -14,8 +14,11 @@ export type WarmStart = Pick<
 
 /** At most one agent that was started ahead, so that the first answer of a new thread doesn't wait for its start. */
 export type WarmAgent = {
-  /** Takes the place of the one before, unless that is the same. Its failure is told by the thread that tries next. */
-  prepare(start: WarmStart): void
+  /**
+   * Takes the place of the one before, unless that is the same. Its failure is told by the thread that tries next. `onOptions`:
+   * it tells what it offers here, while nobody has taken it.
+   */
+  prepare(start: WarmStart, onOptions?: (session: AgentSession) => void): void
   /** Whether `start` would answer the waiting agent. */
   fits(start: SessionStart): boolean
   /** Like `startAgentSession`, and answers the waiting agent when that is just what would be started. */
@@ -69,9 +72,10 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
 
   return {
     fits,
-    prepare(start) {
+    prepare(start, onOptions) {
       if (waiting && keyOf(waiting.start) === keyOf(start)) return void waiting.expiry.refresh()
-      const { listener, handOver } = createHeldListener()
+      const tellOptions = () => ignoreFailure(session.then((ready) => onOptions?.(ready)))
+      const { listener, handOver } = createHeldListener(tellOptions)
       const earlier = waiting && canChangeTo(waiting.start, start) ? release() : undefined
       if (!earlier) ignoreFailure(close())
       const ending = earlier?.ending ?? new AbortController()
@@ -141,19 +145,24 @@ const serverNames = ({ mcpServers, userMcpServers }: WarmStart) => [
   ...(userMcpServers?.names ?? []),
 ]
 
+/** All but what only an earlier session tells, so that none is forgotten. */
+type HeldListener = Required<Omit<SessionListener, 'onReplay'>>
+
 /** Keeps what an agent says and asks until it has a thread. */
-function createHeldListener(): Pick<Waiting, 'handOver'> & { listener: SessionListener } {
+function createHeldListener(onOptions: () => void): Pick<Waiting, 'handOver'> & { listener: HeldListener } {
   let owner: SessionListener | undefined
   const held: ((owner: SessionListener) => void)[] = []
   const tell = (call: (owner: SessionListener) => void) => (owner ? call(owner) : void held.push(call))
   return {
     listener: {
       onUpdate: (...told) => tell((to) => to.onUpdate(...told)),
-      onOptionsChanged: () => owner?.onOptionsChanged(),
+      onOptionsChanged: () => (owner ? owner.onOptionsChanged() : onOptions()),
       onCommandOutput: (...told) => tell((to) => to.onCommandOutput(...told)),
       onQuota: (quota) => tell((to) => to.onQuota?.(quota)),
       onRetry: (message) => tell((to) => to.onRetry?.(message)),
       onOwnFailure: (message) => tell((to) => to.onOwnFailure?.(message)),
+      onWithheld: (texts) => tell((to) => to.onWithheld?.(texts)),
+      onSpentLate: () => tell((to) => to.onSpentLate?.()),
       onBackgroundTasks: (tasks) => tell((to) => to.onBackgroundTasks?.(tasks)),
       onPermission: (...asked) => new Promise((resolve) => tell((to) => resolve(to.onPermission(...asked)))),
       onElicitation: (...asked) =>

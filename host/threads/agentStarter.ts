@@ -53,7 +53,9 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
         ...(lendsDevices() ? (['app-controls'] as const) : []),
       ])
       const instructions = VISUAL_FORMATS
-      warmAgent.prepare({ definition, cwd, mcpServers, userMcpServers, instructions, appVersion })
+      const start = { definition, cwd, mcpServers, userMcpServers, instructions, appVersion }
+      // Only here does it tell the project's own commands, which the draft is to offer.
+      warmAgent.prepare(start, (session) => agents.noteSession(definition.kind, session, cwd))
     },
     close: () => Promise.all([warmAgent.close(), toolServer.close()]),
   }

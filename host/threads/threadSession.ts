@@ -273,6 +273,9 @@ export class ThreadSession {
           onQuota: (quota) => this.#options.usage.recordLimits(definition.kind, windowsOfQuota(quota)),
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOwnFailure: (message) => this.#failOwnWork(new Error(message.trim())),
+          onSpentLate: () => {
+            if (!this.isAtWork && !this.#isClosed) this.#recordSpent()
+          },
           onWithheld: (texts) => this.#options.onWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request, withdrawn) => this.#askPermission(request, withdrawn),
