@@ -15,16 +15,21 @@ const expectedErrors = [/ERR_|WebSocket connection|Push API in incognito/]
 
 journey(
   'starts without its host, shows what it has, and goes on when the host is back',
-  { on: ['phone', 'browser'], offline, expectedErrors },
+  // The agent ended with its host, which says so when the next message comes.
+  { on: ['phone', 'browser'], offline, expectedErrors: [...expectedErrors, /409/] },
   async ({ page, openThread, reload, restartHost, world, send }) => {
     await openThread(world.threads.finished)
     const answer = page.getByText('That was the tour.')
     await answer.waitFor()
     await keepsClient(page)
     await keepsView(page, world.threads.finished)
+    await send(scripted('What about the bread?', { say: 'It is in the oven.' }))
+    const newest = page.getByText('It is in the oven.', { exact: true })
+    await newest.waitFor()
     await restartHost(async () => {
       await reload()
       await answer.waitFor()
+      await newest.waitFor()
       await page.getByText('The host is out of reach.').first().waitFor()
       expect(await page.getByRole('alert').count()).toBe(0)
     })

@@ -1,7 +1,9 @@
+import { useEffect } from 'react'
 import { selectBrowserBridgeServer } from '../../remote/browserClient/selectBoundServer.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
+import { keepHistoriesForReload } from '../../threads/history/keepHistoriesForReload.ts'
 import { NotificationPermissionPrompt } from './NotificationPermissionPrompt.tsx'
 import { useSettledNotifications } from './useSettledNotifications.ts'
 import { useThreadDeepLink } from './useThreadDeepLink.ts'
@@ -20,6 +22,7 @@ function BrowserRuntimeServicesBody() {
   useWebPushRegistration(server, isConnected)
   useThreadDeepLink()
   useSettledNotifications(isConnected)
+  useEffect(keepHistoriesForReload, [])
   // Whoever has no host yet has other questions.
   return isConnected && <NotificationPermissionPrompt />
 }

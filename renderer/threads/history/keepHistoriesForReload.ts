@@ -1,0 +1,76 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
+import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
+import { readThreadRuntimeNotice } from '../../runtime/history/runtimeNotices.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { ports } from '../ports.ts'
+import { writeCompletedTurns } from './completedTurnTimes.ts'
+import { isHistoryHydrated } from './historyLoads.ts'
+import { unconfirmedMessages } from './unconfirmedMessages.ts'
+
+/**
+ * Keeps for the page's next start what came live since a history was read: phones throw pages away, and in a tunnel there
+ * is no host to ask. Stored after each turn and whenever the page goes out of sight. Answers how to stop.
+ */
+export function keepHistoriesForReload(): () => void {
+  const keptItems = new Map<string, unknown>()
+  function keep(threadId: string): void {
+    const { runtimeStructuralVersionByThread: versions, runtimeCompletedTurnsByThread: turns } =
+      useAppStore.getState()
+    const version = `${versions[threadId] ?? 0} ${turns[threadId]?.at(-1)?.endedAt}`
+    if (keptItems.get(threadId) === version) return
+    const snapshot = snapshotOfWindow(threadId)
+    if (!snapshot) return
+    keptItems.set(threadId, version)
+    ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
+  }
+  const keepWhenHidden = () => {
+    if (document.hidden) Object.keys(useAppStore.getState().runtimeItemIdsByThread).forEach(keep)
+  }
+  const stopWatchingTurns = useAppStore.subscribe(
+    (state) => state.runtimeOpenTurnByThread,
+    (isOpen, wasOpen) => {
+      const ended = Object.keys(wasOpen).filter((id) => wasOpen[id] && !isOpen[id])
+      // Drawing the answer comes first.
+      if (ended.length > 0) setTimeout(() => ended.forEach(keep), 500)
+    },
+  )
+  document.addEventListener('visibilitychange', keepWhenHidden)
+  return () => {
+    stopWatchingTurns()
+    document.removeEventListener('visibilitychange', keepWhenHidden)
+  }
+}
+
+/** Nothing while the thread isn't there as its host has it, or begins at a place that only the host can find. */
+function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
+  const thread = getThread(threadId)
+  const { cursor, needsRebase, sparseControlIds } = getRuntimeHistoryState(threadId)
+  if (!thread?.remoteId || !isHistoryHydrated(threadId) || cursor === undefined || needsRebase)
+    return undefined
+  const state = useAppStore.getState()
+  const unconfirmed = new Set(unconfirmedMessages(threadId).map(({ id }) => id))
+  const runtimeItems = (state.runtimeItemIdsByThread[threadId] ?? [])
+    .map((id) => state.runtimeItemsByIdByThread[threadId]![id]!)
+    .filter(({ id, type }) => !unconfirmed.has(id) && (type === 'goal' || !sparseControlIds.has(id)))
+    .map(({ id, type, state: itemState, payload, streams, parentItemId, detailsDeferred }) => ({
+      id,
+      type,
+      state: itemState,
+      payload,
+      streams: streams as Record<string, string>,
+      ...(parentItemId && { parentItemId }),
+      ...(detailsDeferred && { detailsDeferred }),
+    }))
+  return {
+    thread,
+    runtimeItems,
+    runtimeNextCursor: cursor,
+    runtimeNotice: readThreadRuntimeNotice(threadId)?.notice ?? undefined,
+    completedTurns: writeCompletedTurns(state.runtimeCompletedTurnsByThread[threadId] ?? []),
+    completedTurnsNextCursor: null,
+    contextUsage: state.runtimeContextByThread[threadId] ?? null,
+    snapshotSeq: 0,
+  }
+}
