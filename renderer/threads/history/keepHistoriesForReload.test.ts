@@ -2,14 +2,14 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { ThreadSnapshot } from '../../contracts/records/threads/threadSnapshot.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { fillThreadPorts } from '../ports.ts'
-import { said, started, TestThreadHost, transcript } from '../testThreadHost.ts'
+import { completed, said, started, TestThreadHost, transcript } from '../testThreadHost.ts'
 import { closeTestWindow, openTestWindow, settle } from '../testWindow.ts'
 import { keepHistoriesForReload } from './keepHistoriesForReload.ts'
 import { retainThreadHistory } from './retainThreadHistory.ts'
 
 afterEach(closeTestWindow)
 
-it('keeps what came live after a turn and when the page is hidden, but no message that may never arrive', async () => {
+it('keeps what came live with each turn and when the page is hidden, but no message that may never arrive', async () => {
   const host = new TestThreadHost('remote:k:thread:h1', { remoteServerId: 'k', remoteId: 'h1' })
   host.record(started('a1'), said('a1', 'read '))
   openTestWindow(host)
@@ -25,26 +25,26 @@ it('keeps what came live after a turn and when the page is hidden, but no messag
   const lease = retainThreadHistory(threadId)
   const stop = keepHistoriesForReload()
   await settle()
-  host.emit({ type: 'turn.started' }, started('a2'), said('a2', 'live'))
-  await settle()
-  expect(kept).toBeUndefined()
-  host.emit({ type: 'turn.completed', state: 'completed' })
+  host.emit({ type: 'turn.started' }, started('a2'))
+  await settle(1000)
+  isAsHostHas()
+  host.emit(said('a2', 'live'), completed('a2'), { type: 'turn.completed', state: 'completed' })
   await settle(1000)
   isAsHostHas()
 
-  host.emit({ type: 'turn.started' }, started('a3'), said('a3', 'half'))
+  host.emit({ type: 'turn.started' }, started('a3'))
+  await settle(1000)
+  host.emit(said('a3', 'half'))
   await settle()
-  useAppStore
-    .getState()
-    .applyRuntimeEvents(threadId, [
-      {
-        type: 'item.started',
-        threadId,
-        itemId: 'u1',
-        itemType: 'user_message',
-        payload: { clientInputDelivery: 'uncertain' },
-      },
-    ])
+  useAppStore.getState().applyRuntimeEvents(threadId, [
+    {
+      type: 'item.started',
+      threadId,
+      itemId: 'u1',
+      itemType: 'user_message',
+      payload: { clientInputDelivery: 'uncertain' },
+    },
+  ])
   page.hidden = true
   page.dispatchEvent(new Event('visibilitychange'))
   isAsHostHas()

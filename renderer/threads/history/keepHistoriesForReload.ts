@@ -9,20 +9,23 @@ import { writeCompletedTurns } from './completedTurnTimes.ts'
 import { isHistoryHydrated } from './historyLoads.ts'
 import { unconfirmedMessages } from './unconfirmedMessages.ts'
 
+const KEEPING_DELAY_MS = 500
+
 /**
  * Keeps for the page's next start what came live since a history was read: phones throw pages away, and in a tunnel there
- * is no host to ask. Stored after each turn and whenever the page goes out of sight. Answers how to stop.
+ * is no host to ask. Stored as each turn begins and ends, and whenever the page goes out of sight. Answers how to stop.
  */
 export function keepHistoriesForReload(): () => void {
-  const keptItems = new Map<string, unknown>()
+  const keptVersions = new Map<string, string>()
   function keep(threadId: string): void {
-    const { runtimeStructuralVersionByThread: versions, runtimeCompletedTurnsByThread: turns } =
-      useAppStore.getState()
-    const version = `${versions[threadId] ?? 0} ${turns[threadId]?.at(-1)?.endedAt}`
-    if (keptItems.get(threadId) === version) return
+    const state = useAppStore.getState()
+    const lastTurn = state.runtimeCompletedTurnsByThread[threadId]?.at(-1)
+    const version = `${state.runtimeStructuralVersionByThread[threadId]} ${lastTurn?.endedAt}`
+    // Text that is still being written changes no version.
+    if (keptVersions.get(threadId) === version && !state.runtimeOpenTurnByThread[threadId]) return
     const snapshot = snapshotOfWindow(threadId)
     if (!snapshot) return
-    keptItems.set(threadId, version)
+    keptVersions.set(threadId, version)
     ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
   }
   const keepWhenHidden = () => {
@@ -31,9 +34,10 @@ export function keepHistoriesForReload(): () => void {
   const stopWatchingTurns = useAppStore.subscribe(
     (state) => state.runtimeOpenTurnByThread,
     (isOpen, wasOpen) => {
-      const ended = Object.keys(wasOpen).filter((id) => wasOpen[id] && !isOpen[id])
-      // Drawing the answer comes first.
-      if (ended.length > 0) setTimeout(() => ended.forEach(keep), 500)
+      const threadIds = Object.keys({ ...wasOpen, ...isOpen })
+      const changed = threadIds.filter((id) => Boolean(wasOpen[id]) !== Boolean(isOpen[id]))
+      // Drawing comes first, and the host's word that it has the message.
+      if (changed.length > 0) setTimeout(() => changed.forEach(keep), KEEPING_DELAY_MS)
     },
   )
   document.addEventListener('visibilitychange', keepWhenHidden)
