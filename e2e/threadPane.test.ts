@@ -344,6 +344,25 @@ journey(
 )
 
 journey(
+  'stays where the user has gone from the thread of a notification, also when the page is loaded anew',
+  { on: ['phone'] },
+  async (app) => {
+    const { page, world } = app
+    const { finished, starred } = world.threads
+    await page.goto(new URL(`/thread/${finished.id}`, page.url()).href)
+    await app.ready()
+    await page.getByText('That was the tour.').waitFor()
+    await app.press(page.getByRole('button', { name: /^Back/ }))
+    await app.openThread(starred)
+    const title = page.getByRole('banner').getByText(starred.title)
+    await title.waitFor()
+    await expect.poll(() => new URL(page.url()).pathname).toBe('/')
+    await app.reload()
+    await title.waitFor()
+  },
+)
+
+journey(
   "goes one step at a time with a phone's way back, and loses nothing of what is half written",
   { on: ['phone'], seed: seed() },
   async (app) => {

@@ -44,6 +44,14 @@ export function useThreadDeepLink(): void {
 
   useEffect(() => {
     const listening = new AbortController()
+    const { signal } = listening
+    // The entries below the thread still have its address, and those to come take it over. Whoever has gone back would be
+    // led to it again by a reload.
+    const leaveAddress = () => {
+      const left = wanted.current ? undefined : parseThreadDeepLink(location.pathname)
+      if (left) history.replaceState(history.state, '', left.homePath)
+    }
+    window.addEventListener('popstate', leaveAddress, { signal, capture: true })
     function takePath({ data, ports }: MessageEvent<unknown>) {
       if (!isRecord(data) || data.type !== OPEN_PATH) return
       const asked = parseThreadDeepLink(String(data.path))
@@ -58,7 +66,7 @@ export function useThreadDeepLink(): void {
     }
     // Only pages with a certificate have workers.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
-    workers?.addEventListener('message', takePath, { signal: listening.signal })
+    workers?.addEventListener('message', takePath, { signal })
     return () => listening.abort()
   }, [])
 }
