@@ -70,6 +70,10 @@ export class LspSessionManager {
     }
   }
 
+  stopAll(): void {
+    for (const [sessionId, attempt] of this.#attempts) this.#retire(sessionId, attempt)
+  }
+
   async #start(
     sessionId: string,
     attempt: Attempt,

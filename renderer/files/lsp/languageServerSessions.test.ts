@@ -51,6 +51,8 @@ it('starts one server for a language, and the next only after that has stopped',
   expect(host.calls).toEqual(['lspStart', 'lspStop'])
   finishStop()
   expect(await next).toBeDefined()
+  sessions.stopAll()
+  await expect.poll(() => host.calls).toEqual(['lspStart', 'lspStop', 'lspStart', 'lspStop'])
 })
 
 it('tells a restarted server the present text and the last save, and nothing in between', async () => {

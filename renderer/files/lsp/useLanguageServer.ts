@@ -11,6 +11,8 @@ import { LspSessionManager } from './LspSessionManager.ts'
 import { registerLspProviders } from './registerLspProviders.ts'
 
 const sessions = new LspSessionManager(registerLspProviders)
+// The host may go on for days without this window.
+addEventListener('pagehide', () => sessions.stopAll())
 
 /** Gives the file in sight its language server, where the user has switched those on. */
 export function useLanguageServer(
