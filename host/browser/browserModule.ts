@@ -1,3 +1,4 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { BrowserCommandSchema, type BrowserCommand } from '../../renderer/contracts/wire/browserCommand.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -11,7 +12,10 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
   const mirror = mirrorPages(browser)
   const passwords = createSavedPasswords(secrets, () => browser.tell({ type: 'credentials-updated' }))
   const state = () => ({ state: mirroredState(browser) })
-  signals.onThreadRemoved((threadId) => browser.vision.forget(threadId))
+  signals.onThreadRemoved((threadId) => {
+    browser.vision.forget(threadId)
+    ignoreFailure(browser.forgetThread(threadId))
+  })
   return {
     capabilities: { agentVision: { versions: [1] } },
     // Signed-in pages are to be seen here, and addresses may hold what signs one in: looking takes the right to act.

@@ -476,6 +476,18 @@ export function createEmbeddedBrowser({
         if (tab.groupId === groupId) ignoreFailure(closeUnlessAsked(tab.tabId))
     },
 
+    /** The pages of its agent, which nobody else would close. What the user has handed over stays theirs. */
+    async forgetThread(threadId: string): Promise<void> {
+      const group = tabs.read().groups?.find((each) => each.threadId === threadId)
+      if (!group) return
+      const ofAgent = tabs.read().tabs.filter(({ groupId }) => groupId === group.id)
+      for (const { tabId } of ofAgent) {
+        const page = await pages.get(tabId)?.catch(() => undefined)
+        if (!page || page.target.profileId) ignoreFailure(closeUnlessAsked(tabId))
+      }
+      tabs.change((state) => ungroup(state, group.id))
+    },
+
     pick: picker.pick,
     cancelPick: () => picker.cancel(),
 

@@ -152,6 +152,13 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
   const popup = async () => (await state()).tabs.find(({ title }) => title === 'user=Ada')
   await expect.poll(popup).toBeTruthy()
   expect(await popup()).not.toHaveProperty('groupId')
+
+  const { threadId } = thread
+  await host.client.post(`/api/threads/${threadId}/command`, { kind: 'delete', threadId })
+  await expect.poll(async () => (await state()).groups).toEqual([])
+  await expect
+    .poll(async () => (await state()).tabs.map(({ title }) => title))
+    .toEqual(['Hello Ada', 'user=Ada'])
 })
 
 it('is only there when the thread has it switched on', async () => {
