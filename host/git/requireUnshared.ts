@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { isInside } from '../files/projectPath.ts'
+import { lookAt, requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { findWorktree } from './worktrees.ts'
@@ -15,11 +15,12 @@ export async function requireUnshared(
   { catalog }: HostContext,
   { folder, path, goesAlong }: { folder: string; path: string; goesAlong: (thread: Thread) => boolean },
 ): Promise<Thread[]> {
-  const worktree = existsSync(path) ? await findWorktree(folder, path) : undefined
+  const worktree = (await requireAnswer(path)) === 'there' ? await findWorktree(folder, path) : undefined
   if (!worktree || worktree.isMain) return []
   const root = await realpath(worktree.root)
-  // Users may have opened a folder by a link.
-  const isThere = async (place: string) => isInside(root, await realpath(place).catch(() => place))
+  // Users may have opened a folder by a link. Of one that doesn't answer, its name has to do.
+  const isThere = async (place: string) =>
+    isInside(root, (await lookAt(place)) === 'there' ? await realpath(place).catch(() => place) : place)
 
   for (const { name, location } of catalog.projects()) {
     if (!(await isThere(locationHostPath(location)))) continue

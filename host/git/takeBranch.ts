@@ -1,3 +1,4 @@
+import { lookAt } from '../files/silentFolders.ts'
 import { git, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { isFolderDeleted } from './isFolderDeleted.ts'
@@ -11,7 +12,7 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
     await git(folder, args)
   } catch (error) {
     const [, elsewhere, holder = elsewhere] = (error instanceof GitFailure && HELD.exec(error.printed)) || []
-    if (holder === undefined || !isFolderDeleted(holder)) throw error
+    if (holder === undefined || (await lookAt(holder)) !== 'missing' || !isFolderDeleted(holder)) throw error
     // Not all that are missing: some may be on a disk that is only unplugged.
     await runGit(folder, ['worktree', 'remove', '--force', '--', holder])
     await git(folder, args)

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
@@ -6,6 +5,7 @@ import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/t
 import { startAgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { configWithChoices, type SessionChoice } from '../agents/sessionOptions.ts'
+import { lookAt } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
@@ -28,7 +28,8 @@ export async function importSession(
   if (session?.agentKind !== agentKind || session.providerSessionId !== providerSessionId) {
     throw new HostError(404, 'session_not_found', 'The agent no longer has this session.')
   }
-  const cwd = session.cwd && existsSync(session.cwd) ? session.cwd : locationHostPath(project.location)
+  const cwd =
+    session.cwd && (await lookAt(session.cwd)) === 'there' ? session.cwd : locationHostPath(project.location)
   const { updates, choices } = await replay(
     agents.require(agentKind),
     providerSessionId,

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { mkdir, open, rm, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
@@ -14,6 +13,7 @@ import {
   attachmentsMark,
   threadFolder,
 } from '../files/attachments.ts'
+import { lookAt } from '../files/silentFolders.ts'
 import { findRepository } from '../git/repository.ts'
 import { writeHistoryFile } from '../history/portableHistory.ts'
 import { hostId } from '../http/discoveryRoute.ts'
@@ -54,11 +54,11 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
     return thread.worktreePath ?? (project ? locationHostPath(project.location) : '')
   }
 
-  function blockerOf(thread: Thread): Blocker | undefined {
+  async function blockerOf(thread: Thread): Promise<Blocker | undefined> {
     if (thread.presentationMode !== 'gui') return 'not_chat'
     if (!isThreadAtRest(thread)) return 'busy'
     if (histories.items.newest(thread.id) === undefined) return 'no_history'
-    return existsSync(folderOf(thread)) ? undefined : 'unsupported_location'
+    return (await lookAt(folderOf(thread))) === 'there' ? undefined : 'unsupported_location'
   }
 
   async function forget(transferId: string): Promise<void> {
@@ -88,7 +88,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 
     async describe(threadId: string) {
       const thread = requireThread(threadId)
-      const blocker = blockerOf(thread)
+      const blocker = await blockerOf(thread)
       const git = blocker === 'unsupported_location' ? undefined : await describeWork(folderOf(thread))
       const newestItemId = histories.items.newest(threadId)
       return { kind: 'describe', source: { newestItemId, ...(blocker && { blocker }), ...(git && { git }) } }
@@ -96,7 +96,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 
     async export({ transferId, threadId, haves }: { transferId: string; threadId: string; haves?: unknown }) {
       const thread = requireThread(threadId)
-      const blocker = blockerOf(thread)
+      const blocker = await blockerOf(thread)
       if (blocker) throw new HostError(409, `thread_transfer_${blocker}`, REFUSALS[blocker])
       await forgetEarlier(threadId)
       feed.flush()
