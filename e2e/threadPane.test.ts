@@ -4,7 +4,7 @@ import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { nextFrames } from './harness/nextFrames.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
-import { scripted, type World } from './world/world.ts'
+import { scripted, type ThreadName, type World } from './world/world.ts'
 
 function paneOf({ page }: AppWindow) {
   const conversation = page.locator(SCROLLER)
@@ -348,17 +348,21 @@ journey(
   { on: ['phone'] },
   async (app) => {
     const { page, world } = app
-    const { finished, starred } = world.threads
+    const { finished, starred, failed } = world.threads
+    const titleOf = (thread: ThreadName) => page.getByRole('banner').getByText(thread.title)
+    await app.openThread(failed)
+    await titleOf(failed).waitFor()
     await page.goto(new URL(`/thread/${finished.id}`, page.url()).href)
     await app.ready()
-    await page.getByText('That was the tour.').waitFor()
+    await titleOf(finished).waitFor()
+    await app.press(page.getByRole('button', { name: /^Back/ }))
+    await titleOf(failed).waitFor()
     await app.press(page.getByRole('button', { name: /^Back/ }))
     await app.openThread(starred)
-    const title = page.getByRole('banner').getByText(starred.title)
-    await title.waitFor()
+    await titleOf(starred).waitFor()
     await expect.poll(() => new URL(page.url()).pathname).toBe('/')
     await app.reload()
-    await title.waitFor()
+    await titleOf(starred).waitFor()
   },
 )
 
