@@ -32,6 +32,10 @@ it('keeps what came live with each turn and when the page is hidden, but no mess
   await settle(1000)
   isAsHostHas()
 
+  host.emit({ type: 'runtime.truncated', itemId: 'a1', removedCompletedTurnAnchors: [] })
+  await settle(1000)
+  isAsHostHas()
+
   host.emit({ type: 'turn.started' }, started('a3'))
   await settle(1000)
   host.emit(said('a3', 'half'))

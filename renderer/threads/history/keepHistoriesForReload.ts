@@ -31,18 +31,25 @@ export function keepHistoriesForReload(): () => void {
   const keepWhenHidden = () => {
     if (document.hidden) Object.keys(useAppStore.getState().runtimeItemIdsByThread).forEach(keep)
   }
-  const stopWatchingTurns = useAppStore.subscribe(
-    (state) => state.runtimeOpenTurnByThread,
-    (isOpen, wasOpen) => {
-      const threadIds = Object.keys({ ...wasOpen, ...isOpen })
-      const changed = threadIds.filter((id) => Boolean(wasOpen[id]) !== Boolean(isOpen[id]))
-      // Drawing comes first, and the host's word that it has the message.
-      if (changed.length > 0) setTimeout(() => changed.forEach(keep), KEEPING_DELAY_MS)
-    },
-  )
+  const keepSoon = (threadIds: string[]) => {
+    // Drawing comes first, and the host's word that it has the message.
+    if (threadIds.length > 0) setTimeout(() => threadIds.forEach(keep), KEEPING_DELAY_MS)
+  }
+  const stops = [
+    useAppStore.subscribe(
+      (state) => state.runtimeOpenTurnByThread,
+      (isOpen, wasOpen) =>
+        keepSoon(Object.keys({ ...wasOpen, ...isOpen }).filter((id) => !isOpen[id] !== !wasOpen[id])),
+    ),
+    // What the user has taken back must not return.
+    useAppStore.subscribe(
+      (state) => state.runtimeItemIdsByThread,
+      (ids, before) => keepSoon(Object.keys(ids).filter((id) => ids[id]!.length < (before[id]?.length ?? 0))),
+    ),
+  ]
   document.addEventListener('visibilitychange', keepWhenHidden)
   return () => {
-    stopWatchingTurns()
+    for (const stop of stops) stop()
     document.removeEventListener('visibilitychange', keepWhenHidden)
   }
 }
@@ -51,8 +58,8 @@ export function keepHistoriesForReload(): () => void {
 function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
   const thread = getThread(threadId)
   const { cursor, needsRebase, sparseControlIds } = getRuntimeHistoryState(threadId)
-  if (!thread?.remoteId || !isHistoryHydrated(threadId) || cursor === undefined || needsRebase)
-    return undefined
+  if (!thread?.remoteId || !isHistoryHydrated(threadId) || cursor === undefined) return undefined
+  if (needsRebase && cursor !== null) return undefined
   const state = useAppStore.getState()
   const unconfirmed = new Set(unconfirmedMessages(threadId).map(({ id }) => id))
   const runtimeItems = (state.runtimeItemIdsByThread[threadId] ?? [])
