@@ -1,6 +1,9 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { startAgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
@@ -15,6 +18,8 @@ import type { ThreadParts } from '../threads/threadParts.ts'
 import { replayToEvents } from './replayToEvents.ts'
 
 const LOAD_LIMIT_MS = 120_000
+/** What OpenCode calls a conversation until a model has named it, which it never does for some. */
+const UNNAMED = /^New session - \d{4}-\d\d-\d\dT/
 
 /** Makes a thread of a session that an agent had elsewhere. Its next message goes on in that very session. */
 export async function importSession(
@@ -45,7 +50,8 @@ export async function importSession(
     // The session goes on as it was set up, not as a new one would be: the composer must not show other permissions.
     const config = configWithChoices({ model, importedFrom: { path, importedAt: now } }, choices)
     if (model) config.model = model
-    const title = command.title || session.title || providerSessionId
+    const listed = command.title || session.title || providerSessionId
+    const title = (UNNAMED.test(listed) && makeThreadTitle(firstPrompt(events))) || listed
     host.catalog.saveThread({
       ...newThread({ id: threadId, projectId, title, agentKind, config }, {}),
       isTitleChosen: true,
@@ -53,6 +59,12 @@ export async function importSession(
     })
     histories.apply(threadId, events)
   })
+}
+
+function firstPrompt(events: readonly RuntimeEvent[]): string {
+  const first = events.find((event) => event.type === 'item.started' && event.itemType === 'user_message')
+  const text = valueAtPath(first, ['payload', 'content', 0, 'text'])
+  return typeof text === 'string' ? text : ''
 }
 
 function requireRoom(

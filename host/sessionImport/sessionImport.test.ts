@@ -21,13 +21,13 @@ const { host, call } = hostForFolders()
 
 const list = (filter: object = {}) =>
   call('listImportableSessions', { agentKind: PRACTICE_AGENT_KIND, ...filter })
-const importAs = (threadId: string, id: string, path = `${PRACTICE_AGENT_KIND}/${id}`) =>
+const importAs = (threadId: string, id: string, path = `${PRACTICE_AGENT_KIND}/${id}`, title = 'Imported') =>
   host().client.post(`/api/threads/${threadId}/command`, {
     kind: 'import-session',
     projectId: HOME_PROJECT_ID,
     agentKind: PRACTICE_AGENT_KIND,
     model: config.model,
-    title: 'Imported',
+    title,
     path,
     providerSessionId: id,
   })
@@ -96,6 +96,13 @@ it.each([
   ['another session under a listed path', 'made-up', `${PRACTICE_AGENT_KIND}/lost`],
 ])('refuses %s', async (_name, id, path) => {
   await expect(importAs(randomUUID(), id, path)).rejects.toMatchObject({ code: 'session_not_found' })
+})
+
+it('names a session by its first message that OpenCode has only called by its date', async () => {
+  const threadId = randomUUID()
+  await importAs(threadId, 'lost', undefined, 'New session - 2026-12-30T18:12:58.013Z')
+  const { thread } = await host().client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  expect(thread.title).toBe('Why is the oven cold?')
 })
 
 it('lists none that a thread left behind when a message was taken back or another agent took over', async () => {
