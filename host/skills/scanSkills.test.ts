@@ -54,6 +54,21 @@ it('lists a skill once for all agents whose folders are one, and offers it to ea
   }
 })
 
+it('shows no skill of an agent as broken that is a link to a shared one which is off', async () => {
+  const home = testRepository({
+    '.agents/skills.off/bake/SKILL.md': skill('bake'),
+    '.claude/skills/mix/SKILL.md': skill('mix'),
+  })
+  for (const name of ['bake', 'gone'])
+    symlinkSync(`../../.agents/skills/${name}`, join(home.path, '.claude/skills', name))
+  const { skills } = await scanSkills({ home: home.path, dataDir: home.path })
+  expect(skills.map(({ id }) => id).sort()).toEqual([
+    'global:claude:gone',
+    'global:claude:mix',
+    'global:shared:off:bake',
+  ])
+})
+
 it.each([
   ['a colon', 'name: bake\ndescription: Use when: it rains', 'Use when: it rains'],
   ['a colon in a later line', 'description: Bakes.\n  Use when: it rains', 'Bakes. Use when: it rains'],

@@ -36,7 +36,8 @@ export async function scanSkills({
   const [driver] = (agentKind ?? '').split(':')
   const places = await eachPlaceOnce(folders, driver)
   const found = (await Promise.all(places.map((place) => readRoot(place, issues)))).flat()
-  const skills = [...found.map((each) => withImportState(each, found)), ...pluginSkills]
+  const shown = found.filter((each) => !leadsToDisabled(each, found))
+  const skills = [...shown.map((each) => withImportState(each, found)), ...pluginSkills]
 
   // Of skills with one name the first holds: the project's before the user's, the agent's own before the shared.
   const offered = skills.filter(
@@ -155,15 +156,25 @@ function readField(head: string, field: 'name' | 'description'): string | undefi
   return written.slice(0, MAX_HEAD_LENGTH).replace(/\s+/g, ' ').trim()
 }
 
+/** Installers link an agent's skill to the shared one. While that is off, nothing is there to be shown as broken. */
+const leadsToDisabled = ({ skill }: FoundSkill, found: readonly FoundSkill[]) =>
+  skill.linked &&
+  skill.invalidReason === 'missing-file' &&
+  sharedNamesake(skill, found)?.skill.enabled === false
+
 /** Whether an agent's skill lies in the shared folder of the same place already. */
 function withImportState({ skill, text }: FoundSkill, found: readonly FoundSkill[]): SkillEntry {
-  if (skill.origin !== 'external') return skill
-  const own = found.find(
+  const own = sharedNamesake(skill, found)
+  if (!own) return skill
+  return { ...skill, importState: own.text === text ? 'already-imported' : 'conflict' }
+}
+
+function sharedNamesake(skill: SkillEntry, found: readonly FoundSkill[]): FoundSkill | undefined {
+  if (skill.origin !== 'external') return undefined
+  return found.find(
     ({ skill: other }) =>
       other.availability === 'shared' &&
       other.scope === skill.scope &&
       other.folderName.toLowerCase() === skill.folderName.toLowerCase(),
   )
-  if (!own) return skill
-  return { ...skill, importState: own.text === text ? 'already-imported' : 'conflict' }
 }
