@@ -141,7 +141,7 @@ export function formatCompactNumber(number: number | undefined): string {
 export function formatUsageShare(fraction: number): string {
   const percent = fraction * 100
   if (percent > 0 && percent < 0.1) return '<0.1%'
-  return `${percent >= 10 ? Math.round(percent) : Math.round(percent * 10) / 10}%`
+  return `${percent >= 10 ? Math.round(percent) : formatDecimal(percent, 1, 0)}%`
 }
 
 export function formatUsageCredits({ balance, currency }: UsageCredits): string {

@@ -1,5 +1,6 @@
 import { effortLabel } from '../../../agents/modelLabels.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { formatDecimal } from '../../../frame/util/formatDecimal.ts'
 import { formatDurationMs, formatHourLabel } from '../../statistics/formatters.ts'
 import { averageTurnMs } from '../../statistics/insights/insightRules.ts'
 import type { CoreStats, TokenStats } from '../../statistics/records.ts'
@@ -22,7 +23,7 @@ export function buildStatRows(
   const effort = insights.topReasoning
   const count = (value: number) => value.toLocaleString(locale)
   const named = (entry: { label: string; percent: number } | undefined) =>
-    entry ? `${entry.label} - ${entry.percent}%` : '-'
+    entry ? `${entry.label} - ${formatDecimal(entry.percent, 1, 0)}%` : '-'
   return [
     { label: t('Top provider'), value: named(insights.topProvider) },
     { label: t('Top effort'), value: named(effort && { ...effort, label: effortLabel(effort.key) }) },

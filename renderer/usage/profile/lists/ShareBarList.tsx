@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ProviderTokenShare, ShareEntry } from '../../../contracts/records/usage/profile.ts'
+import { formatDecimal } from '../../../frame/util/formatDecimal.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
@@ -73,7 +74,7 @@ function ShareBarRow({ entry: { label, percent }, value }: { entry: ShareEntry; 
           {label}
         </span>
         <span className="text-muted tabular-nums">{value}</span>
-        <span className="w-12 text-end tabular-nums">{percent}%</span>
+        <span className="w-12 text-end tabular-nums">{formatDecimal(percent, 1, 0)}%</span>
       </div>
       <div className="h-1 overflow-hidden rounded-full bg-default-soft-hover">
         <div className="h-full rounded-full bg-foreground/70" style={{ width: `${width}%` }} />
