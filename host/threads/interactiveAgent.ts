@@ -31,7 +31,7 @@ const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
 /** Or to a place of the screen: what came last may not stand lowest. */
 const MOVES_UP = /\x1b\[[\d;]*[AFHf]/
 
-const NOT_READ = 'The program ended before it got your message.'
+export const NOT_READ = 'The program ended before it got your message.'
 
 const settle = () => wait(SETTLING_MS, undefined, { ref: false })
 

@@ -61,11 +61,18 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     const { threadId } = refused
     const shown = await host.client.call('readTerminalScrollback', { threadId })
     expect(shown).toContain('before it got your message.\r\n\r\nA long\r\nmessage')
+    const archived = await driveThread(host.client, 'A third message', start)
+    await archived.until('needs_approval')
+    await archived.post('command', { kind: 'archive' })
+    await archived.until('error')
     const asked = await driveThread(host.client, 'Another message', start)
     await asked.until('needs_approval')
     await host.restart()
-    const { errorMessage } = (await asked.history()).thread
-    expect(errorMessage).toContain('You had written:\n\nAnother message')
+    for (const [{ history }, text] of [
+      [archived, 'A third message'],
+      [asked, 'Another message'],
+    ] as const)
+      expect((await history()).thread.errorMessage).toContain(`You had written:\n\n${text}`)
     rmSync(join(bin, 'starts'))
 
     const thread = await driveThread(host.client, '>working<', start)

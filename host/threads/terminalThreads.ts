@@ -10,7 +10,7 @@ import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
-import { InteractiveAgent } from './interactiveAgent.ts'
+import { InteractiveAgent, NOT_READ } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -173,6 +173,14 @@ export function withTerminalThreads(
     if (host.catalog.thread(threadId)) feed.update(threadId, { status: 'inactive', attention: 'none' })
   }
 
+  /** What its program hasn't read may have waited for hours, until somebody trusts the folder. No other place has it. */
+  function end(threadId: string, reason: string): void {
+    const unread = running.get(threadId)?.unread
+    stop(threadId)
+    if (!unread || !host.catalog.thread(threadId)) return
+    feed.update(threadId, { status: 'error', attention: 'error', errorMessage: giveBack(reason, unread) })
+  }
+
   async function stopIdle(threadId: string, since: number): Promise<void> {
     const agent = running.get(threadId)
     const isIdle = () => {
@@ -212,7 +220,7 @@ export function withTerminalThreads(
       else await chats.interrupt(threadId)
     },
     close(threadId) {
-      stop(threadId)
+      end(threadId, NOT_READ)
       return chats.close(threadId)
     },
     isLive: (threadId) => running.has(threadId) || chats.isLive(threadId),
@@ -223,12 +231,7 @@ export function withTerminalThreads(
       for (const threadId of running.keys()) ignoreFailure(stopIdle(threadId, since))
     },
     closeAll() {
-      for (const [threadId, { unread }] of running) {
-        stop(threadId)
-        // It may have waited for hours, until somebody trusts the folder.
-        const errorMessage = unread && giveBack(NOT_SENT, unread)
-        if (errorMessage) feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
-      }
+      for (const threadId of running.keys()) end(threadId, NOT_SENT)
       return chats.closeAll()
     },
   }
