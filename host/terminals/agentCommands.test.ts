@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os'
 import { afterAll, expect, it } from 'vitest'
 import { AgentCommands } from './agentCommands.ts'
+import { Terminal } from './terminal.ts'
 
 const seen: string[] = []
 const commands = new AgentCommands({ cwd: tmpdir(), onOutput: (_id, text) => seen.push(text) })
@@ -30,6 +31,18 @@ it('ends a command with everything it started', async () => {
   const { output } = commands.output(terminalId)
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(commands.output(terminalId).output).toBe(output)
+})
+
+it.runIf(process.platform === 'linux')("hands no terminal of the user's to a command", async () => {
+  const size = { cols: 80, rows: 24 }
+  const listeners = { output: () => undefined, exit: () => undefined }
+  const open = () =>
+    new Terminal({ file: '/bin/sleep', args: ['100'], cwd: tmpdir(), env: {}, size }, listeners)
+  const terminals = [open(), open()]
+  const { terminalId } = commands.create({ command: 'ls -l /proc/self/fd' })
+  expect(await commands.waitForExit(terminalId)).toMatchObject({ exitCode: 0 })
+  expect(commands.output(terminalId).output).toMatch(/0 -> (?![^]*ptmx)/)
+  for (const terminal of terminals) terminal.close()
 })
 
 it('reports a program that does not exist as ended', async () => {

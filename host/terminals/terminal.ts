@@ -5,6 +5,7 @@ import { spawn, type IPty } from '@lydell/node-pty'
 import { TerminalColumnHistory } from '../../renderer/contracts/wire/columnHistory.ts'
 import { BELOW_ALL, HOST_NOTE_START } from '../../renderer/contracts/wire/names.ts'
 import type { TerminalSize, TerminalSnapshot } from '../../renderer/contracts/wire/terminalWatch.ts'
+import { keepFromPrograms } from '../inheritedFiles.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { OutputTail } from './outputTail.ts'
 
@@ -48,10 +49,12 @@ export class Terminal {
     this.#input = inputOf(this.#pty)
     const forget = noteRunning(file)
     const release = holdOpen(this.#pty)
+    const free = keepToHost(this.#pty)
     readToTheEnd(this.#pty)
     this.#pty.onData((text) => this.#append(text))
     this.#pty.onExit(({ exitCode, signal = 0 }) => {
       release()
+      free()
       endReader(this.#pty)
       forget()
       // The code of a program that was killed is 0, as if all had gone well.
@@ -164,6 +167,12 @@ function holdOpen(pty: IPty): () => void {
     // A terminal that may lose its last words is still better than none.
     return () => undefined
   }
+}
+
+/** An agent could type into the user's shell, and what outlives a killed host would keep that shell alive. */
+function keepToHost(pty: IPty): () => void {
+  const { fd } = pty as IPty & { fd?: number }
+  return process.platform === 'win32' || fd === undefined ? () => undefined : keepFromPrograms(fd)
 }
 
 /** On Windows a thread reads the output, which the library ends only with a program that it has to kill. */
