@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import { createThreadStateStore } from '../history/threadStateStore.ts'
 import { openStore } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { FileCheckpoints } from './fileCheckpoints.ts'
@@ -122,6 +123,26 @@ it('leaves what the user has changed after a message that the host refused', asy
   await checkpoints.endTurn(folder.path, 't16')
   expect(await checkpoints.filesToRevert(folder.path, 't16', 'refused')).toMatchObject({ files: ['code'] })
 })
+
+it.each(['again', 'with the next one'])(
+  'leaves what the user has changed until a message reached an agent that was sent %s',
+  async (how) => {
+    const folder = testRepository({ code: 'one\n', notes: 'one\n' })
+    const store = openStore(':memory:')
+    const checkpoints = new FileCheckpoints(store)
+    await checkpoints.create(folder.path, 't17', 'unsent')
+    const input = { prompt: 'Bake', config }
+    createThreadStateStore(store).write('t17', { unheard: [{ itemId: 'unsent', input, isGivenUp: true }] })
+    folder.write({ notes: 'mine\n' })
+    await checkpoints.create(folder.path, 't17', how === 'again' ? 'unsent' : 'm1')
+    folder.write({ code: 'by the agent\n' })
+    await checkpoints.endTurn(folder.path, 't17')
+    const said =
+      "INSERT INTO items (thread_id, position, id, type, state, payload) VALUES ('t17', 1, 'unsent', '', '', '')"
+    store.prepare(said).run()
+    expect(await checkpoints.filesToRevert(folder.path, 't17', 'unsent')).toMatchObject({ files: ['code'] })
+  },
+)
 
 it("keeps the lines that others have written into the agent's files, where both can be told apart", async () => {
   const lines = (...changes: [number, string][]) => {

@@ -7,6 +7,7 @@ import type {
   FileCheckpoint,
   FileCheckpointTurn,
 } from '../../renderer/contracts/records/threads/fileCheckpoint.ts'
+import { createThreadStateStore } from '../history/threadStateStore.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import type { Store } from '../store/openStore.ts'
@@ -63,13 +64,28 @@ export class FileCheckpoints {
     this.#store = store
   }
 
-  /** A message that is sent again keeps its first checkpoint: the agent may have changed files since. */
+  /**
+   * A message that is sent again keeps its first checkpoint: the agent may have changed files since. Not so the last ones
+   * that reached none, whether this is one of them or takes them along: what has changed meanwhile is the user's work.
+   */
   async create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
-    const { commonDir } = await requireRepository(folder)
+    const { commonDir: repository } = await requireRepository(folder)
+    const unsent = this.#lastUnsent(threadId)
     const known = this.#find(threadId, 'before', itemId)
-    if (known) return asCheckpoint(known)
+    if (known && !unsent.includes(itemId)) return asCheckpoint(known)
     const snapshot = await snapshotFolder(folder)
-    return asCheckpoint(await this.#keep(threadId, 'before', { itemId, repository: commonDir, snapshot }))
+    for (const id of unsent) {
+      this.#drop(threadId, 'before', id)
+      await this.#keep(threadId, 'before', { itemId: id, repository, snapshot })
+    }
+    return asCheckpoint(await this.#keep(threadId, 'before', { itemId, repository, snapshot }))
+  }
+
+  #lastUnsent(threadId: string): string[] {
+    const { unheard = [] } = createThreadStateStore(this.#store).read(threadId)
+    const isSent = (id: string) => !unheard.some(({ itemId, isGivenUp }) => itemId === id && isGivenUp)
+    const ids = this.#all(threadId).flatMap((row) => (row.moment === 'before' ? row.item_id : []))
+    return ids.slice(ids.findLastIndex(isSent) + 1)
   }
 
   /** The state in which a turn left the files. `baseItemId` names the checkpoint from which it began. */
