@@ -171,8 +171,19 @@ export class HostRequests extends CertPinnedEndpoint {
    * their host again.
    */
   protected deliverMessage<Answer>(send: () => Promise<Answer>): Promise<Answer> {
-    return this.isAwaited() ? sendUntilArrived(send, TUNNEL_MS) : send()
+    if (!this.isAwaited()) return send()
+    const noted = this.filesNoted
+    let isRepeat = false
+    return sendUntilArrived(async () => {
+      // Both wait for the connection then, and the agent must not change the files first.
+      if (isRepeat) await noted
+      isRepeat = true
+      return send()
+    }, TUNNEL_MS)
   }
+
+  /** Settles when the host has noted the files for the message that comes next. */
+  protected filesNoted: Promise<unknown> = Promise.resolve()
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {
     return isRemembered(path, options) ? this.carryOut(path, options) : this.requestJson(path, options)
