@@ -162,6 +162,11 @@ export class InteractiveAgent {
     return this.#hasBegun || isSilent ? '' : this.#submitted.join('\n\n')
   }
 
+  /** Those that wait for hours, perhaps, since the program first asks something: whether to trust the folder. */
+  get heldUp(): string {
+    return this.#state === undefined ? '' : this.unread
+  }
+
   #giveBack(): string {
     const { unread } = this
     if (!unread) return ''

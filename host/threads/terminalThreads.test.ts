@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
@@ -157,6 +157,8 @@ read -r line
     await thread.until('working')
     await thread.send('/new')
     await thread.until('finished')
+    const session = async () => (await thread.history()).thread.sessionRef?.providerSessionId
+    await expect.poll(session).toBe('ses_2')
     await host.restart()
     await thread.restart({ prompt: '' })
     const starts = () => readFileSync(join(bin, 'starts'), 'utf8')
@@ -187,6 +189,34 @@ it('learns where to read what was said in the threads that a message mentions', 
   } finally {
     await host.stop()
     rmSync(bin, { recursive: true })
+  }
+})
+
+it('gives back what waits until a folder is trusted when the host is killed', async () => {
+  const { bin, host } = await startWithProgram()
+  const left = mkdtempSync(join(tmpdir(), 'quorvane-killed-'))
+  try {
+    const thread = await driveThread(host.client, 'Bake', {
+      agentKind: 'claude',
+      presentationMode: 'terminal',
+    })
+    await thread.until('needs_approval')
+    await thread.send('And sell it')
+    cpSync(host.dataDir, left, { recursive: true })
+    await host.stop()
+    const next = await startTestHost({ dataDir: left, agentPath: bin })
+    try {
+      const { errorMessage } = (
+        await next.client.get<ThreadSnapshot>(`/api/threads/${thread.threadId}/history`)
+      ).thread
+      expect(errorMessage).toContain('You had written:\n\nBake\n\nAnd sell it')
+    } finally {
+      await next.stop()
+    }
+  } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+    rmSync(left, { recursive: true, force: true })
   }
 })
 

@@ -9,6 +9,7 @@ import { sessionToResume } from '../agents/sessionToResume.ts'
 import { prepareHome } from '../agents/setup/homeFolder.ts'
 import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { InteractiveAgent, NOT_READ } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
@@ -32,6 +33,9 @@ const STATUS_OF = {
   done: 'idle',
   clear: 'idle',
 } as const
+
+/** What is typed into a terminal stands in no history. */
+const HELD_UP = 'held-up'
 
 /** A program that was told to go ends so: by a command, Control+C, or a signal that asks for it. */
 const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
@@ -105,6 +109,7 @@ export function withTerminalThreads(
             // It may have last words when the host has closed its store.
             if (running.get(threadId) !== agent) return
             hasBegun = true
+            keepHeldUp(threadId)
             if (sessions && (state === 'working' || state === 'done')) void noteSession(state === 'done')
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
@@ -138,7 +143,19 @@ export function withTerminalThreads(
     )
 
   function type(threadId: string, input: Typed): void {
-    host.store.afterCommit(() => running.get(threadId)?.paste(forAgent(threadId, input), { submit: true }))
+    host.store.afterCommit(() => {
+      running.get(threadId)?.paste(forAgent(threadId, input), { submit: true })
+      keepHeldUp(threadId)
+    })
+  }
+
+  /** No other place has them, should the host end without a word. */
+  function keepHeldUp(threadId: string): void {
+    const prompt = running.get(threadId)?.heldUp
+    const config = host.catalog.thread(threadId)?.config
+    const messages = prompt && config ? [{ itemId: HELD_UP, input: { prompt, config } }] : undefined
+    if (messages || unheard.all(threadId).length > 0)
+      writeIfRoom(() => histories.states.write(threadId, { unheard: messages }))
   }
 
   /** Whole conversations are too much for a field of input. */
@@ -170,6 +187,7 @@ export function withTerminalThreads(
     if (!agent) return
     running.delete(threadId)
     agent.close()
+    keepHeldUp(threadId)
     if (host.catalog.thread(threadId)) feed.update(threadId, { status: 'inactive', attention: 'none' })
   }
 
