@@ -61,8 +61,8 @@ import { wellFormedPrompt } from './wellFormed.ts'
 export type SessionListener = {
   /** The session is named when it is that of a sub-agent. */
   onUpdate(update: SessionUpdate, subSessionId?: string): void
-  /** With this, an earlier session is asked to repeat what was said in it. */
-  onReplay?(update: SessionUpdate): void
+  /** With this, an earlier session is asked to repeat what was said in it, by its sub-agents too. */
+  onReplay?(update: SessionUpdate, subSessionId?: string): void
   /** Models, modes or commands are others than before. */
   onOptionsChanged(): void
   /** The signal: the agent takes its question back. */
@@ -249,11 +249,12 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 
   function readUpdate({ update: told, sessionId }: SessionNotification): void {
     const update = asPieces?.(told) ?? told
+    if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
+    const subSessionId = subSessionIds.has(sessionId) ? sessionId : undefined
     // A loaded session repeats its whole history, which the host has already. Its commands are those of now.
     if (isReplaying && update.sessionUpdate !== 'available_commands_update')
-      return listener.onReplay?.(update)
+      return listener.onReplay?.(update, subSessionId)
     if (update.sessionUpdate === 'subagent_update') {
-      subSessionIds.add(update.sessionId)
       const counted = countSubAgent?.(update.sessionId, update.state?.state === 'idle')
       state.subAgentsCounted = Promise.all([state.subAgentsCounted, counted])
         .then(([, usage]) => {
@@ -264,7 +265,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         .catch(() => undefined)
     }
     // Its model, mode and title are not those of the thread.
-    if (subSessionIds.has(sessionId)) return listener.onUpdate(update, sessionId)
+    if (subSessionId) return listener.onUpdate(update, subSessionId)
     if (definition.speaksAsModel && hearRemark(update, definition.speaksAsModel)) return
     const trouble = troubleOfUpdate(update)
     if (trouble?.kind === 'retry') listener.onRetry?.(trouble.message)

@@ -128,7 +128,7 @@ it('reads neither what was said before learning was on nor what the user took ba
 it('reads nothing that was said before the thread came here', async () => {
   const learning = start()
   const content = { type: 'text' as const, text: 'My secret' }
-  histories.apply('t', replayToEvents('t', [{ sessionUpdate: 'user_message_chunk', content }]))
+  histories.apply('t', replayToEvents('t', [{ update: { sessionUpdate: 'user_message_chunk', content } }]))
   // As earlier versions imported them.
   thread.config.importedFrom = { path: 'claude/1', importedAt: new Date().toISOString() }
   const payload = { content: [{ kind: 'text', text: 'My other secret' }] }

@@ -1,4 +1,3 @@
-import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitle.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
@@ -15,7 +14,7 @@ import { HostError } from '../http/hostError.ts'
 import { fitEvents } from '../threads/fitEvents.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
-import { replayToEvents } from './replayToEvents.ts'
+import { type Replayed, replayToEvents } from './replayToEvents.ts'
 
 const LOAD_LIMIT_MS = 120_000
 /** What OpenCode calls a conversation until a model has named it, which it never does for some. */
@@ -35,13 +34,13 @@ export async function importSession(
   }
   const cwd =
     session.cwd && (await lookAt(session.cwd)) === 'there' ? session.cwd : locationHostPath(project.location)
-  const { updates, choices } = await replay(
+  const { replayed, choices } = await replay(
     agents.require(agentKind),
     providerSessionId,
     cwd,
     host.appVersion,
   )
-  const events = fitEvents(threadId, replayToEvents(threadId, updates))
+  const events = fitEvents(threadId, replayToEvents(threadId, replayed))
 
   commit(() => {
     // Another window may have been quicker.
@@ -86,8 +85,8 @@ async function replay(
   sessionId: string,
   cwd: string,
   appVersion: string,
-): Promise<{ updates: SessionUpdate[]; choices: readonly SessionChoice[] }> {
-  const updates: SessionUpdate[] = []
+): Promise<{ replayed: Replayed[]; choices: readonly SessionChoice[] }> {
+  const replayed: Replayed[] = []
   const nothing = () => undefined
   const refusal = (reason: string) =>
     new HostError(502, 'session_not_loaded', `${definition.label} could not open this session. ${reason}`)
@@ -100,7 +99,7 @@ async function replay(
     appVersion,
     signal: AbortSignal.timeout(LOAD_LIMIT_MS),
     listener: {
-      onReplay: (update) => updates.push(update),
+      onReplay: (update, subSessionId) => replayed.push({ update, subSessionId }),
       onUpdate: nothing,
       onOptionsChanged: nothing,
       onCommandOutput: nothing,
@@ -112,5 +111,5 @@ async function replay(
   })
   await session.close()
   if (!session.isResumed) throw refusal('It may need the folder in which the session took place.')
-  return { updates, choices: session.choices }
+  return { replayed, choices: session.choices }
 }

@@ -3,8 +3,11 @@ import type { ContentChunk, SessionUpdate } from '@agentclientprotocol/sdk/unsta
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createUpdateMapper } from '../agents/updateMapper.ts'
 
+/** The session is named when it is that of a sub-agent. */
+export type Replayed = { update: SessionUpdate; subSessionId?: string | undefined }
+
 /** A conversation that an agent repeated, as the events of a thread. Each message of the user begins a turn. */
-export function replayToEvents(threadId: string, updates: readonly SessionUpdate[]): RuntimeEvent[] {
+export function replayToEvents(threadId: string, replayed: readonly Replayed[]): RuntimeEvent[] {
   const mapper = createUpdateMapper(threadId)
   const events: RuntimeEvent[] = []
   let chunks: ContentChunk[] = []
@@ -23,11 +26,11 @@ export function replayToEvents(threadId: string, updates: readonly SessionUpdate
     )
   }
 
-  for (const update of updates) {
-    const isUsers = update.sessionUpdate === 'user_message_chunk'
+  for (const { update, subSessionId } of replayed) {
+    const isUsers = update.sessionUpdate === 'user_message_chunk' && !subSessionId
     if (!isUsers || update.messageId !== chunks[0]?.messageId) endUserMessage()
     if (isUsers) chunks.push(update)
-    else events.push(...mapper.map(update))
+    else events.push(...mapper.map(update, subSessionId))
   }
   endUserMessage()
   return [...events, ...mapper.endTurn('completed')]

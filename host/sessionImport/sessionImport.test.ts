@@ -7,6 +7,7 @@ import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/proje
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
 import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
+import type { EarlierSession } from '../agents/practice/earlierSessions.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders } from '../git/testRepository.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
@@ -127,4 +128,27 @@ it('lists none that a thread left behind when a message was taken back or anothe
   expect(new Set(ids).size).toBe(2)
   writeFileSync(file, JSON.stringify(ids.map((each) => earlierSession(each, 'Own', folder))))
   expect(await list({ fresh: true })).toMatchObject({ sessions: [], unlisted: [] })
+})
+
+it('keeps what sub-agents did apart from the conversation', async () => {
+  const said = (text: string) => ({ content: { type: 'text', text } }) as const
+  const state = { state: 'running' } as const
+  const updates: EarlierSession['updates'] = [
+    { sessionUpdate: 'user_message_chunk', ...said('Count') },
+    { sessionUpdate: 'subagent_update', sessionId: 'helper', title: 'Counter', state },
+    { sessionUpdate: 'user_message_chunk', ...said('Count all'), bySubAgent: 'helper' },
+    { sessionUpdate: 'agent_message_chunk', ...said('Ten'), bySubAgent: 'helper' },
+    { sessionUpdate: 'agent_message_chunk', ...said('There are ten.') },
+  ]
+  writeFileSync(file, JSON.stringify([{ ...earlierSession('team', 'Count', folder), updates }]))
+  await list({ fresh: true })
+  const threadId = randomUUID()
+  await importAs(threadId, 'team')
+  const { runtimeItems } = await host().client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  expect(runtimeItems.map(({ type, parentItemId }) => [type, parentItemId])).toEqual([
+    ['user_message', undefined],
+    ['tool_call', undefined],
+    ['assistant_message', runtimeItems[1]!.id],
+    ['assistant_message', undefined],
+  ])
 })

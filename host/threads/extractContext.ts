@@ -37,7 +37,9 @@ export async function extractContext(
     appVersion,
     signal: AbortSignal.any([signal, AbortSignal.timeout(LOAD_LIMIT_MS)]),
     listener: {
-      onReplay(update) {
+      onReplay(update, subSessionId) {
+        // What its sub-agents were told and answered is no part of the conversation.
+        if (subSessionId) return
         if (update.sessionUpdate !== 'user_message_chunk' && update.sessionUpdate !== 'agent_message_chunk')
           return
         if (update.content.type !== 'text') return

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import type { SessionInfo, SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 
-export type EarlierSession = SessionInfo & { updates: SessionUpdate[] }
+export type EarlierSession = SessionInfo & { updates: (SessionUpdate & { bySubAgent?: string })[] }
 
 /** It keeps nothing from one process to the next. Whoever wants it to have a past names a file with one. */
 export function readEarlierSessions(): EarlierSession[] {

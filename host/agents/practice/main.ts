@@ -85,7 +85,10 @@ const app = agent({ name: 'practice' })
     const { sessionId } = params
     const earlier = readEarlierSessions().find((session) => session.sessionId === sessionId)
     for (const update of earlier?.updates ?? [{ sessionUpdate: 'agent_message_chunk', content } as const])
-      await client.notify(methods.client.session.update, { sessionId, update })
+      await client.notify(methods.client.session.update, {
+        sessionId: ('bySubAgent' in update && update.bySubAgent) || sessionId,
+        update,
+      })
     return open(params.sessionId, params)
   })
   .onRequest(methods.agent.session.close, ({ params }) => {
