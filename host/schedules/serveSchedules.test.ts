@@ -11,7 +11,6 @@ import {
   type ScheduleRun,
   type ScheduleTask,
 } from '../../renderer/contracts/records/automation/schedule.ts'
-import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import type { ProfileCoreStats } from '../../renderer/contracts/records/usage/profile.ts'
 
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
@@ -20,6 +19,7 @@ import { driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 import { addProject, startConversation } from '../testing/startConversation.ts'
 import { startHostProcess } from '../testing/startHostProcess.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { createTestClient, type TestClient } from '../testing/testClient.ts'
 
@@ -126,6 +126,18 @@ it.each([
   const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
   const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!
   expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
+})
+
+it('calls a run done once its agent has gone on with the answer to its question', async () => {
+  const schedule = await create({ prompt: 'run echo hello' })
+  const { threadId } = await schedule.run()
+  const { runtimeItems } = await host.client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  const { requestId } = runtimeItems.find(({ type }) => type === 'pending_request')!.payload
+  const answer = { requestId, method: 'requestPermission', response: { optionId: 'allow' } }
+  await host.client.post(`/api/threads/${threadId}/requests/resolve`, answer)
+  await expect.poll(async () => (await schedule.runs())[0]?.status).toBe('succeeded')
+  const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
+  expect(schedules.find(({ id }) => id === schedule.id)?.lastStatus).toBe('succeeded')
 })
 
 it.each([
