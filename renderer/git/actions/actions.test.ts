@@ -340,13 +340,14 @@ it.each([
   },
 )
 
-it('tells so too where the host no longer knew what had become of the commit', async () => {
+it.each([
+  ['the host no longer knows what became of it', 504, OUTCOME_UNKNOWN],
+  ['a second press finds nothing to commit', 409, 'nothing_to_commit'],
+])('tells so too where %s', async (_, httpStatus, code) => {
   patchTargetStatus(review, { headSha: 'a' })
   hostAnswers((name) => {
     if (name !== 'gitCommit') return getTargetStatus(review)
-    throw new RemoteRequestError('The connection broke.', 504, OUTCOME_UNKNOWN, {
-      requestMayHaveCommitted: false,
-    })
+    throw new RemoteRequestError('It failed.', httpStatus, code)
   })
   await commit(review, { pushAfter: false })
   expect(panel().commitMessage).toBe('Mend it')

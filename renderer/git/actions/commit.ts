@@ -198,7 +198,7 @@ async function commitTypedMessage(
     shown,
     ...(stash && { reapplyStashCommit: stash }),
   }).catch(async (error: unknown) => {
-    if (!isOutcomeOpen(error)) patchPanel(review, { sentCommit: null })
+    if (!mayBeMade(error)) patchPanel(review, { sentCommit: null })
     // Committed all the same: the message belongs to that step, and the next one brings its own.
     if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
     // As the host does with what it has staged itself: the next try is to take what is mended until then.
@@ -224,8 +224,10 @@ async function commitTypedMessage(
   }
 }
 
-const isOutcomeOpen = (error: unknown) =>
-  isHostConnectionError(error) || (isRecord(error) && error.code === OUTCOME_UNKNOWN)
+/** Where nothing is left to commit, it may well have been done: by a first press before a reload. */
+const MAY_BE_MADE: ReadonlySet<unknown> = new Set([OUTCOME_UNKNOWN, 'nothing_to_commit', 'submodule_changed'])
+const mayBeMade = (error: unknown) =>
+  isHostConnectionError(error) || (isRecord(error) && MAY_BE_MADE.has(error.code))
 
 function fillMessage(
   review: ReviewTarget,
