@@ -71,8 +71,9 @@ export function LineCommentForm({
       <TextArea
         autoFocus={takesFocus}
         fullWidth
-        rows={3}
-        className="resize-y"
+        autoSize
+        maxRows={12}
+        className="min-h-[4lh]"
         aria-label={label}
         placeholder={placeholder}
         value={text}
