@@ -77,16 +77,22 @@ it('lets an attempt that is under way go on when the user asks for the same', as
 })
 
 it.each([
-  { what: 'a host that did not start', code: 'far_host_failed', state: 'needs-repair' },
-  { what: 'a machine that refused a locked key', code: 'ssh_login_refused', state: 'credential-missing' },
-])('tries $what again, but not every minute', async ({ code, state }) => {
+  { what: 'a host that did not start', code: 'far_host_failed', state: 'needs-repair', minutes: [5, 10] },
+  {
+    what: 'a machine that refused a locked key',
+    code: 'ssh_login_refused',
+    state: 'credential-missing',
+    minutes: [5, 5],
+  },
+])('tries $what again, but not every minute', async ({ code, state, minutes }) => {
   const { environments, id } = environment()
   vi.mocked(startFarHost)
+    .mockRejectedValueOnce(new HostError(502, code, 'No.'))
     .mockRejectedValueOnce(new HostError(502, code, 'No.'))
     .mockResolvedValue(farHost)
   expect(await environments.connect(id)).toMatchObject({ state, lastError: { message: 'No.' } })
   await vi.waitFor(() => expect(environments.get(id)).toMatchObject({ state: 'connected' }))
-  expect(pauses).toEqual([300_000])
+  expect(pauses).toEqual(minutes.map((minute) => minute * 60_000))
 })
 
 it('leaves it at that when only the user can help', async () => {

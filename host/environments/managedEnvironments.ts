@@ -52,7 +52,8 @@ const LONGEST_RETRY_MS = 60_000
  * who is refused too often is shut out by some machines.
  */
 const SELDOM_RETRY_MS = 5 * 60_000
-const SELDOM_TRIED = new Set(['needs-repair', 'credential-missing'])
+/** It may take days until somebody mends that machine, and who has done so connects again by hand. */
+const LONGEST_REPAIR_MS = 6 * 60 * 60_000
 
 const STATES: Partial<Record<string, string>> = {
   ssh_host_key_refused: 'hostkey-mismatch',
@@ -163,10 +164,13 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     }
   }
 
-  const delayAfter = (id: string, delay: number) =>
-    SELDOM_TRIED.has(liveOf(id).state)
-      ? SELDOM_RETRY_MS
-      : Math.min(Math.max(delay * 2, FIRST_RETRY_MS), LONGEST_RETRY_MS)
+  function delayAfter(id: string, delay: number): number {
+    const { state } = liveOf(id)
+    if (state === 'credential-missing') return SELDOM_RETRY_MS
+    const [shortest, longest] =
+      state === 'needs-repair' ? [SELDOM_RETRY_MS, LONGEST_REPAIR_MS] : [FIRST_RETRY_MS, LONGEST_RETRY_MS]
+    return Math.min(Math.max(delay * 2, shortest), longest)
+  }
 
   function noteFailure(id: string, error: unknown): void {
     const code = error instanceof HostError ? error.code : ''
