@@ -27,6 +27,8 @@ type SubAgent = {
 }
 
 const TITLE_LENGTH = 80
+/** Claude tells its model first what the sub-agent used. */
+const TOOLS_USED = /^<tools-used-before-summary>[^<]*<\/tools-used-before-summary>\s*/
 
 const ENDS = {
   completed: { status: 'success', subAgentStatus: 'completed' },
@@ -90,7 +92,7 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
       }
       // Each message comes twice: as sent, and as received.
       const isTask = sender && recipient?.parentItemId === sender.itemId
-      return sender && !isTask ? [updated(sender, { result: text })] : []
+      return sender && !isTask ? [updated(sender, { result: text.replace(TOOLS_USED, '') })] : []
     },
     endTurn: (end) =>
       running().map((subAgent) =>

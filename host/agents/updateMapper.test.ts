@@ -255,7 +255,10 @@ it('takes what a sub-agent tells its own helper for a task, and what it is told 
   histories.apply('t', tells('t', 'lead', 'Ask'))
   // Both sides tell of it.
   for (const _side of ['lead', 'helper']) histories.apply('t', tells('lead', 'helper', 'Look'))
-  histories.apply('t', tells('helper', 'lead', 'Found'))
+  histories.apply(
+    't',
+    tells('helper', 'lead', '<tools-used-before-summary>Bash</tools-used-before-summary>\n\nFound'),
+  )
   const items = [...histories.items.backwards('t')].map(({ item }) => item.payload)
   expect(items).toMatchObject([
     { title: 'helper', args: { prompt: 'Look' }, result: 'Found' },
