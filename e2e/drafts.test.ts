@@ -82,6 +82,40 @@ journey(
 )
 
 journey(
+  'leaves who has gone to another thread where he is when a message with a photo has begun its own at last',
+  { on: ['phone', 'browser'] },
+  async (app) => {
+    const { page, press, world } = app
+    const started = await watchNewThreads(app)
+    let upload = () => {}
+    const isUploading = new Promise<void>((resolve) => (upload = resolve))
+    await page.route('**/api/files/attachment*', async (route) => {
+      await isUploading
+      await route.continue()
+    })
+    await app.openDraft('bakery')
+    await (await app.enterComposer()).fill('What is this?')
+    await press(page.getByRole('button', { name: 'Add to the message' }))
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      press(page.getByText('Attach files')),
+    ])
+    await chooser.setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') })
+    await page.getByText('notes.txt').waitFor()
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    if (app.setting === 'phone') await press(page.getByRole('button', { name: 'Close', exact: true }))
+    await app.openThread(world.threads.starred)
+    await page.getByText('It begins:').waitFor()
+    await app.enterComposer()
+    await page.keyboard.type('Half ')
+    upload()
+    await expect.poll(started).toHaveLength(1)
+    await page.keyboard.type('a message')
+    expect(await page.locator(':focus').innerText()).toBe('Half a message')
+  },
+)
+
+journey(
   'starts threads in new worktrees: from a chosen branch, which stays chosen, and with the changes',
   { on: ['browser'] },
   async (app) => {

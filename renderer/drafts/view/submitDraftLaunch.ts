@@ -1,10 +1,13 @@
 import type { ClientContextCapture } from '../../composer/clientContextCapture.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
+import type { WorkspaceView } from '../../state/view/workspaceView.ts'
 import { outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import type { ProjectSubmission } from '../../threads/actions/launch/submission.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -45,6 +48,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const host = ports.owningHostAdapter(project)
   if (host) ignoreFailure(hostTakesFirstMessages(host))
   const clientContext = launch.captureClientContext?.()
+  const viewAtSend = useAppStore.getState().view
   ignoreFailure(clientContext) // Raised where it is awaited.
   const draft = takeDraftAlong(project.id, content)
   // What was said of the last try isn't true of the next, whatever that says.
@@ -60,7 +64,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
       intent: 'launch',
       configuration: request,
     })
-    if (await dispatch(launch, submission, draft, await clientContext)) {
+    if (await dispatch(launch, submission, draft, viewAtSend, await clientContext)) {
       withdrawReports(call)
       return true
     }
@@ -78,6 +82,7 @@ async function dispatch(
   { project, request, onStart }: DraftLaunch,
   submission: PreparedSubmission,
   draft: ReturnType<typeof takeDraftAlong>,
+  viewAtSend: WorkspaceView,
   clientContext: DraftLaunchRequest['clientContext'],
 ): Promise<boolean> {
   const { id, isTargetCurrent } = submission
@@ -95,6 +100,7 @@ async function dispatch(
       clientSubmissionId: id,
       segments: segments.length > 0 ? segments : undefined,
       ...(clientContext && { clientContext }),
+      ...(hasGoneElsewhere(project, viewAtSend) && { focus: false }),
     })
     draft.leave(submission)
     return outcomeOf(started)
@@ -106,6 +112,17 @@ async function dispatch(
   if (record)
     await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(project.id))
   return true
+}
+
+/** Photos may take minutes, or wait for the connection. Whoever reads or writes in another thread by then stays there. */
+function hasGoneElsewhere({ id }: Project, before: WorkspaceView): boolean {
+  const { view } = useAppStore.getState()
+  if (view === before || view.kind === 'home') return false
+  const showsDraft =
+    view.kind === 'thread'
+      ? view.panes.some((paneId) => getDraftPaneProjectId(paneId) === id)
+      : view.kind === 'draft' && view.projectId === id
+  return !showsDraft && !isSameData(view, before)
 }
 
 /** A choice in the branch picker holds over the mode. */

@@ -20,6 +20,7 @@ export type NewLaunch = Partial<ThreadRowIdentity> &
     worktreePath?: string | undefined
     worktreeBranch?: string | undefined
     worktreeProvisioning?: boolean | undefined
+    focus?: boolean | undefined
   }
 
 /** Puts a new thread into the lists and on screen, titled by its prompt. */
@@ -44,6 +45,7 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
     worktreeBranch: launch.worktreeBranch,
     worktreeProvisioning: launch.worktreeProvisioning,
     replacePaneId: launch.replacePaneId,
+    focus: launch.focus,
     ...(preserveActiveGroup && shownGroup()),
   })
   if (isWriting) useAppStore.getState().requestComposerFocus(thread.id)

@@ -21,6 +21,8 @@ export type ProjectSubmission = {
   worktreeTransferUncommitted?: boolean | undefined
   presentationMode?: PresentationMode | undefined
   clientContext?: ClientContext | undefined
+  /** False creates the thread without showing it. */
+  focus?: boolean | undefined
 }
 
 export type SubmissionOptions = {
