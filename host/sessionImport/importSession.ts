@@ -6,6 +6,7 @@ import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runt
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { startAgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
+import { plainTitle } from '../agents/plainTitle.ts'
 import { configWithChoices, type SessionChoice } from '../agents/sessionOptions.ts'
 import { lookAt } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -50,7 +51,7 @@ export async function importSession(
     const config = configWithChoices({ model, importedFrom: { path, importedAt: now } }, choices)
     if (model) config.model = model
     const listed = command.title || session.title || providerSessionId
-    const title = (UNNAMED.test(listed) && makeThreadTitle(firstPrompt(events))) || listed
+    const title = (UNNAMED.test(listed) && plainTitle(makeThreadTitle(firstPrompt(events)))) || listed
     host.catalog.saveThread({
       ...newThread({ id: threadId, projectId, title, agentKind, config }, {}),
       isTitleChosen: true,

@@ -134,7 +134,8 @@ it('keeps what sub-agents did apart from the conversation', async () => {
   const said = (text: string) => ({ content: { type: 'text', text } }) as const
   const state = { state: 'running' } as const
   const updates: EarlierSession['updates'] = [
-    { sessionUpdate: 'user_message_chunk', ...said('Count') },
+    // So writes `opencode run`.
+    { sessionUpdate: 'user_message_chunk', ...said('"Count"') },
     { sessionUpdate: 'subagent_update', sessionId: 'helper', title: 'Counter', state },
     { sessionUpdate: 'user_message_chunk', ...said('Count all'), bySubAgent: 'helper' },
     { sessionUpdate: 'agent_message_chunk', ...said('Ten'), bySubAgent: 'helper' },
@@ -143,8 +144,9 @@ it('keeps what sub-agents did apart from the conversation', async () => {
   writeFileSync(file, JSON.stringify([{ ...earlierSession('team', 'Count', folder), updates }]))
   await list({ fresh: true })
   const threadId = randomUUID()
-  await importAs(threadId, 'team')
-  const { runtimeItems } = await host().client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  await importAs(threadId, 'team', undefined, 'New session - 2026-12-30T18:12:58.013Z')
+  const { runtimeItems, thread } = await host().client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
+  expect(thread.title).toBe('Count')
   expect(runtimeItems.map(({ type, parentItemId }) => [type, parentItemId])).toEqual([
     ['user_message', undefined],
     ['tool_call', undefined],
