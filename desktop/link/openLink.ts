@@ -1,8 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { Shell } from '../shell.ts'
-
-const TAB_LISTED_MS = 400
 
 /** Opens a web page where the user wants to see links: beside the threads, or in the system's own browser. */
 export async function openLink(address: string, shell: Shell): Promise<void> {
@@ -20,11 +17,7 @@ export async function openForeign(address: string, shell: Shell): Promise<void> 
 }
 
 async function openBesideThreads(address: string, { host, windows }: Shell): Promise<void> {
-  const { browser } = host.context
-  const opened = browser.open(address, { activate: true })
-  // The first page starts a browser, which takes seconds. Its tab is there before, unless the address is refused.
-  await Promise.race([opened, wait(TAB_LISTED_MS)])
-  browser.reveal()
+  const opened = host.context.browser.open(address, { activate: true, reveal: true })
   // In a window of its own it may lie behind the others.
   await Promise.all([opened, windows().find('browser')?.focus()])
 }

@@ -56,9 +56,9 @@ export const shellProcedures: Rows = {
   },
 
   async browserCreateTab(request, { host, windows }) {
-    const tab = await host.procedures.call('browserCreateTab', request)
+    const opened = host.procedures.call('browserCreateTab', request)
     // In a window of its own it may lie behind the others.
-    if (request.reveal) await windows().find('browser')?.focus()
+    const [tab] = await Promise.all([opened, request.reveal && windows().find('browser')?.focus()])
     return tab as BrowserTab
   },
   async browserExtractToWindow(_, { host, windows }) {

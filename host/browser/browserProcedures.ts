@@ -20,11 +20,9 @@ export function browserProcedures(browser: EmbeddedBrowser, passwords: SavedPass
     }
   return [
     procedure('browserGetState', () => browser.state()),
-    procedure('browserCreateTab', async ({ url, activate, reveal }) => {
-      const tab = await browser.open(url, { activate: activate ?? true })
-      if (reveal) browser.reveal()
-      return tab
-    }),
+    procedure('browserCreateTab', ({ url, activate = true, reveal = false }) =>
+      browser.open(url, { activate, reveal }),
+    ),
     procedure('browserOpenInternalPage', (request) => browser.openInternal(request.page)),
     procedure('browserCloseTab', ({ tabId }) => browser.closeUnlessAsked(tabId)),
     procedure('browserActivateTab', ({ tabId }) => browser.activate(tabId)),

@@ -106,8 +106,11 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
 
 it('loads a page of this machine anew in its tab when its link is followed again', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
-  const open = (url: string) => host.callAsWindow('browserCreateTab', { url, activate: true })
+  const open = (url: string) => host.callAsWindow('browserCreateTab', { url, activate: true, reveal: true })
   await open(`${site}/cart`)
+  // As soon as windows know the tab, long before its page is there.
+  const events = host.notices.map(({ value }) => value as BrowserEvent)
+  expect(events.slice(0, 2)).toMatchObject([{ type: 'state', state: { tabs: [{}] } }, { type: 'open-panel' }])
   await open(`${site}/shop`)
   await expect.poll(() => titles(host)).toEqual(['Cart', 'Open shop'])
   const { tabs, activeTabId } = await stateOf(host)

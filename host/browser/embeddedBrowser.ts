@@ -36,6 +36,8 @@ type Opener = 'user' | 'mirror' | 'agent'
 
 type OpenOptions = {
   activate?: boolean
+  /** Has the main window show it at once. The first page starts a browser, which takes seconds. */
+  reveal?: boolean
   groupId?: string
   /** Whose agent opens it, for the group of its tabs. */
   thread?: { id: string; title: string }
@@ -376,11 +378,17 @@ export function createEmbeddedBrowser({
       ? undefined
       : tabs.read().tabs.find(({ tabId, url }) => url === address && !threadOf(tabId))
 
+  /** In the way that the user has chosen for links. */
+  const reveal = () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode })
+  /** Windows hear of a new tab in the next moment, and an empty browser would open one more. */
+  const revealTold = () => void setImmediate(reveal)
+
   async function open(url: string | undefined, how: OpenOptions) {
     const address = allowedAddress(url || 'about:blank', how.by ?? 'user')
     const known = findOwnPage(address, how)
     if (known) {
       tabs.change((state) => ({ ...state, activeTabId: known.tabId }))
+      if (how.reveal) revealTold()
       await navigate(known.tabId, address, how.by)
       return tabs.require(known.tabId)
     }
@@ -391,6 +399,7 @@ export function createEmbeddedBrowser({
         : insertTab(state, how.groupId ? { ...tab, groupId: how.groupId } : tab)
       return how.activate === false ? inserted : { ...inserted, activeTabId: tab.tabId }
     })
+    if (how.reveal) revealTold()
     try {
       await livePage(tab.tabId)
     } catch (error) {
@@ -426,8 +435,8 @@ export function createEmbeddedBrowser({
     onPagesLost: (listener: () => void) => void lossListeners.add(listener),
 
     open,
-    /** Has the main window show the browser, in the way the user has chosen for links. */
-    reveal: () => tell({ type: 'open-panel', mode: settings.read().browser.linkPresentationMode }),
+    /** Has the main window show the browser. */
+    reveal,
     closeTab,
     closeUnlessAsked,
     activate(tabId: string) {

@@ -99,9 +99,13 @@ export class AgentBrowser {
     // It takes the place of its own pages, never of what the user reads.
     const isFree = activeTabId === null || browser.threadOf(activeTabId) === this.#threadId
     const thread = { id: this.#threadId, title: catalog.thread(this.#threadId)?.title ?? '' }
-    const tab = await browser.open(url, { activate: show || isFree, thread, by: 'agent' })
+    const tab = await browser.open(url, {
+      activate: show || isFree,
+      reveal: show,
+      thread,
+      by: 'agent',
+    })
     this.#currentId = tab.tabId
-    if (show) browser.reveal()
     return tab
   }
 
