@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest'
-import { explainSshFailure } from './ssh.ts'
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import { explainSshFailure, runSsh } from './ssh.ts'
 
 it.each([
   {
@@ -30,3 +33,19 @@ it.each([
   const failure = explainSshFailure({ target: 'oven', knownHosts: '' }, said)
   expect(failure).toMatchObject({ code, message: expect.stringContaining(advice) })
 })
+
+it.skipIf(process.platform === 'win32')(
+  'breaks off also where a program on the way there hangs',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
+    const program = join(folder, 'ssh')
+    // As `ssh` does with a ProxyCommand, which outlives it.
+    writeFileSync(program, '#!/bin/sh\nsleep 60 &\nwait\n')
+    chmodSync(program, 0o755)
+    vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+    const signal = AbortSignal.timeout(300)
+    await expect(runSsh({ target: 'oven', knownHosts: '' }, 'true', { signal })).rejects.toThrow('oven')
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  },
+)

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { HostError } from '../http/hostError.ts'
+import { OWN_GROUP, signalGroup } from '../processGroup.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 
@@ -73,12 +74,7 @@ export function sshArguments(
 export function startSsh(args: readonly string[]): ChildProcess {
   // Without a terminal of its own it can't stop to ask there.
   const env = { ...userEnvironment(), SSH_ASKPASS_REQUIRE: 'never' }
-  return spawn(programPath('ssh'), args, {
-    cwd: homedir(),
-    env,
-    detached: process.platform !== 'win32',
-    windowsHide: true,
-  })
+  return spawn(programPath('ssh'), args, { ...OWN_GROUP, cwd: homedir(), env, windowsHide: true })
 }
 
 type RunOptions = {
@@ -99,7 +95,8 @@ export async function runSsh(
     ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
     : {}
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
-  const stop = () => void child.kill()
+  // With the program that leads there: it would keep the streams open.
+  const stop = () => signalGroup(child, 'SIGTERM')
   signal?.addEventListener('abort', stop, { once: true })
   const limit = setTimeout(stop, withoutLogin ? LONGEST_LOOK_MS : LONGEST_RUN_MS)
   const output: Buffer[] = []
