@@ -190,6 +190,34 @@ describe('staging and reverting', () => {
     expect(folder.git('status', '--porcelain')).toBe('')
   })
 
+  it('shows new files of a submodule, and blames them for no commit that finds nothing', async () => {
+    const inner = testRepository({ a: '1' })
+    const folder = testRepository({ 'part/b': '1' })
+    const projectLocation = folder.location
+    folder.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', inner.path, 'inner')
+    folder.git('commit', '--quiet', '--message=x')
+    folder.write({ 'inner/new': '1' })
+    expect(await call('getGitStatus', { projectLocation })).toMatchObject({
+      unstaged: [{ path: 'inner', status: 'M', hasOnlyNewFiles: true }],
+    })
+    const { diff } = await call('getGitDiff', { projectLocation, filePath: 'inner', staged: false })
+    expect(diff).toMatch(/-dirty\n$/)
+    expect(await call('getGitDiffBatch', { projectLocation, untrackedPaths: [] })).toMatchObject({
+      unstaged: { inner: diff },
+    })
+
+    const commitHere = (place = projectLocation, shown?: string[]) =>
+      call('gitCommit', { projectLocation: place, message: 'x', addAll: true, ...(shown && { shown }) })
+    await expect(commitHere()).rejects.toThrow('There is nothing to commit.')
+    folder.write({ 'inner/a': '2' })
+    await expect(commitHere()).rejects.toThrow(/submodule/)
+    await expect(commitHere(projectLocation, ['part/b'])).rejects.toThrow('There is nothing to commit.')
+    const part = testFolder(join(folder.path, 'part'))
+    await expect(commitHere(part.location)).rejects.toThrow('There is nothing to commit.')
+    part.git('clone', '--quiet', inner.path, 'clone')
+    await expect(commitHere()).rejects.toThrow('"part/clone" is ignored or a repository of its own')
+  })
+
   it.each(NASTY)('touches only the file that is named %j', async (name) => {
     // Read as a pattern, `[id]` would also mean `i`.
     const folder = testRepository({ [name]: 'old\n', i: 'old\n' })

@@ -3,7 +3,8 @@ import { FROM_INPUT, leftAlone, listInnerRepositories, stageAll, unstageAll } fr
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
-import { HERE } from './readChanges.ts'
+import { listLinks } from './keepSubmoduleCommits.ts'
+import { HERE, readChanges } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import { goOnWithSequence, rememberConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
@@ -33,7 +34,7 @@ export async function commit(folder: string, options: CommitOptions): Promise<vo
     // The next try takes only what is staged, and would leave out what was mended for the hook that has refused.
     if (stagesAll) await unstageAll(folder, before).catch(() => undefined)
     await unsettleConflicts().catch(() => undefined)
-    throw error instanceof GitFailure ? await explain(error, folder) : error
+    throw error instanceof GitFailure ? await explain(error, folder, options.shown) : error
   }
   await goOnWithSequence(folder)
 }
@@ -76,19 +77,30 @@ const hasStagedOutside = async (folder: string) =>
   (await requireRepository(folder)).prefix !== '' &&
   !(await gitSucceeds(folder, ['diff', '--cached', '--quiet', '--', ...OUTSIDE]))
 
-async function explain(failure: GitFailure, folder: string): Promise<Error> {
+async function explain(
+  failure: GitFailure,
+  folder: string,
+  shown: readonly string[] | undefined,
+): Promise<Error> {
   const { printed } = failure
-  if (/nothing (added )?to commit|no changes added to commit/.test(printed)) {
-    if (printed.includes('content in submodules)')) {
-      const sentence = 'What has changed lies in a submodule. Commit it there first.'
-      return new HostError(409, 'submodule_changed', sentence)
-    }
-    // It stands among the changes all the same.
-    const [inner] = await listInnerRepositories(folder)
-    const sentence = inner === undefined ? 'There is nothing to commit.' : leftAlone(inner)
-    return new HostError(409, 'nothing_to_commit', sentence)
-  }
+  if (/nothing (added )?to commit|no changes added to commit/.test(printed))
+    return explainNothing(folder, shown)
   // Its own complaints begin differently.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure
   return (await hookFailure(folder, failure, ['pre-commit', 'prepare-commit-msg', 'commit-msg'])) ?? failure
+}
+
+/** By what is left of that which was to be committed: git also lists the rest, and what lies elsewhere in the repository. */
+async function explainNothing(folder: string, shown: readonly string[] | undefined): Promise<Error> {
+  const isMeant = (path: string) => !shown || shown.includes(path)
+  const inner = (await listInnerRepositories(folder)).find(isMeant)
+  // It stands among the changes all the same.
+  if (inner !== undefined) return new HostError(409, 'nothing_to_commit', leftAlone(inner))
+  const submodules = new Set(await listLinks(folder))
+  const { files } = await readChanges(folder, { staged: false })
+  const left = files.filter(({ path }) => isMeant(path))
+  if (left.length === 0 || !left.every(({ path }) => submodules.has(path)))
+    return new HostError(409, 'nothing_to_commit', 'There is nothing to commit.')
+  const sentence = 'What has changed lies in a submodule. Commit it there first.'
+  return new HostError(409, 'submodule_changed', sentence)
 }

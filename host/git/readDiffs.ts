@@ -13,6 +13,9 @@ type File = { filePath: string; staged: boolean }
 
 /** The user's settings may ask for other prefixes, colours or programs, which viewers could not read. */
 const DIFF = [
+  // Git leaves out those with nothing but new files, which its status lists.
+  '-c',
+  'diff.ignoreSubmodules=none',
   'diff',
   '--no-color',
   '--no-ext-diff',

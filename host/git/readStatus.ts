@@ -1,7 +1,11 @@
 import { existsSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GitFileChange, GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  type GitStatusEntry,
+  isCommittable,
+} from '../../renderer/contracts/records/git/gitStatus.ts'
 import { countChanges } from './countChanges.ts'
 import { unallowedPrograms } from './git.ts'
 import { readChanges } from './readChanges.ts'
@@ -78,7 +82,10 @@ async function readWithCounts(
   const count = countChanges(folder, earlier, signal)
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
-  const { files, conflicts } = found.changed
+  const { conflicts } = found.changed
+  // There are no lines to count in these, and git's diffs leave them out.
+  const submodules = found.changed.files.filter((file) => !isCommittable(file))
+  const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([
     conflicts.length > 0
       ? readChanges(folder, { staged: false, among: [...files, ...conflicts], signal })
@@ -86,7 +93,7 @@ async function readWithCounts(
     countUntracked(folder, found.untracked),
     count.staged(found.staged),
   ])
-  return { ...found, changed, untracked, staged }
+  return { ...found, changed: { ...changed, files: [...changed.files, ...submodules] }, untracked, staged }
 }
 
 const MAX_TIMED_FILES = 5_000

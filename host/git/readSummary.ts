@@ -66,14 +66,20 @@ export async function readSummary(
       changed.conflicts.push({ ...fileChange(below(fieldsOf(record, 10)[10]), 'U', false), revision })
     } else if (kind === '1' || kind === '2') {
       const fields = fieldsOf(record, kind === '1' ? 8 : 9)
-      const [, , , , , , committed, indexed] = fields
+      const [, , submodule, , , , committed, indexed] = fields
       const path = below(fields.at(-1))
       const oldPath = kind === '2' ? below(records[(index += 1)]) : undefined
       const add = (letter = '.', isStaged: boolean, revision = '') => {
         if (letter === '.') return
         const change = fileChange(path, letter === 'T' ? 'M' : letter, isStaged)
         const files = isStaged ? staged : changed.files
-        files.push({ ...change, ...(letter === 'R' && { oldPath }), revision })
+        const hasOnlyNewFiles = !isStaged && submodule === 'S..U'
+        files.push({
+          ...change,
+          ...(letter === 'R' && { oldPath }),
+          revision,
+          ...(hasOnlyNewFiles && { hasOnlyNewFiles }),
+        })
       }
       add(states[0], true, `${committed}:${indexed}`)
       add(states[1], false, indexed)

@@ -1,11 +1,11 @@
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { hasGitPathMarker } from './hasGitPathMarker.ts'
-import { ChevronRight, Settings2 } from 'lucide-react'
+import { ChevronRight, FolderGit2, Settings2 } from 'lucide-react'
 import { type DragEvent, use, useState } from 'react'
 import { PathLabel } from '../../frame/controls/PathLabel.tsx'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
-import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { type GitFileChange, isCommittable } from '../../contracts/records/git/gitStatus.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
@@ -76,6 +76,11 @@ export const ChangedFileRow = memo(function ChangedFileRow({
         {hasGitPathMarker(path) && (
           <span title={t('This file changes how git behaves')} className="shrink-0 text-muted">
             <Settings2 aria-hidden className="size-3" />
+          </span>
+        )}
+        {!isCommittable(file) && (
+          <span title={t('This submodule has new files. Commit them there.')} className="shrink-0 text-muted">
+            <FolderGit2 aria-hidden className="size-3" />
           </span>
         )}
       </button>

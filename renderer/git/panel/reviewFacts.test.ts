@@ -21,6 +21,12 @@ it.each([
     { sourceToMergeInto: undefined, sourceToPull: pull },
   ],
   [
+    'one with new files in a submodule',
+    { unstaged: [testChange('lib', { hasOnlyNewFiles: true })] },
+    {},
+    { emptyState: undefined, hasSomethingToCommit: false, canSync: true },
+  ],
+  [
     "an experiment's",
     {},
     { isExperimentWorktree: true },

@@ -1,4 +1,8 @@
-import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  type GitStatusEntry,
+  isCommittable,
+} from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { isMergedAndDeleted, isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
 import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
@@ -28,7 +32,7 @@ export function reviewFacts(
   { source, pullRequest, isWorktree, isExperimentWorktree }: Checkout,
 ): ReviewFacts {
   const isMerging = status.mergeInProgress === true
-  const hasSomethingToCommit = status.staged.length + status.unstaged.length > 0 || isMerging
+  const hasSomethingToCommit = isMerging || [...status.staged, ...status.unstaged].some(isCommittable)
   const {
     sourceBranch,
     commitsAhead = 0,

@@ -12,9 +12,13 @@ export const GitFileChangeSchema = lazy(() =>
     deletions: count,
     /** Differs whenever the file's diff may, which the line counts don't always tell. */
     revision: text.optional(),
+    /** A submodule that only has new files. No commit here takes them, and they are in nobody's way. */
+    hasOnlyNewFiles: flag.optional(),
   }),
 )
 export type GitFileChange = z.infer<typeof GitFileChangeSchema>
+
+export const isCommittable = ({ hasOnlyNewFiles }: GitFileChange): boolean => !hasOnlyNewFiles
 
 export const GitRemoteInfoSchema = lazy(() =>
   z.looseObject({ url: text, platform: text, owner: text, repo: text }),

@@ -1,4 +1,9 @@
-import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../../../contracts/records/git/gitStatus.ts'
+import {
+  type BranchList,
+  type GitStatusEntry,
+  isCommittable,
+  type WorktreeInfo,
+} from '../../../../contracts/records/git/gitStatus.ts'
 import { type Message, msg } from '../../../../frame/text/t.ts'
 
 export const CHECKOUT_REASONS = {
@@ -77,7 +82,7 @@ function reasonForAll(facts: Facts): CheckoutReason | undefined {
 
 export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
   status.staged.length > 0 ||
-  status.unstaged.length > 0 ||
+  status.unstaged.some(isCommittable) ||
   (status.conflictFiles ?? []).length > 0 ||
   status.mergeInProgress === true
 
