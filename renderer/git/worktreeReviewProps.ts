@@ -29,7 +29,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
       return
     }
     const name = worktreeBranch ?? pathBaseName(worktreePath)
-    if (!(await askToDeleteWorktree(name, location, threads))) return
+    if (!(await askToDeleteWorktree(name, threads))) return
     close()
     deleteWorktreeGroup(project.id, worktreePath, threads)
   }

@@ -1,5 +1,4 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { locationAtPath } from '../../contracts/records/projects/location.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
@@ -89,9 +88,7 @@ export async function deleteBranchOrWorktree(
   const projectLocation = getProject(projectId)?.location
   const { name, isRemote, remote = '' } = branch
   if (worktreePath) {
-    const location = projectLocation && locationAtPath(projectLocation, worktreePath)
-    if (await askToDeleteWorktree(name, location, threads))
-      deleteWorktreeGroup(projectId, worktreePath, threads)
+    if (await askToDeleteWorktree(name, threads)) deleteWorktreeGroup(projectId, worktreePath, threads)
     return
   }
   const isConfirmed = await askToConfirm({

@@ -89,8 +89,8 @@ it('routes what may run on another desktop', () => {
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 140,
-    long: 23,
+    '': 139,
+    long: 24,
     '+mutation': 23,
     'long+mutation': 17,
   })

@@ -160,7 +160,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitListOwnWorkInside: {
     payload: () => inProject,
     result: () => z.object({ repositories: z.array(nonEmpty) }),
-    remote: operates('projectLocation'),
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
   /** The token that the worktree's maker left with it, by which others can tell whose it is. */
   gitGetWorktreeOwner: {

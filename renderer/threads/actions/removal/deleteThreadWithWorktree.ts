@@ -1,10 +1,7 @@
-import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { getProject } from '../../../state/selectors/records.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
-import { agreesToLoseRepositories } from '../worktrees/worktreeLosses.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
 import { confirmsThreadDeletes } from './deletePreference.ts'
 import { deleteThreadCommand } from './deleteThreadCommand.ts'
@@ -19,11 +16,7 @@ export function deleteThreadWithWorktree(threadId: string, worktreePath?: string
   if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
     const thread = catalog.threads.filter(({ id }) => id === threadId)
     const seen = withSideChats(thread, catalog.threads)
-    const project = getProject(projectId)
-    const worktrees = project ? [locationAtPath(project.location, worktreePath)] : []
-    void agreesToLoseRepositories(worktrees).then(
-      (isAgreed) => isAgreed && deleteWorktreeGroup(projectId, worktreePath, seen, deleteAlone),
-    )
+    deleteWorktreeGroup(projectId, worktreePath, seen, { onGroupChanged: deleteAlone })
   } else deleteAlone()
 }
 

@@ -29,7 +29,7 @@ export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: (
     removeThreadsCommand(threads, 'archive')
   })
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
-/** A worktree goes when all threads in it do. */
+/** A worktree goes when all threads in it do. Ask about the repositories in them first. */
 export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
   removeThreadsCommand(withSideChats(threads, useAppStore.getState().threads), 'delete with worktrees')
 
@@ -78,8 +78,8 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   const covered = new Set(groups.flatMap(({ threadIds }) => threadIds))
   for (const { projectId, worktreePath, threadIds } of groups) {
     const members = threads.filter(({ id }) => threadIds.includes(id))
-    const deleteAlone = () => members.forEach(deleteOne)
-    deleteWorktreeGroup(projectId, worktreePath, members, deleteAlone)
+    const onGroupChanged = () => members.forEach(deleteOne)
+    deleteWorktreeGroup(projectId, worktreePath, members, { onGroupChanged, isLossAgreed: true })
   }
   for (const thread of threads) if (!covered.has(thread.id)) deleteOne(thread)
 }

@@ -1,18 +1,13 @@
-import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
-import { agreesToLoseRepositories, worktreeLosses } from './worktreeLosses.ts'
+import { worktreeLosses } from './worktreeLosses.ts'
 
 const MAX_NAMED = 5
 
 /** Names the threads that go too and of which nobody thinks: archived ones, which no list shows, and those at work. */
-export async function askToDeleteWorktree(
-  name: string,
-  location: ProjectLocation | undefined,
-  threads: readonly Thread[],
-): Promise<boolean> {
-  const isConfirmed = await askToConfirm({
+export function askToDeleteWorktree(name: string, threads: readonly Thread[]): Promise<boolean> {
+  return askToConfirm({
     title: t('Delete worktree?'),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
@@ -29,7 +24,6 @@ export async function askToDeleteWorktree(
     ),
     confirmLabel: t('Delete worktree'),
   })
-  return isConfirmed && agreesToLoseRepositories(location ? [location] : [])
 }
 
 function NamedThreads({ heading, threads }: { heading: string; threads: readonly Thread[] }) {

@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -14,36 +15,48 @@ import { termsTogether } from '../removal/unlessAgentsWork.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
+import { agreesToLoseRepositories } from './worktreeLosses.ts'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
+type Options = {
+  /** Runs instead when the host knows of others there. */
+  onGroupChanged?: () => void
+  /** The user was asked about the repositories in it, together with others. */
+  isLossAgreed?: true
+}
+
 /**
  * Deletes threads together with the worktree that only they use. They come as the user saw them: an agent that has begun
- * since must not be stopped. `onGroupChanged` runs instead when the host knows of others there.
+ * since must not be stopped.
  */
 export function deleteWorktreeGroup(
   projectId: string,
   worktreePath: string,
   seen: readonly Thread[],
-  onGroupChanged?: () => void,
+  options: Options = {},
 ): void {
   const threadIds = seen.map(({ id }) => id)
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
   // A host finds a worktree's group by its threads.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
+  const location = locationAtPath(project.location, worktreePath)
+  const isAgreed = async () => options.isLossAgreed || agreesToLoseRepositories([location])
   const deletion = host
-    ? deleteOnHost(host, project, { worktreePath, seen }, onGroupChanged)
-    : deleteHere(project, worktreePath, threadIds)
+    ? deleteOnHost(host, project, { worktreePath, seen, isAgreed }, options.onGroupChanged)
+    : deleteHere(project, worktreePath, { threadIds, isAgreed })
   ignoreFailure(deletion)
 }
 
-type Deletion = { worktreePath: string; seen: readonly Thread[] }
+type Deletion = { worktreePath: string; seen: readonly Thread[]; isAgreed: () => Promise<boolean> }
+
+class WorktreeKept extends Error {}
 
 async function deleteOnHost(
   host: HostConnectionAdapter,
   project: Project,
-  { worktreePath, seen }: Deletion,
+  { worktreePath, seen, isAgreed }: Deletion,
   onGroupChanged: (() => void) | undefined,
 ): Promise<void> {
   const { threads } = useAppStore.getState()
@@ -58,20 +71,23 @@ async function deleteOnHost(
 
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))
   try {
-    await archiveThreadsOptimistically(threadIds, () =>
-      host.sendThreadCommand({
+    await archiveThreadsOptimistically(threadIds, async () => {
+      // The host looks for a while, and mostly there is nothing to ask.
+      if (!(await isAgreed())) throw new WorktreeKept()
+      await host.sendThreadCommand({
         kind: 'delete-worktree-group',
         threadId: hostIds[0]!,
         projectId: host.hostId,
         worktreePath,
         threadIds: hostIds,
         ...termsTogether(seen, (id) => hostIds[threadIds.indexOf(id)]),
-      }),
-    )
+      })
+    })
     cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
     host.removeConfirmedThreads(threadIds)
     forgetWorktreeState(project.id, worktreePath, project.remoteServerId)
   } catch (error) {
+    if (error instanceof WorktreeKept) return
     const isShared = isRefusedAs('worktree_shared', error)
     const fallback = isShared || isRefusedAs('worktree_threads_changed', error) ? onGroupChanged : undefined
     fallback?.()
@@ -85,8 +101,9 @@ async function deleteOnHost(
 async function deleteHere(
   project: Project,
   worktreePath: string,
-  threadIds: readonly string[],
+  { threadIds, isAgreed }: { threadIds: readonly string[] } & Pick<Deletion, 'isAgreed'>,
 ): Promise<void> {
+  if (!(await isAgreed())) return
   const { threads, deleteThread } = useAppStore.getState()
   const branchHint = threads.find(
     (thread) => threadIds.includes(thread.id) && thread.worktreeBranch,

@@ -8,7 +8,7 @@ import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
-import { startFakeHost, startOwningHost, stopFakeHosts } from '../testActions.ts'
+import { startFakeHost, startOwningHost, stopFakeHosts, threadOf } from '../testActions.ts'
 import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
@@ -129,9 +129,12 @@ it('asks before repositories inside a worktree are lost, also those who want no 
   useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
   for (const isAgreed of [false, true]) {
     deleteThreadWithWorktree('a', '/wt', 'p1')
+    // A host may look for a while.
+    expect(threadOf('a')).toMatchObject({ archived: true })
     await vi.waitFor(() => expect(useAskedQuestion.getState().asked?.question.body).toMatch('clones/cake'))
     expect(commands).toHaveLength(0)
     useAskedQuestion.getState().asked?.answer(isAgreed)
+    if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
   }
   await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
   stopFakeHosts()
