@@ -332,6 +332,7 @@ journey(
     }
     // In a folder of this machine the save has staged it, elsewhere the commit does.
     if (app.setting === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
+    await button(app, 'Abort merge').waitFor()
     await press(button(app, 'Commit and push'))
     await expect
       .poll(() => bakery.git('log', '-1', '--format=%s', 'origin/main'))

@@ -22,12 +22,13 @@ const ABORT_LABELS = {
   revert: msg('Abort revert'),
 }
 
-/** The two ways out of conflicts besides resolving them by hand. */
+/** The two ways out of conflicts besides resolving them by hand. Whoever has resolved them can still give up. */
 export function MergeConflictActions({ review, conflicts, command }: Props) {
   const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
   const rightsId = useId()
   const { isAbortingMerge, actionPhase } = useGitReviewPanelState(review.storeKey)
 
+  const hasConflicts = conflicts.length > 0
   const label = t(ABORT_LABELS[command ?? 'merge'])
   async function giveUp(): Promise<void> {
     const body = t('What was resolved so far is lost.')
@@ -36,16 +37,18 @@ export function MergeConflictActions({ review, conflicts, command }: Props) {
 
   return (
     <div className="@container">
-      <div className="grid gap-2 @2xs:grid-cols-2">
-        <Button
-          fullWidth
-          isDisabled={!agent || isAbortingMerge}
-          aria-describedby={rightsId}
-          onPress={handleResolveWithAgent}
-        >
-          <Sparkles />
-          {agent ? t('Resolve with {agent}', { agent: agent.label }) : t('Resolve with agent')}
-        </Button>
+      <div className={`grid gap-2 ${hasConflicts ? '@2xs:grid-cols-2' : ''}`}>
+        {hasConflicts && (
+          <Button
+            fullWidth
+            isDisabled={!agent || isAbortingMerge}
+            aria-describedby={rightsId}
+            onPress={handleResolveWithAgent}
+          >
+            <Sparkles />
+            {agent ? t('Resolve with {agent}', { agent: agent.label }) : t('Resolve with agent')}
+          </Button>
+        )}
         <Button
           fullWidth
           variant="danger-soft"
@@ -56,11 +59,13 @@ export function MergeConflictActions({ review, conflicts, command }: Props) {
           {label}
         </Button>
       </div>
-      <p id={rightsId} className="pt-2 text-xs text-muted">
-        {agent
-          ? t('{agent} edits these files, and asks before anything else.', { agent: agent.label })
-          : t('Set up an agent to have them resolved.')}
-      </p>
+      {hasConflicts && (
+        <p id={rightsId} className="pt-2 text-xs text-muted">
+          {agent
+            ? t('{agent} edits these files, and asks before anything else.', { agent: agent.label })
+            : t('Set up an agent to have them resolved.')}
+        </p>
+      )}
     </div>
   )
 }

@@ -137,7 +137,7 @@ export function GitReviewPanelBody({
           data-keep-clear-of-toasts
           className={`flex shrink-0 flex-col gap-2 border-t border-border py-2 empty:hidden ${list.mode === 'panel' ? 'px-2' : ''}`}
         >
-          {facts.conflicts.length > 0 && (
+          {status.mergeInProgress && (
             <MergeConflictActions
               review={review}
               conflicts={facts.conflicts}
