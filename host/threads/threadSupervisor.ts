@@ -125,6 +125,8 @@ export function createThreadSupervisor(
   const ending = new Map<string, Promise<void>>()
   /** By thread: the message that its agent has taken and may not have read. */
   const handedOver = new Map<string, string>()
+  /** The messages whose files are looked up first. */
+  const beingSteered = new Set<string>()
   const takenBack = new Set<string>()
   /** Agents whose thread says that they go on as they were set up. */
   const toldOfDelay = new WeakSet<ThreadSession>()
@@ -431,7 +433,10 @@ export function createThreadSupervisor(
 
   async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
     if (!session.isWorking) return session.wake()
-    const files = await session.findFiles(input)
+    // An agent that comes to rest meanwhile asks for it, too, and would get it twice.
+    if (beingSteered.has(input.id)) return
+    beingSteered.add(input.id)
+    const files = await session.findFiles(input).finally(() => beingSteered.delete(input.id))
     // Meanwhile it may have been taken back, or the turn has ended and the next one begins with it.
     if (followUps.steering(threadId)?.id !== input.id) return
     if (!session.isWorking) return session.wake()
