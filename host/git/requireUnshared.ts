@@ -22,6 +22,13 @@ export async function requireUnshared(
   const isThere = async (place: string) =>
     isInside(root, (await lookAt(place)) === 'there' ? await realpath(place).catch(() => place) : place)
 
+  // Each of those that don't answer would be waited for by itself.
+  const places = [
+    ...catalog.projects().map(({ location }) => locationHostPath(location)),
+    ...catalog.threads().flatMap(({ worktreePath }) => worktreePath ?? []),
+  ]
+  await Promise.all([...new Set(places)].map(lookAt))
+
   for (const { name, location } of catalog.projects()) {
     if (!(await isThere(locationHostPath(location)))) continue
     throw new HostError(409, 'worktree_shared', `The project "${name}" lies in this worktree.`)
