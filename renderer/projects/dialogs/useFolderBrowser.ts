@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { HostDirectoryListing } from '../../contracts/records/projects/projectFile.ts'
 import { HOST_TOP_LEVEL_PATH } from '../../contracts/wire/limits.ts'
+import { isNotFoundError } from '../../files/tree/isNotFoundError.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { useLoaded } from '../../frame/util/useLoaded.ts'
 import { browseHostDirectory } from '../../remote/servers/serverActions.ts'
@@ -53,7 +53,7 @@ async function listNearest(
     return await list(path)
   } catch (error) {
     const parent = path.replace(/[^\\/]+[\\/]*$/, '')
-    if (parent === path || !isRecord(error) || error.code !== 'ENOENT') throw error
+    if (parent === path || !isNotFoundError(error)) throw error
     return listNearest(parent, list)
   }
 }
