@@ -25,7 +25,7 @@ export type WaitingInput = FollowUp &
 export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
   add(input: SteerInput): void
-  /** Keeps a message that was sent while the agent works. It goes before those that were queued. */
+  /** Keeps a message that was sent while the agent works. It goes before a queue that is held back, and behind one that goes on. */
   addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
   /** Whether the message with this id waits. */
   holds(threadId: string, userMessageItemId: string): boolean
@@ -115,7 +115,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     },
     addSent(input, mark) {
       const queue = read(input.threadId)
-      const place = queue.items.findLastIndex((item) => item.skipsPause) + 1
+      const after = (kind: 'steers' | 'skipsPause') => queue.items.findLastIndex((item) => item[kind]) + 1
+      const place = mark?.steers ? after('steers') : queue.paused ? after('skipsPause') : queue.items.length
       const items = queue.items.toSpliced(place, 0, { ...toWaitingInput(input), ...mark, skipsPause: true })
       writeGrown(input.threadId, { ...queue, items })
     },

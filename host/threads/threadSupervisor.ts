@@ -162,8 +162,14 @@ export function createThreadSupervisor(
 
   function deliver(session: ThreadSession, input: ThreadInput): void {
     const { threadId } = input
+    const queue = followUps.queue(threadId)
+    // An agent that still starts has yet to take the queue that was let go on.
+    const isAfterQueue = queue !== null && !queue.paused && queue.items.length > 0
     // Until its turn begins it stays where a kill, a crash and a stop leave it in sight.
-    if (session.isBusy) return followUps.addSent(input)
+    if (session.isBusy || isAfterQueue) {
+      followUps.addSent(input)
+      return store.afterCommit(() => session.wake())
+    }
     const thread = catalog.thread(threadId)
     const restarts = thread && needsRestart(thread, session, input.config)
     const transcript = restarts ? transcriptOf(histories, threadId) : ''

@@ -32,6 +32,23 @@ it('sends a message that came during a turn after it, before the queue and under
 })
 
 it.each([
+  ['has just been stopped', 'interrupt'],
+  ['has yet to start', 'close'],
+])('sends a message behind a queue that was resumed right before, when the agent %s', async (_name, road) => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  for (const text of ['one', 'two'])
+    await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+  await thread.post(road)
+  await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
+  await host().client.call('resumeThreadFollowUps', { threadId })
+  await thread.post('send', { prompt: script({ say: 'three' }), config })
+  await expect
+    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
+    .toEqual(['agent: one', 'agent: two', 'agent: three'])
+})
+
+it.each([
   ['send', 'fails', { fail: 'No.' }],
   ['send', 'dies', { crash: 1 }],
   ['steer/set', 'fails', { fail: 'No.' }],
