@@ -345,7 +345,7 @@ journey(
 
 journey(
   'stays where the user has gone from the thread of a notification, also when the page is loaded anew',
-  { on: ['phone'] },
+  { on: ['phone'], expectedErrors: [/404/] },
   async (app) => {
     const { page, world } = app
     const { finished, starred, failed } = world.threads
@@ -363,6 +363,10 @@ journey(
     await expect.poll(() => new URL(page.url()).pathname).toBe('/')
     await app.reload()
     await titleOf(starred).waitFor()
+
+    await page.goto(new URL('/thread/deleted', page.url()).href)
+    await page.getByText('This thread no longer exists.').waitFor()
+    await expect.poll(() => new URL(page.url()).pathname).toBe('/')
   },
 )
 

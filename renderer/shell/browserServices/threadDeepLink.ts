@@ -25,8 +25,8 @@ export function parseThreadDeepLink(path: string): ThreadDeepLink | undefined {
   }
 }
 
-/** False while no host that is online has the thread. */
-export async function openDeepLinkedThread(threadId: string): Promise<boolean> {
+/** `unknown` while no host that is online has the thread, but another may; `absent` once all have said that they don't. */
+export async function openDeepLinkedThread(threadId: string): Promise<'open' | 'absent' | 'unknown'> {
   const options = { focusComposer: false, switchWorkspace: true }
   const { servers, runtime } = remoteServers.getState()
   const isOnline = (key: string) => runtime[key]?.status === 'online'
@@ -36,12 +36,14 @@ export async function openDeepLinkedThread(threadId: string): Promise<boolean> {
   const listed = known.find(({ remoteServerId }) => !remoteServerId || isOnline(remoteServerId)) ?? known[0]
   if (listed) {
     navigateToThread(listed.id, options)
-    return true
+    return 'open'
   }
+  let hostsWithout = 0
+  const onAbsent = () => void (hostsWithout += 1)
   for (const key of servers.map(remoteServerConnectionKey).filter(isOnline)) {
-    if (!(await openRemoteThread(key, threadId, { focus: false, quiet: true }))) continue
+    if (!(await openRemoteThread(key, threadId, { focus: false, quiet: true, onAbsent }))) continue
     navigateToThread(remoteThreadId(key, threadId), options)
-    return true
+    return 'open'
   }
-  return false
+  return hostsWithout === servers.length ? 'absent' : 'unknown'
 }

@@ -2,6 +2,8 @@ import { useEffect, useRef, useState } from 'react'
 import { OPEN_PATH } from '../../boot/offline/threadMessage.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { leavePage } from '../../frame/controls/leavePage.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -35,7 +37,10 @@ export function useThreadDeepLink(): void {
     // One after another: a host may come online while the others are still being asked.
     attempts.current = attempts.current
       .then(async () => {
-        if (wanted.current !== link || !(await openDeepLinkedThread(link.threadId))) return
+        if (wanted.current !== link) return
+        const outcome = await openDeepLinkedThread(link.threadId)
+        if (outcome === 'unknown') return
+        if (outcome === 'absent') toast.warning(t('This thread no longer exists.'))
         if (wanted.current === link) wanted.current = undefined
         history.replaceState(history.state, '', link.homePath)
       })

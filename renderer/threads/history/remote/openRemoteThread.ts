@@ -10,11 +10,19 @@ import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { beginOpeningRemoteThread } from './closeRemoteThread.ts'
 import { loadAgentSlashCommands } from '../../../remote/browserClient/loadAgentSlashCommands.ts'
 
+type OpenRemoteThreadOptions = {
+  focus?: boolean
+  quiet?: boolean
+  signal?: AbortSignal
+  /** The host was asked, and has no such thread. */
+  onAbsent?: () => void
+}
+
 /** Opens a thread of a host by the host's own id, also when no list has it yet. False when that was not possible. */
 export async function openRemoteThread(
   key: string,
   hostThreadId: string,
-  { focus = true, quiet = false, signal }: { focus?: boolean; quiet?: boolean; signal?: AbortSignal } = {},
+  { focus = true, quiet = false, signal, onAbsent }: OpenRemoteThreadOptions = {},
 ): Promise<boolean> {
   const isNewest = beginOpeningRemoteThread()
   const threadId = remoteThreadId(key, hostThreadId)
@@ -24,6 +32,7 @@ export async function openRemoteThread(
   )
   const server = findRemoteServer(remoteServers.getState(), key)
   if (outcome.kind !== 'installed' || !server) {
+    if (outcome.kind === 'absent') onAbsent?.()
     const isWorthTelling = outcome.kind === 'failed' || outcome.kind === 'offline'
     if (isNewest() && isWorthTelling && !quiet) {
       showFailure(outcome.error, { title: t("The thread couldn't be opened.") })
