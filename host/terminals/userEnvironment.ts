@@ -22,6 +22,10 @@ export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): R
     kept[name] =
       name.toUpperCase() === 'PATH' && environment.npm_lifecycle_event ? withoutNpmFolders(value) : value
   }
+  // Containers, services and what macOS starts from its Dock have none of these. A shell then takes each letter with an accent
+  // for several, and Ruby's programs refuse to read one.
+  if (process.platform !== 'win32' && !kept.LC_ALL && !kept.LC_CTYPE && !kept.LANG)
+    kept.LANG = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
   return kept
 }
 

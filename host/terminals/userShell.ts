@@ -15,9 +15,6 @@ export function userShell(
   const env: Record<string, string> = { ...userEnvironment(), COLORTERM: 'truecolor' }
   if (process.platform === 'win32')
     return { ...windowsTerminalShell(findWindowsShells(), settings, needsPowerShell), env }
-  // Containers and services have none of these, and a shell takes each letter with an accent for several.
-  if (!env.LC_ALL && !env.LC_CTYPE && !env.LANG)
-    env.LANG = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
 
   // One that was uninstalled may still be named there.
   const named = env.SHELL && existsSync(env.SHELL) ? env.SHELL : userInfo().shell
