@@ -173,11 +173,11 @@ export class HostRequests extends CertPinnedEndpoint {
   protected deliverMessage<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     if (!this.isAwaited()) return send()
     const noted = this.filesNoted
-    let isRepeat = false
+    let isAway = !this.isConnected()
     return sendUntilArrived(async () => {
       // Both wait for the connection then, and the agent must not change the files first.
-      if (isRepeat) await noted
-      isRepeat = true
+      if (isAway) await noted
+      isAway = true
       return send()
     }, TUNNEL_MS)
   }

@@ -143,22 +143,25 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   expect(answers).toEqual(['agent: Hello', 'agent: One', 'agent: Two', 'agent: Three', 'agent: Four'])
 })
 
-it('brings a message from a tunnel once its files are noted', async () => {
-  const thread = await driveThread(host.client, script({ say: 'Hello' }))
-  await thread.until('finished')
-  const { threadId } = thread
-  client.isConnected = () => false
-  client.isAwaited = () => true
-  troubles = ['away', 'away', 'away']
-  const arrived: string[] = []
-  const files = { threadId, checkpointItemId: 'One', projectLocation }
-  const message = { threadId, prompt: script({ say: 'One' }), config, userMessageItemId: 'One' }
-  await Promise.all([
-    client.callRemoteProcedure('createFileCheckpoint', files).then(() => arrived.push('files')),
-    client.sendThreadInput(message).then(() => arrived.push('message')),
-  ])
-  expect(arrived).toEqual(['files', 'message'])
-})
+it.each([1, 3])(
+  'brings a message from a tunnel once its files are noted, with %i tries lost',
+  async (losses) => {
+    const thread = await driveThread(host.client, script({ say: 'Hello' }))
+    await thread.until('finished')
+    const { threadId } = thread
+    client.isConnected = () => false
+    client.isAwaited = () => true
+    troubles = Array.from({ length: losses }, () => 'away')
+    const arrived: string[] = []
+    const files = { threadId, checkpointItemId: 'One', projectLocation }
+    const message = { threadId, prompt: script({ say: 'One' }), config, userMessageItemId: 'One' }
+    await Promise.all([
+      client.callRemoteProcedure('createFileCheckpoint', files).then(() => arrived.push('files')),
+      client.sendThreadInput(message).then(() => arrived.push('message')),
+    ])
+    expect(arrived).toEqual(['files', 'message'])
+  },
+)
 
 it('waits for no host that was away before', async () => {
   client.isConnected = () => false
