@@ -1,25 +1,35 @@
 import { writeFileSync } from 'node:fs'
 import { SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
-import { createNoteTaker, type OpenCodeEvent } from './opencode/noteTaker.ts'
+import { createNoteTaker, type OpenCodeEvent, TOLD_BY_OPENCODE } from './opencode/noteTaker.ts'
 
-/*
- * Loaded by OpenCode's own interface: writes down what that does, and in which session. OpenCode takes each function that is
- * exported here for a plugin.
- */
+type Interface = {
+  event: { on(type: string, listener: (event: Pick<OpenCodeEvent, 'properties'>) => void): void }
+  route: { readonly current: { params?: { sessionID?: string } } }
+  state: { session: { get(id: string): { parentID?: string } | undefined } }
+}
 
-/** OpenCode may load its plugins anew. The commands that it runs must not find the variable: some start OpenCode. */
+/** OpenCode may load its plugins anew. Programs that it opens must not find the variable: some are OpenCode. */
 const TAKEN = Symbol.for('quorvane.session-file')
 const taken = globalThis as Record<symbol, string | undefined>
 const file = (taken[TAKEN] ??= process.env[SESSION_FILE_VARIABLE])
 delete process.env[SESSION_FILE_VARIABLE]
 
-const notes = createNoteTaker((note) => {
-  if (file) writeFileSync(file, JSON.stringify(note))
-})
-
-export default async function openCodeNotes() {
-  return {
-    'chat.message': async ({ sessionID }: { sessionID: string }) => notes.enter(sessionID),
-    event: async ({ event }: { event: OpenCodeEvent }) => notes.read(event),
-  }
+/**
+ * Loaded by OpenCode's own interface: writes down what that does, and in which session. A plugin of the server behind it would
+ * have OpenCode wait for its packages, which takes minutes where their registry is out of reach.
+ */
+export default {
+  id: 'quorvane.notes',
+  async tui({ event, route, state }: Interface): Promise<void> {
+    const notes = createNoteTaker((note) => {
+      if (file) writeFileSync(file, JSON.stringify(note))
+    })
+    for (const type of TOLD_BY_OPENCODE) {
+      event.on(type, ({ properties }) => {
+        const shown = route.current.params?.sessionID
+        if (shown) notes.enter(state.session.get(shown)?.parentID ?? shown)
+        notes.read({ type, properties })
+      })
+    }
+  },
 }

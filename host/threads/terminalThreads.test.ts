@@ -140,7 +140,7 @@ it('goes on with the session that OpenCode was in last', async () => {
   const program = `#!/bin/sh
 [ "$1" = acp ] && exec "$(dirname "$0")/opencode-chat"
 echo "$*" >> "$(dirname "$0")/starts"
-case "$OPENCODE_CONFIG_CONTENT" in *openCodeNotes*) ;; *) exit 1 ;; esac
+grep -q openCodeNotes "$OPENCODE_TUI_CONFIG" || exit 1
 printf '\\033[?2004hAsk anything'
 read -r line
 ${tell('ses_1', 'working')}

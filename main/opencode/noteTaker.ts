@@ -12,6 +12,17 @@ export type OpenCodeEvent = {
   }
 }
 
+export const TOLD_BY_OPENCODE = [
+  'session.created',
+  'session.status',
+  'session.error',
+  'permission.asked',
+  'permission.replied',
+  'question.asked',
+  'question.replied',
+  'question.rejected',
+]
+
 /** Sub-agents have sessions of their own, get messages there, and ask in those. */
 export function createNoteTaker(write: (note: InterfaceNote) => void) {
   const ofSubAgents = new Set<string>()
@@ -21,7 +32,7 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
   let written = ''
   let hasFailed = false
   return {
-    /** A message of the user's. One that still works elsewhere may be left behind. */
+    /** The user has it in sight. One that still works elsewhere may be left behind. */
     enter(sessionID: string): void {
       if (!ofSubAgents.has(sessionID)) session = sessionID
     },

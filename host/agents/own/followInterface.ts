@@ -19,6 +19,8 @@ const CLAUDE_SETTINGS = {
   },
 }
 
+const LOOK_MS = 1000
+
 type Environment = Readonly<Record<string, string | undefined>>
 type Follower = { args: string[]; env: Record<string, string> }
 
@@ -31,13 +33,13 @@ const FOLLOWERS = {
     return { args: ['--settings', settings], env: {} }
   },
   /** OpenCode tells its terminal nothing, and all to its plugins. */
-  plugin(_folder: string, { OPENCODE_CONFIG_CONTENT = '{}' }: Environment): Follower {
-    const config = parseJson(OPENCODE_CONFIG_CONTENT)
-    // It also takes comments there, which nobody must lose their settings for.
-    if (!isRecord(config)) throw new Error("OpenCode's settings can't be added to.")
+  plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower {
+    // It reads one such file only, and the user's own matters more.
+    if (OPENCODE_TUI_CONFIG) throw new Error("OpenCode's interface has settings of its own.")
+    const settings = join(folder, 'tui.json')
     const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!
-    const plugin = [...(Array.isArray(config.plugin) ? config.plugin : []), pathToFileURL(module).href]
-    return { args: [], env: { OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...config, plugin }) } }
+    writeFileSync(settings, JSON.stringify({ plugin: [pathToFileURL(module).href] }))
+    return { args: [], env: { OPENCODE_TUI_CONFIG: settings } }
   },
 }
 
@@ -66,16 +68,23 @@ export function createInterfaceFollower(dataDir: string) {
         /** For those that tell their states there, too. */
         watch(onState: (state: NonNullable<InterfaceNote['state']>) => void): () => void {
           let last = ''
-          // It may tell twice of one change.
-          const watcher = watch(folder, { persistent: false }, async () => {
+          async function tell() {
             const note = await read()
             const told = JSON.stringify(note)
+            // It may tell twice of one change.
             if (!note?.state || told === last) return
             last = told
             onState(note.state)
-          })
-          watcher.on('error', () => watcher.close())
-          return () => watcher.close()
+          }
+          try {
+            const watcher = watch(folder, { persistent: false }, tell)
+            watcher.on('error', () => watcher.close())
+            return () => watcher.close()
+          } catch {
+            // Large projects use up what Linux lets a user watch.
+            const looking = setInterval(tell, LOOK_MS).unref()
+            return () => clearInterval(looking)
+          }
         },
       }
     } catch {
