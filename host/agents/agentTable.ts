@@ -31,6 +31,8 @@ export type AgentDefinition = {
   interactive?: string
   /** What that program is told of the user's settings. The adapter learns of them in other ways. */
   interactiveArgs?: readonly string[]
+  /** What that program shows over a field for the reason once a sub-agent's question is answered with a no. */
+  interactiveAsksWhy?: string
   /**
    * How that program takes an id for its session, and goes on with it later. One that takes none writes down its sessions as
    * Codex does. With a folder's option, it doesn't ask where to go on. It refuses for several reasons: what it says when
@@ -213,6 +215,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     command: 'opencode',
     interactive: 'opencode',
     interactiveSessions: { resume: '--session', saysMissing: 'Session not found', toldBy: 'plugin' },
+    interactiveAsksWhy: 'Tell OpenCode what to do differently',
     args: ['acp'],
     npm: 'opencode-ai',
     registryId: 'opencode',

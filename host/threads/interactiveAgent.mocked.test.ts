@@ -6,6 +6,31 @@ import { InteractiveAgent } from './interactiveAgent.ts'
 // All waiting is over at once.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => undefined }))
 
+function startAgent(more: { asksWhy?: string } = {}) {
+  let run: TerminalRun | undefined
+  const signals = { runInTerminal: (asked: TerminalRun) => void (run = asked) }
+  const command = { threadId: 'one', file: 'agent', args: [], cwd: '/', env: {}, ...more }
+  const agent = new InteractiveAgent({ signals } as unknown as HostContext, command, {
+    onExit: () => undefined,
+    onState: () => undefined,
+  })
+  const write = vi.fn<(text: string) => void>()
+  let printed = ''
+  const output = {
+    read: (from: number) => printed.slice(Math.max(0, from)),
+    get end() {
+      return printed.length
+    },
+  }
+  const terminal = { write, output } as unknown as Parameters<TerminalRun['onOutput']>[0]
+  run!.onStarted(terminal, () => true)
+  function print(text: string) {
+    printed += text
+    run!.onOutput(terminal)
+  }
+  return { agent, write, print }
+}
+
 it.each([
   ['is silent at first', '', '\x1b[?2004h> '],
   ['never asks for pastes', '', '> '],
@@ -16,30 +41,32 @@ it.each([
   ],
   ['takes its terminal for one of tmux', '\x1b[?2004h\x1bPtmux;\x1b\x1b[>0q\x1b\\', 'Ask anything'],
 ])('keeps a message for a program that %s', async (_name, first, next) => {
-  let run: TerminalRun | undefined
-  const signals = { runInTerminal: (asked: TerminalRun) => void (run = asked) }
-  const command = { threadId: 'one', file: 'agent', args: [], cwd: '/', env: {} }
-  const agent = new InteractiveAgent({ signals } as unknown as HostContext, command, {
-    onExit: () => undefined,
-    onState: () => undefined,
-  })
-  const write = vi.fn()
-  let printed = ''
-  const output = {
-    read: (from: number) => printed.slice(Math.max(0, from)),
-    get end() {
-      return printed.length
-    },
-  }
-  const terminal = { write, output } as unknown as Parameters<TerminalRun['onOutput']>[0]
-  run!.onStarted(terminal, () => true)
+  const { agent, write, print } = startAgent()
   agent.paste('Hello', { submit: true })
-  printed = first
-  if (first) run!.onOutput(terminal)
+  if (first) print(first)
   await new Promise(setImmediate)
   expect(write).not.toHaveBeenCalled()
 
-  printed += next
-  run!.onOutput(terminal)
+  print(next)
   await vi.waitFor(() => expect(write.mock.calls).toEqual([['\x1b[200~Hello\x1b[201~'], ['\r']]))
+})
+
+it('says no to all sub-agents that ask for something, the reason left out, before it hands over a message', async () => {
+  const { agent, write, print } = startAgent({ asksWhy: 'Why not?' })
+  print('\x1b[?2004h> ')
+  agent.noteState('working')
+  agent.noteState('blocked')
+  let [questions, isAskedWhy] = [2, false]
+  write.mockImplementation((key) => {
+    if (key === '\x1b') print((isAskedWhy = !isAskedWhy) ? 'Why not?' : 'May I?')
+    if (key !== '\r' || questions === 0) return
+    expect(isAskedWhy).toBe(true)
+    isAskedWhy = false
+    questions -= 1
+    if (questions === 0) agent.noteState('working')
+  })
+  agent.paste('Stop', { submit: true })
+  await vi.waitFor(() =>
+    expect(write.mock.calls.flat()).toEqual(['\x1b', '\r', '\x1b', '\r', '\x1b[200~Stop\x1b[201~', '\r']),
+  )
 })

@@ -50,6 +50,7 @@ export class InteractiveAgent {
   #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
   readonly #onState: (state: State) => void
+  readonly #asksWhy: string | undefined
 
   constructor(
     { signals, events, catalog, settings }: HostContext,
@@ -59,10 +60,19 @@ export class InteractiveAgent {
       args,
       cwd,
       env,
-    }: { threadId: string; file: string; args: string[]; cwd: string; env: Record<string, string> },
+      asksWhy,
+    }: {
+      threadId: string
+      file: string
+      args: string[]
+      cwd: string
+      env: Record<string, string>
+      asksWhy?: string | undefined
+    },
     { onExit, onState }: { onExit(exitCode: number): void; onState(state: State): void },
   ) {
     this.#onState = onState
+    this.#asksWhy = asksWhy
     let [markReady, markDrawn] = [() => {}, () => {}]
     let [isDrawn, asksForPastes] = [false, false]
     this.#typing = Promise.race([
@@ -130,7 +140,7 @@ export class InteractiveAgent {
     if (submit && !this.#hasBegun) this.#submitted.push(text)
     this.#typing = this.#typing.then(async () => {
       // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
-      if (submit && this.#state === 'blocked' && this.#hasBegun) this.interrupt()
+      if (submit && this.#state === 'blocked' && this.#hasBegun) await this.#refuse()
       await this.#whenNothingIsAsked()
       // A program that still starts may leave the last message in its field, with this one behind it.
       const gap = mayJoin && !COMMAND.test(text) ? '\n\n' : ''
@@ -140,6 +150,22 @@ export class InteractiveAgent {
       await wait(BEFORE_ENTER_MS)
       this.#terminal?.write('\r')
     })
+  }
+
+  /** Where nobody asks for the reason, Enter would be a yes. */
+  async #refuse(): Promise<void> {
+    const shownTo = this.#terminal?.output.end
+    this.interrupt()
+    if (!this.#asksWhy) return
+    for (let waited = 0; waited < LONGEST_START_MS; waited += SETTLING_MS) {
+      await settle()
+      if (this.#state !== 'blocked') return
+      if (!this.#terminal?.output.read(shownTo ?? 0).includes(this.#asksWhy)) continue
+      this.#terminal.write('\r')
+      await settle()
+      // Another sub-agent may have asked as well.
+      return this.#state === 'blocked' ? this.#refuse() : undefined
+    }
   }
 
   /** A message would be taken for the answer, and its Enter for a yes: to a command, or to the folder's own settings. */

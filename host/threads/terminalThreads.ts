@@ -89,7 +89,14 @@ export function withTerminalThreads(
       }
       const agent: InteractiveAgent = new InteractiveAgent(
         host,
-        { threadId, file: program, args, cwd, env: { ...env, ...followed?.env } },
+        {
+          threadId,
+          file: program,
+          args,
+          cwd,
+          env: { ...env, ...followed?.env },
+          asksWhy: definition.interactiveAsksWhy,
+        },
         {
           onExit(exitCode) {
             unfollow?.()
