@@ -37,7 +37,7 @@ export function ThreadDockStack({ isContextOpen, onCloseContextDock, children, .
   // The first of those that can move carries the button that moves them all.
   const first = [agentCount, backgroundTaskCount, goal, plan].findIndex(Boolean)
   return (
-    <div className="flex max-h-[62vh] flex-col-reverse overflow-y-auto overscroll-contain">
+    <div className="flex max-h-[min(62vh,calc(100vh-12.5rem))] flex-col-reverse overflow-y-auto overscroll-contain">
       <div className="flex flex-col">
         {agentCount > 0 && (
           <SubAgentDock

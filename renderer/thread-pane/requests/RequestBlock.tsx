@@ -42,7 +42,7 @@ export function RequestBlock({
               role="region"
               aria-label={t('Details of the request')}
               tabIndex={0}
-              className="flex max-h-[min(12rem,35vh)] flex-col gap-1.5 overflow-y-auto overscroll-contain rounded-sm outline-focus *:shrink-0 focus-visible:outline-2"
+              className="flex max-h-[min(12rem,25vh)] flex-col gap-1.5 overflow-y-auto overscroll-contain rounded-sm outline-focus *:shrink-0 focus-visible:outline-2"
             >
               {isLong && (
                 <p className="font-semibold wrap-anywhere whitespace-pre-wrap">
