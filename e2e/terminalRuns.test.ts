@@ -58,6 +58,10 @@ journey(
         .locator('[data-terminal-id$=own]')
         .evaluate((pane) => getComputedStyle(pane.closest('.transition-opacity')!).opacity)
     await expect.poll(opacity).toBe('1')
+    // The composer doesn't open under a press on what stands above it.
+    const dismiss = app.page.getByRole('button', { name: 'Dismiss the error' })
+    await app.press(dismiss)
+    await dismiss.waitFor({ state: 'detached' })
   },
 )
 

@@ -40,6 +40,7 @@ import { ThreadContextIndicator } from '../docks/context/ThreadContextIndicator.
 import { ThreadDockStack } from '../docks/ThreadDockStack.tsx'
 import type { TerminalHandle, ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDockState } from '../pane/useThreadDockState.ts'
+import { ComposerPlace } from './ComposerPlace.tsx'
 import { ThreadBubbles } from './bubbles/ThreadBubbles.tsx'
 import type { DockSurroundings } from './dockSurroundings.ts'
 import { interceptComposerKey } from './interceptComposerKey.ts'
@@ -291,14 +292,10 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
           {composer}
         </ThreadMobileComposeDock>
       ) : (
-        <div
-          data-keep-clear-of-toasts
-          data-collapsible={isCollapsible || undefined}
-          className="quorvane-composer-place relative mx-3 mb-3"
-        >
+        <ComposerPlace isCollapsible={isCollapsible}>
           <ThreadBubbles {...surroundings} />
           {composer}
-        </div>
+        </ComposerPlace>
       )}
     </div>
   )
