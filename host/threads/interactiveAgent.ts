@@ -24,7 +24,7 @@ const BEFORE_ENTER_MS = 150
 /** Some programs send a notification and ring the bell, or ring it with every wrong key. */
 const QUIET_MS = 2000
 /** A program that tells nothing of what it does, and ran for longer, will have read its message. */
-const LONGEST_UNREAD_MS = 60_000
+export const LONGEST_UNREAD_MS = 60_000
 /** An escape character could end the paste, and what follows would count as keys. */
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
 
@@ -186,11 +186,6 @@ export class InteractiveAgent {
     const isSilent =
       this.#takesPastes && this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
     return this.#hasBegun || isSilent ? '' : this.#submitted.join('\n\n')
-  }
-
-  /** Those that wait for hours, perhaps, since the program first asks something: whether to trust the folder. */
-  get heldUp(): string {
-    return this.#state === undefined ? '' : this.unread
   }
 
   #giveBack(): string {

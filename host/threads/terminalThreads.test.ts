@@ -192,15 +192,19 @@ it('learns where to read what was said in the threads that a message mentions', 
   }
 })
 
-it('gives back what waits until a folder is trusted when the host is killed', async () => {
+it.each([
+  ['waits until a folder is trusted', PROGRAM, 'needs_approval'],
+  ['was written to a program that still starts', '#!/bin/sh\nsleep 60\n', 'idle'],
+] as const)('gives back what %s when the host is killed', async (_name, program, status) => {
   const { bin, host } = await startWithProgram()
+  writeFileSync(join(bin, 'claude'), program)
   const left = mkdtempSync(join(tmpdir(), 'quorvane-killed-'))
   try {
     const thread = await driveThread(host.client, 'Bake', {
       agentKind: 'claude',
       presentationMode: 'terminal',
     })
-    await thread.until('needs_approval')
+    await expect.poll(async () => (await thread.history()).thread.status).toBe(status)
     await thread.send('And sell it')
     cpSync(host.dataDir, left, { recursive: true })
     await host.stop()

@@ -2,7 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import { ERROR_DETAILS_SEPARATOR, NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import {
+  ERROR_DETAILS_SEPARATOR,
+  NO_LIVE_SESSION_CODE,
+  WRITTEN_BEFORE,
+} from '../../renderer/contracts/wire/names.ts'
 import { findCodexSession, followCodexSession } from '../agents/own/codexRecord.ts'
 import { createInterfaceFollower } from '../agents/own/followInterface.ts'
 import { sessionToResume } from '../agents/sessionToResume.ts'
@@ -11,7 +15,7 @@ import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
-import { InteractiveAgent, NOT_READ } from './interactiveAgent.ts'
+import { InteractiveAgent, LONGEST_UNREAD_MS, NOT_READ } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -35,7 +39,7 @@ const STATUS_OF = {
 } as const
 
 /** What is typed into a terminal stands in no history. */
-const HELD_UP = 'held-up'
+const UNREAD = 'held-up'
 
 /** A program that was told to go ends so: by a command, Control+C, or a signal that asks for it. */
 const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
@@ -116,7 +120,7 @@ export function withTerminalThreads(
             // It may have last words when the host has closed its store.
             if (running.get(threadId) !== agent) return
             hasBegun = true
-            keepHeldUp(threadId)
+            keepUnread(threadId)
             if (sessions && (state === 'working' || state === 'done')) void noteSession(state === 'done')
             const status = STATUS_OF[state]
             const thread = host.catalog.thread(threadId)
@@ -132,6 +136,11 @@ export function withTerminalThreads(
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)
+      // A program that tells nothing has read its first message by then.
+      setTimeout(
+        () => running.get(threadId) === agent && keepUnread(threadId),
+        LONGEST_UNREAD_MS + 1000,
+      ).unref()
       feed.update(threadId, { status: 'idle', attention: 'none', interruptedTurn: null })
       type(threadId, input)
     }
@@ -152,15 +161,15 @@ export function withTerminalThreads(
   function type(threadId: string, input: Typed): void {
     host.store.afterCommit(() => {
       running.get(threadId)?.paste(forAgent(threadId, input), { submit: true })
-      keepHeldUp(threadId)
+      keepUnread(threadId)
     })
   }
 
   /** No other place has them, should the host end without a word. */
-  function keepHeldUp(threadId: string): void {
-    const prompt = running.get(threadId)?.heldUp
+  function keepUnread(threadId: string): void {
+    const prompt = running.get(threadId)?.unread
     const config = host.catalog.thread(threadId)?.config
-    const messages = prompt && config ? [{ itemId: HELD_UP, input: { prompt, config } }] : undefined
+    const messages = prompt && config ? [{ itemId: UNREAD, input: { prompt, config } }] : undefined
     if (messages || unheard.all(threadId).length > 0)
       writeIfRoom(() => histories.states.write(threadId, { unheard: messages }))
   }
@@ -194,7 +203,7 @@ export function withTerminalThreads(
     if (!agent) return
     running.delete(threadId)
     agent.close()
-    keepHeldUp(threadId)
+    keepUnread(threadId)
     if (host.catalog.thread(threadId)) feed.update(threadId, { status: 'inactive', attention: 'none' })
   }
 
@@ -269,7 +278,7 @@ export function withWritten(reason: string, messages: readonly UnheardMessage[])
 }
 
 const giveBack = (reason: string, text: string) =>
-  `${reason}${reason.includes(ERROR_DETAILS_SEPARATOR) ? '\n\n' : ERROR_DETAILS_SEPARATOR}You had written:\n\n${text}`
+  `${reason}${reason.includes(ERROR_DETAILS_SEPARATOR) ? '\n\n' : ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}${text}`
 
 /** Such a program reads an attachment by its path. */
 function textOf(input: Typed): string {

@@ -67,6 +67,8 @@ export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
 
 /** In an error's message, it parts the sentence to show from raw output that tells more. */
 export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
+/** In the details of a thread's error, a message follows that its agent never got and that stands nowhere else. */
+export const WRITTEN_BEFORE = 'You had written:\n\n'
 
 export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
 /** Behind it stands a line of the host's own, in the terminal's plain colours. No program begins one like this. */

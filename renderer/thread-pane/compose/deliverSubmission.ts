@@ -41,6 +41,7 @@ import {
 import type { SubmitInput } from '../pane/paneProps.ts'
 import { answerRequest } from '../requests/requestOutcome.ts'
 import { denialByMessage } from '../requests/requestReaders.ts'
+import { offerUnreadMessage } from '../docks/unreadMessage.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { showDeparting } from './departingMessages.ts'
 import { fateOfWaiting, holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
@@ -137,6 +138,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     withdrawReports(messageTo(thread.id))
     await retire(thread.id, submission)
     if (!clearsAtOnce(thread)) keepAddition(thread.id, content)
+    offerUnreadMessage(thread.id, thread.errorMessage, prompt)
     if (!clearsAtOnce(thread) && !useAppStore.getState().threadDraftContents[thread.id])
       context.onSubmitSuccess?.()
   } catch (error) {

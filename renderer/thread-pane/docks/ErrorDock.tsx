@@ -1,4 +1,4 @@
-import { CircleAlert, Info, TriangleAlert, X } from 'lucide-react'
+import { CircleAlert, Info, TextCursorInput, TriangleAlert, X } from 'lucide-react'
 import { useId, useState } from 'react'
 import { describeAgentFailure } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
@@ -7,6 +7,7 @@ import { ThreadDock, ThreadDockBody } from './kit/ThreadDock.tsx'
 import { ThreadDockHeader } from './kit/ThreadDockHeader.tsx'
 import { ThreadDockCollapseButton, ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
 import { DOCK_SCROLL_CLASS } from './kit/ThreadDockList.tsx'
+import { offerUnreadMessage, takeUnreadMessage, unreadMessageIn } from './unreadMessage.ts'
 import { InlineMarkdown } from '../../timeline/markdown/InlineMarkdown.tsx'
 import { withoutInlineMarks } from '../../timeline/markdown/text/inlineMarks.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -17,14 +18,21 @@ const LONGEST_LINE = 120
 const onOneLine = (text: string) => text.replace(/([^\s.:;,!?…])\s*\n\s*/g, '$1. ')
 
 export function ErrorDocks({
+  threadId,
   errors,
   onDismiss,
 }: {
+  threadId: string
   errors: readonly ErrorDockState[]
   onDismiss: (sourceItemId: string) => void
 }) {
   return errors.map((state) => (
-    <ErrorDock key={state.sourceItemId} state={state} onDismiss={() => onDismiss(state.sourceItemId)} />
+    <ErrorDock
+      key={state.sourceItemId}
+      threadId={threadId}
+      state={state}
+      onDismiss={() => onDismiss(state.sourceItemId)}
+    />
   ))
 }
 
@@ -59,7 +67,9 @@ function lookOf({ severity, isNotice }: ErrorDockState) {
   }
 }
 
-function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: () => void }) {
+type Props = { threadId: string; state: ErrorDockState; onDismiss: () => void }
+
+function ErrorDock({ threadId, state, onDismiss }: Props) {
   const textId = useId()
   // A finger has no tooltip for a line that is cut.
   const isCompact = useCompactLayout()
@@ -84,11 +94,27 @@ function ErrorDock({ state, onDismiss }: { state: ErrorDockState; onDismiss?: ()
                 onPress={() => setCollapsed(!collapsed)}
               />
             )}
-            {onDismiss && (
-              <ThreadDockIconButton label={dismiss} tooltip={t('Dismiss')} onPress={onDismiss}>
-                <X />
+            {unreadMessageIn(state.message) && (
+              <ThreadDockIconButton
+                label={t('Add to prompt')}
+                onPress={() => {
+                  takeUnreadMessage(threadId, state.message)
+                  onDismiss()
+                }}
+              >
+                <TextCursorInput />
               </ThreadDockIconButton>
             )}
+            <ThreadDockIconButton
+              label={dismiss}
+              tooltip={t('Dismiss')}
+              onPress={() => {
+                onDismiss()
+                offerUnreadMessage(threadId, state.message)
+              }}
+            >
+              <X />
+            </ThreadDockIconButton>
           </>
         }
       >

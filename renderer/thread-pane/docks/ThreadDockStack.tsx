@@ -61,7 +61,7 @@ export function ThreadDockStack({ isContextOpen, onCloseContextDock, children, .
           />
         )}
         <ThreadNotice thread={thread} />
-        <ErrorDocks errors={docks.errorDockStates} onDismiss={docks.onDismissError} />
+        <ErrorDocks threadId={threadId} errors={docks.errorDockStates} onDismiss={docks.onDismissError} />
         {isHere && goal && (
           <GoalDock
             threadId={threadId}

@@ -131,7 +131,9 @@ function ChipPanelContent({
   const { goalDockState: goal, todoDockState: plan } = docks
   switch (chipKey) {
     case 'errors':
-      return <ErrorDocks errors={docks.errorDockStates} onDismiss={docks.onDismissError} />
+      return (
+        <ErrorDocks threadId={threadId} errors={docks.errorDockStates} onDismiss={docks.onDismissError} />
+      )
     case 'plan':
       return (
         plan && (

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../theme/theme.css'
+import { ERROR_DETAILS_SEPARATOR, WRITTEN_BEFORE } from '../../contracts/wire/names.ts'
+import { ToastRegion } from '../../frame/toast/ToastRegion.tsx'
+import { useAppStore } from '../../state/app/store.ts'
+import { showChat } from '../../threads/actions/testActions.ts'
+import { ErrorDocks } from './ErrorDock.tsx'
+
+it.each(['at once', 'after its error was dismissed'])(
+  'gives a message back that no agent got, %s',
+  async (when) => {
+    showChat()
+    const message = `It ended ${when}.${ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}Bake\n\nrolls`
+    await render(
+      <>
+        <ErrorDocks threadId={when} errors={[{ sourceItemId: 'e', message }]} onDismiss={() => {}} />
+        <ToastRegion />
+      </>,
+    )
+    if (when !== 'at once') await page.getByRole('button', { name: 'Dismiss the error' }).click()
+    await page.getByRole('button', { name: 'Add to prompt' }).last().click()
+    expect(useAppStore.getState().threadDraftContents[when]?.segments).toMatchObject([
+      { content: 'Bake\n\nrolls' },
+    ])
+  },
+)

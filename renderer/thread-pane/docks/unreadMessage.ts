@@ -1,0 +1,29 @@
+import { WRITTEN_BEFORE } from '../../contracts/wire/names.ts'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
+import { addToDraft } from './followUps/addToDraft.ts'
+
+/** By thread: the error whose message the user has been offered. */
+const offered = new Map<string, string>()
+
+/** What the agent's own interface never got. Only the thread's error has it, and goes with the next message. */
+export function unreadMessageIn(error: string): string | undefined {
+  const start = error.indexOf(WRITTEN_BEFORE)
+  return start < 0 ? undefined : error.slice(start + WRITTEN_BEFORE.length)
+}
+
+export function takeUnreadMessage(threadId: string, error: string): void {
+  offered.set(threadId, error)
+  addToDraft(threadId, [{ kind: 'text', content: unreadMessageIn(error) ?? '' }])
+}
+
+/** When the error goes, unless what is sent by now says it all again. */
+export function offerUnreadMessage(threadId: string, error: string | undefined, sent = ''): void {
+  const unread = error && unreadMessageIn(error)
+  if (!unread || sent.includes(unread) || offered.get(threadId) === error) return
+  offered.set(threadId, error)
+  offerUndo(translateErrorMessage(error), () => takeUnreadMessage(threadId, error), {
+    label: t('Add to prompt'),
+  })
+}
