@@ -193,6 +193,16 @@ it('leaves out of a stopped command what its model is told of that', () => {
   expect(mapper.map(update('1', { _meta: { terminal_output_delta: { data: note } } }))).toEqual([])
 })
 
+it("knows a refused call of an earlier session by what Claude's model was told", () => {
+  const mapper = createUpdateMapper('t')
+  mapper.map(call('1', { title: 'ExitPlanMode', rawInput: { plan: '1. Bake' } }))
+  const text = "```\nThe user doesn't want to proceed with this tool use. STOP what you are doing.\n```"
+  const content = [{ type: 'content' as const, content: { type: 'text' as const, text } }]
+  const [end] = mapper.map(update('1', { status: 'failed', content }))
+  expect(end).toMatchObject({ type: 'item.completed', payload: { status: 'error', wasCancelled: true } })
+  expect(JSON.stringify(end)).not.toContain('STOP')
+})
+
 it.each([
   ['API Error: 400 No', ['agent: ']],
   ['Something else', ['agent: API Error: 400 No']],

@@ -231,6 +231,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (call.isHandedOver) return []
     const { itemId } = call
     const events: RuntimeEvent[] = []
+    call.isRefused ||= tellsOfRefusal(update)
     call.state = mergeToolCall(call.state, call.isRefused ? endOfRefused(update) : update)
     const isWhole = tellsWholeOutput(update)
     const text = printedText(update, call.hasPrinted && !isWhole)
@@ -511,8 +512,15 @@ function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   return goesOn ? text : text.replace(EXIT_CODE_LINE, '')
 }
 
-/** Claude tells its model that the user has stopped a command as if the command had printed it. */
-const STOP_NOTE = /^The user doesn't want to proceed with this tool use\./
+/** Claude tells its model that the user has refused or stopped a call as if the call had printed it. */
+const STOP_NOTE = /^(?:```\n)?The user doesn't want to proceed with this tool use\./
+
+/** Of an earlier session nothing else says so. */
+function tellsOfRefusal(update: ToolCallUpdate): boolean {
+  if (update.status !== 'failed') return false
+  const told = update.content?.map((part) => (part.type === 'content' ? plainText(part.content) : '')) ?? []
+  return [printedText(update), ...told].some((text) => STOP_NOTE.test(text))
+}
 
 function withMoreOutput(state: ToolCallState, text: string): ToolCallState {
   const { rawOutput } = state
