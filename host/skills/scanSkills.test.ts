@@ -54,18 +54,22 @@ it('lists a skill once for all agents whose folders are one, and offers it to ea
   }
 })
 
-it('shows no skill of an agent as broken that is a link to a shared one which is off', async () => {
-  const home = testRepository({
-    '.agents/skills.off/bake/SKILL.md': skill('bake'),
-    '.claude/skills/mix/SKILL.md': skill('mix'),
-  })
+it.each(['global', 'project'])('shows no link to a skill that is off as a broken one: %s', async (scope) => {
+  const [home, folder] = [
+    testRepository({}),
+    testRepository({
+      '.agents/skills.off/bake/SKILL.md': skill('bake'),
+      '.claude/skills/mix/SKILL.md': skill('mix'),
+    }),
+  ]
   for (const name of ['bake', 'gone'])
-    symlinkSync(`../../.agents/skills/${name}`, join(home.path, '.claude/skills', name))
-  const { skills } = await scanSkills({ home: home.path, dataDir: home.path })
+    symlinkSync(`../../.agents/skills/${name}`, join(folder.path, '.claude/skills', name))
+  const place = scope === 'global' ? { home: folder.path } : { home: home.path, project: folder.path }
+  const { skills } = await scanSkills({ ...place, dataDir: home.path })
   expect(skills.map(({ id }) => id).sort()).toEqual([
-    'global:claude:gone',
-    'global:claude:mix',
-    'global:shared:off:bake',
+    `${scope}:claude:gone`,
+    `${scope}:claude:mix`,
+    `${scope}:shared:off:bake`,
   ])
 })
 

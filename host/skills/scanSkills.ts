@@ -93,20 +93,17 @@ async function readSkill({ root, path: parent, owners }: SkillsFolder, folder: D
   const { keeper, scope } = root
   const enabled = parent === root.path
   const absolutePath = join(parent, folder.name)
-  const isReachable = await requireWithinProject(root, absolutePath).then(
-    () => true,
-    () => false,
-  )
-  const { text, ...facts } = isReachable
-    ? await readSkillFile(join(absolutePath, 'SKILL.md'))
-    : { invalidReason: 'read-error' as const }
+  const whyUnreachable = await requireWithinProject(root, absolutePath).then(() => undefined, whyUnread)
+  const { text, ...facts }: SkillFacts = whyUnreachable
+    ? { invalidReason: whyUnreachable }
+    : await readSkillFile(join(absolutePath, 'SKILL.md'))
   const skill: SkillEntry = {
     id: `${scope}:${keeper.id}:${enabled ? '' : 'off:'}${folder.name}`,
     ...facts,
     name: facts.name ?? folder.name,
     valid: facts.invalidReason === undefined,
     enabled,
-    mutable: isReachable,
+    mutable: !whyUnreachable,
     origin: keeper.availability ? 'managed' : 'external',
     ...(keeper.availability && { availability: keeper.availability }),
     linked: folder.isSymbolicLink(),
@@ -132,10 +129,12 @@ export async function readSkillFile(path: string): Promise<SkillFacts> {
     const text = await readFile(path, 'utf8')
     return { ...readHead(text, basename(dirname(path))), text }
   } catch (error) {
-    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
-    return { invalidReason: isMissing ? 'missing-file' : 'read-error' }
+    return { invalidReason: whyUnread(error) }
   }
 }
+
+const whyUnread = (error: unknown) =>
+  (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'missing-file' : 'read-error'
 
 function readHead(text: string, folderName: string): SkillFacts {
   const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1]
