@@ -35,6 +35,7 @@ import { createMemories } from '../memory/memories.ts'
 import type { ActivityLog } from '../profile/activityLog.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import { type ServerChoice, createAgentStarter } from './agentStarter.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { createMessageRecord } from './messageRecord.ts'
@@ -253,7 +254,9 @@ export function createThreadSupervisor(
       resume: sessionToResume(definition, thread, cwd),
       withheld: histories.states.read(thread.id).withheld,
       onWithheld: (texts) =>
-        histories.states.write(thread.id, { withheld: texts.length > 0 ? texts : undefined }),
+        writeIfRoom(() =>
+          histories.states.write(thread.id, { withheld: texts.length > 0 ? texts : undefined }),
+        ),
       userMcpServers: starter.offerMcpServers(thread.projectId, launch.config),
       showApps: (events) => showMcpApps(host, thread.id, events, (shown) => feed.record(thread.id, shown)),
       takeAppContext: () => host.mcp.apps.takeContext(thread.id),
