@@ -500,7 +500,7 @@ async function inTime<Answer>(
   if (!opensWithinMs || userMcpServers?.names.length) return opening
   opening.catch(() => undefined)
   const limit = wait(opensWithinMs, undefined, { ref: false }).then(() => {
-    throw new Error(`${label} started, but didn't answer. Update ${label} and Node.js, then try again.`)
+    throw new Error(`${label} started, but didn't answer. Update it and Node.js, then try again.`)
   })
   return Promise.race([opening, limit])
 }
