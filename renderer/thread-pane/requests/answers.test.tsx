@@ -177,6 +177,16 @@ it('sends what was typed beside the choices, also when nobody pressed Add', asyn
     .toMatchObject({ response: { content: { flours: ['Rye', 'Spelt'] } } })
 })
 
+it('shows a whole question that an agent has put where others put a short name', async () => {
+  const title = 'Which flour shall the bakery order for the bread of next week?'
+  const properties = { flour: { type: 'string', title, description: 'Flour' }, note: { type: 'string' } }
+  const requestedSchema = { type: 'object', properties }
+  await open('permission', { details: { mode: 'form', message: 'Tell me', requestedSchema } })
+  await expect.element(page.getByRole('tab').first()).toBeVisible()
+  const isWhole = (shown: Element) => shown.scrollWidth <= shown.clientWidth
+  expect(page.getByText(title, { exact: true }).elements().some(isWhole)).toBe(true)
+})
+
 it('keeps half-given answers for a reload, but not what the form hides', async () => {
   const questions = [
     { id: 'name', question: 'Whose bakery?' },

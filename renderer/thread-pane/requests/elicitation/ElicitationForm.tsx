@@ -95,6 +95,7 @@ export function ElicitationForm({
           icon={ClipboardPen}
           eyebrow={isMessageShown ? sourceText : `${sourceText} · ${message}`}
           title={title}
+          showsTitle
           description={active?.description}
           isRequired={active?.isRequired}
           hint={active?.type === 'array' && t('Choose all that apply.')}

@@ -13,6 +13,8 @@ type Props = {
   description?: string | undefined
   hint?: string | false
   tabs?: ReactNode
+  /** Also below the tabs, which cut off all but short names: some agents put the whole question there. */
+  showsTitle?: boolean
   isRequired?: boolean
 }
 
@@ -23,6 +25,7 @@ export function QuestionFormHeader({
   description,
   hint,
   tabs,
+  showsTitle = !tabs,
   isRequired,
 }: Props) {
   const icon = <Icon aria-hidden className="size-4 shrink-0 text-muted" />
@@ -46,16 +49,17 @@ export function QuestionFormHeader({
           {!eyebrow && icon}
         </span>
         <div className={`flex min-w-0 flex-1 flex-col text-sm wrap-anywhere ${tabs ? 'gap-2' : 'gap-1'}`}>
-          {tabs || (
-            <p className="font-semibold">
+          {tabs}
+          {showsTitle && (
+            <p className="max-h-[25vh] shrink-0 overflow-y-auto font-semibold">
               <InlineMarkdown text={title} />
               {mark}
             </p>
           )}
-          {(tabs || description) && (
+          {(!showsTitle || description) && (
             <p className="max-h-[25vh] overflow-y-auto whitespace-pre-wrap">
               <InlineMarkdown text={description || title} />
-              {tabs && mark}
+              {!showsTitle && mark}
             </p>
           )}
           {hint && <p className="text-xs text-muted">{hint}</p>}
