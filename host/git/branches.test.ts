@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
+import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
@@ -417,6 +418,36 @@ describe('with a remote', () => {
     mine.git(...command.split(' ').slice(1))
     await push()
     expect(remote.git('ls-tree', '--name-only', 'main')).toBe('README.md\na\n')
+  })
+
+  it('tells of submodules whose commits a push names and nobody else can get', async () => {
+    const { mine } = twoClones({ a: '1' })
+    const library = testRepository({ a: '1' })
+    mine.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
+    const lib = testFolder(join(mine.path, 'my lib'))
+    const socket = await host().client.connect()
+    const told = () =>
+      socket.frames
+        .flatMap((frame) => (frame.type === 'event' && isRecord(frame.event) ? [frame.event] : []))
+        .flatMap(({ type, submodules }) => (type === 'submodules-unpushed' ? [submodules] : []))
+    const push = () => call('gitPush', { projectLocation: mine.location })
+
+    // Work on another branch there is nobody's business.
+    lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
+    lib.git('switch', '--quiet', '--detach', 'origin/main')
+    commit(mine, {})
+    await push()
+    lib.git('switch', '--quiet', 'main')
+    commit(mine, {})
+    await push()
+    await expect.poll(told).toEqual([['my lib']])
+    // It was told once.
+    commit(mine, { a: '2' })
+    await push()
+    lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=y')
+    commit(mine, {})
+    await call('gitSync', { projectLocation: mine.location })
+    await expect.poll(told).toEqual([['my lib'], ['my lib']])
   })
 
   it('says that a hook stopped the push, with what it printed', async () => {

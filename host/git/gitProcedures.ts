@@ -25,6 +25,7 @@ import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
 import { listOwnWorkInside } from './ownWorkInside.ts'
+import { findMissing, linksToPush } from './submodulesOfPush.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { unfinishedCommand } from './unfinished.ts'
 import { readBranchNote } from './worktreeOwner.ts'
@@ -57,11 +58,25 @@ export function createGitProcedures(
       withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase, fetchedFor })),
     )
   }
+  async function withSubmodulesTold(folder: string, branch: string | undefined, push: () => Promise<void>) {
+    const links = await linksToPush(folder, branch).catch(() => new Map<string, string>())
+    await push()
+    // Their remotes may be slow to answer.
+    const missing = findMissing(folder, links).catch(() => [])
+    void missing.then((submodules) => {
+      if (submodules.length > 0) host.events.publish({ type: 'submodules-unpushed', submodules })
+    })
+  }
   const syncFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitSync'>) => {
     const { projectLocation, remote } = payload
-    const fetchedFor = await fetchForSync(locationHostPath(projectLocation), remote)
-    const { pushed } = await change(projectLocation, (folder) => sync(folder, { remote, rebase, fetchedFor }))
-    await pushed
+    const place = locationHostPath(projectLocation)
+    const fetchedFor = await fetchForSync(place, remote)
+    await withSubmodulesTold(place, undefined, async () => {
+      const { pushed } = await change(projectLocation, (folder) =>
+        sync(folder, { remote, rebase, fetchedFor }),
+      )
+      await pushed
+    })
     return {}
   }
 
@@ -168,9 +183,10 @@ export function createGitProcedures(
     procedure('gitFetch', ({ projectLocation, remote, prune }) =>
       fetchRemote(locationHostPath(projectLocation), remote, { prune }),
     ),
-    procedure('gitPush', ({ projectLocation, ...options }) =>
-      push(locationHostPath(projectLocation), options),
-    ),
+    procedure('gitPush', ({ projectLocation, ...options }) => {
+      const folder = locationHostPath(projectLocation)
+      return withSubmodulesTold(folder, options.branch, () => push(folder, options))
+    }),
     procedure('gitPull', pullFetched(false)),
     procedure('gitPullRebase', pullFetched(true)),
     procedure('gitSync', syncFetched(false)),

@@ -36,6 +36,15 @@ export async function isPushed(folder: string, commits: string): Promise<boolean
   return input !== '' && isReached(folder, commits, ['--ignore-missing', '--stdin'], { input })
 }
 
+/** Whether remotes have this one, whatever else is new here. */
+export async function isCommitPushed(folder: string, commit: string): Promise<boolean> {
+  const not = ['--not', ...(await listShallow(folder)), '--remotes']
+  if ((await git(folder, ['rev-list', '--max-count=1', commit, ...not])) === '') return true
+  const input = await listRemoteTips(folder)
+  const args = ['rev-list', '--max-count=1', '--ignore-missing', '--stdin', commit, ...not]
+  return input !== '' && (await git(folder, args, { input })) === ''
+}
+
 async function isReached(
   folder: string,
   commits: string,

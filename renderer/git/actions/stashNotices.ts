@@ -1,5 +1,4 @@
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
-import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 
@@ -26,11 +25,4 @@ function warnOfLeftFiles(files: readonly string[], folder?: string): void {
     description: [...(folder === undefined ? [] : [`${folder}:`]), ...files].join('\n'),
     timeout: 0,
   })
-}
-
-/** Takes any event of a host, which gives changes back by itself when an agent or a terminal ends the merge. */
-export function noteStashEvent(event: { type: string }): void {
-  if (event.type !== 'stash-kept') return
-  const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
-  tellOfStash({ ...outcome, stashPreserved: true }, folder)
 }

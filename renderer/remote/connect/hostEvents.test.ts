@@ -119,6 +119,12 @@ it.each([
     warn,
     [expect.stringContaining('conflict'), { description: '/w', timeout: 0 }],
   ],
+  [
+    'submodules that a push has left behind',
+    { type: 'submodules-unpushed', submodules: ['lib'] },
+    warn,
+    [expect.stringContaining('submodules'), { description: 'lib', timeout: 0 }],
+  ],
 ])('tells of %s under the ids that this window has for them', (_what, event, told, payload) => {
   tell(event)
   expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])

@@ -28,7 +28,7 @@ import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
 import { noteEndedOperation } from '../../runtime/client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
-import { noteStashEvent } from '../../git/actions/stashNotices.ts'
+import { noteGitEvent } from '../../git/actions/noteGitEvent.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 import { takePairedHostUsage } from '../../usage/reads/takePairedHostUsage.ts'
 
@@ -82,7 +82,7 @@ function deliver(
   )
   noteTerminalEvent(connectionKey, event)
   noteCleanupEvent(event)
-  noteStashEvent(event)
+  noteGitEvent(event)
   noteStalledHistory(event, connectionKey)
   noteEndedOperation(event)
   noteScheduleEvent(event)

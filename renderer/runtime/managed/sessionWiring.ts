@@ -29,7 +29,7 @@ import {
 } from '../../terminal/feed/terminalFeeds.ts'
 import { noteEndedOperation } from '../client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
-import { noteStashEvent } from '../../git/actions/stashNotices.ts'
+import { noteGitEvent } from '../../git/actions/noteGitEvent.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 
 /** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
@@ -51,7 +51,7 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
       noteScheduleEvent(event)
       noteTerminalEvent(managedTerminalFeedId, event)
       noteCleanupEvent(event)
-      noteStashEvent(event)
+      noteGitEvent(event)
       noteStalledHistory(event)
       noteEndedOperation(event)
       transport.dispatchSequencedEvent(event, sequence, space)

@@ -1,0 +1,39 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { git } from './git.ts'
+import { listLinks } from './keepSubmoduleCommits.ts'
+import { isCommitPushed } from './keptElsewhere.ts'
+import { findCheckout, requireRepository } from './repository.ts'
+
+/** The commits of submodules that a push of a branch, or of the present one, will name anew. */
+export async function linksToPush(folder: string, branch?: string): Promise<Map<string, string>> {
+  const { root } = await requireRepository(folder)
+  const links = new Map<string, string>()
+  if (!existsSync(join(root, '.gitmodules'))) return links
+  const paths = await listLinks(root)
+  if (paths.length === 0) return links
+  const ref = branch === undefined ? 'HEAD' : `refs/heads/${branch}`
+  const form = ['-m', '--first-parent', '--format=', '--raw', '--no-abbrev', '--no-renames', '-z']
+  const changes = await git(root, ['log', ...form, ref, '--not', '--remotes', '--', ...paths])
+  for (const [, commit = '', path = ''] of changes.matchAll(/:\d+ 160000 \w+ (\w+) \w\0([^\0]+)/g)) {
+    // The newest comes first.
+    if (!links.has(path)) links.set(path, commit)
+  }
+  return links
+}
+
+/**
+ * Those that nobody else can get, so that their clones of the project fail. Git could look by itself, but refuses the push then,
+ * also where it only doesn't know of the commit.
+ */
+export async function findMissing(folder: string, links: ReadonlyMap<string, string>): Promise<string[]> {
+  const { root } = await requireRepository(folder)
+  const missing: string[] = []
+  for (const [path, commit] of links) {
+    const place = join(root, path)
+    // What was never fetched here came from others.
+    const isThere = !(await findCheckout(place)) || (await isCommitPushed(place, commit).catch(() => true))
+    if (!isThere) missing.push(path)
+  }
+  return missing
+}

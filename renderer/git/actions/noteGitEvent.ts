@@ -1,0 +1,18 @@
+import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { tellOfStash } from './stashNotices.ts'
+
+/** Takes any event of a host. */
+export function noteGitEvent(event: { type: string }): void {
+  // It gives changes back by itself when an agent or a terminal ends the merge.
+  if (event.type === 'stash-kept') {
+    const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
+    tellOfStash({ ...outcome, stashPreserved: true }, folder)
+  }
+  if (event.type === 'submodules-unpushed') {
+    const { submodules } = event as HostEventOf<'submodules-unpushed'>
+    const text = t('What you pushed needs commits of submodules that were never pushed. Push those, too.')
+    toast.warning(text, { description: submodules.join('\n'), timeout: 0 })
+  }
+}
