@@ -503,9 +503,13 @@ describe('commits', () => {
     writeFileSync(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
     folder.write({ a: '1', b: '1' })
     folder.git('add', 'b')
-    const refused = call('gitCommit', { projectLocation, message: 'x', addAll: true })
+    const refused = call('gitCommit', { projectLocation, message: 'x', addAll: true, requestId: 'mine' })
     await expect(refused).rejects.toThrow('The pre-commit hook failed')
     expect(folder.git('status', '--porcelain')).toBe('A  b\n?? a\n')
+    // For a page that was loaded anew meanwhile.
+    const ask = (requestId: string) => call('gitCommitOutcome', { projectLocation, requestId })
+    await expect(ask('mine')).rejects.toThrow('The pre-commit hook failed')
+    expect(await ask('unknown')).toEqual({})
   })
 })
 

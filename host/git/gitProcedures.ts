@@ -1,4 +1,4 @@
-import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { isSamePath } from '../files/hostPath.ts'
@@ -32,6 +32,8 @@ import { readBranchNote } from './worktreeOwner.ts'
 import type { WaitingStashes } from './waitingStashes.ts'
 import { addWorktree, removeWorktree } from './worktrees.ts'
 
+const MAX_KEPT_COMMITS = 100
+
 /** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
 export function createGitProcedures(
   host: HostContext,
@@ -40,6 +42,8 @@ export function createGitProcedures(
   waitingStashes: WaitingStashes,
 ): Procedure[] {
   const { signals, store } = host
+  /** For pages that were loaded anew while a hook took its time. */
+  const commits = new Map<string, Promise<ProcedureResult<'gitCommit'>>>()
 
   /** Changes wait for each other, and everyone who watches the folder hears of them. */
   async function change<T>(location: ProjectLocation, work: (folder: string) => Promise<T>): Promise<T> {
@@ -151,15 +155,22 @@ export function createGitProcedures(
     procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
       change(projectLocation, (folder) => allowPrograms(store, folder, programs)),
     ),
-    procedure('gitCommit', ({ projectLocation, reapplyStashCommit, ...options }) =>
-      change(projectLocation, async (folder) => {
+    procedure('gitCommit', ({ projectLocation, reapplyStashCommit, requestId, ...options }) => {
+      const made = change(projectLocation, async (folder) => {
         const stash = (await heldStash(folder, reapplyStashCommit)) ?? (await findWaitingStash(folder))
         await commit(folder, options)
         if (stash === undefined) return {}
         waitingStashes.forget(folder)
         return putChangesBack(folder, stash)
-      }),
-    ),
+      })
+      if (requestId !== undefined) commits.set(requestId, made)
+      if (commits.size > MAX_KEPT_COMMITS) commits.delete([...commits.keys()][0]!)
+      return made
+    }),
+    procedure('gitCommitOutcome', async ({ requestId }) => {
+      const made = await commits.get(requestId)
+      return made ? { made } : {}
+    }),
     procedure('gitInit', ({ projectLocation }) =>
       change(projectLocation, async (folder) => {
         await git(folder, ['init', '--quiet'])

@@ -33,6 +33,11 @@ const SentCommitSchema = z.object({
   branch: z.string(),
   headSha: z.string().optional(),
   ahead: z.number(),
+  /** By which the host tells what became of it. Null once it has. */
+  requestId: z.string().nullable().default(null),
+  pushAfter: z.boolean().default(false),
+  /** All changes were staged only for it. */
+  isAllStaged: z.boolean().default(false),
 })
 
 export type GitReviewPanelState = {

@@ -31,9 +31,9 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 152,
-    supervisor: 248,
+    supervisor: 249,
   })
-  expect(tally(kinds)).toEqual({ value: 164, void: 79, unchecked: 157 })
+  expect(tally(kinds)).toEqual({ value: 165, void: 79, unchecked: 157 })
   expect(withoutArguments).toHaveLength(38)
 })
 
@@ -64,7 +64,7 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
 it('routes what may run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
-    projectLocation: 117,
+    projectLocation: 118,
     desktop: 30,
     thread: 31,
     optionalProjectLocation: 12,
@@ -80,7 +80,7 @@ it('routes what may run on another desktop', () => {
     'session:read, 64 KB': 26,
     'session:read, 1 MB': 45,
     'session:read, 4 MB': 1,
-    'session:operate, 4 MB': 114,
+    'session:operate, 4 MB': 115,
     'session:operate, 64 MB': 8,
     'projects:manage, 64 KB': 2,
     'projects:manage, 4 MB': 6,
@@ -90,7 +90,7 @@ it('routes what may run on another desktop', () => {
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
     '': 139,
-    long: 24,
+    long: 25,
     '+mutation': 23,
     'long+mutation': 17,
   })
@@ -257,5 +257,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(400)
+  expect(Object.keys(procedures)).toHaveLength(401)
 })

@@ -20,7 +20,14 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import { commit, forgetCommittedMessage, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
+import {
+  commit,
+  followCommit,
+  forgetCommittedMessage,
+  generateMessage,
+  takeMergeMessage,
+  writersOf,
+} from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -265,7 +272,10 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   const { projectLocation } = review
   // All else is the same as before, and nothing of it needs the network.
   expect(vi.mocked(callHost).mock.calls).toEqual([
-    ['gitCommit', { projectLocation, message: 'Mend it', addAll, shown }],
+    [
+      'gitCommit',
+      { projectLocation, message: 'Mend it', addAll, shown, requestId: expect.any(String) as string },
+    ],
     ['getGitStatus', { projectLocation }],
   ])
   expect(refreshProjectGitStatus).not.toHaveBeenCalled()
@@ -339,6 +349,43 @@ it.each([
     expect(panel().commitMessage).toBe(left)
   },
 )
+
+it.each([
+  ['made', () => ({ made: {} }), '', ['info', /not pushed/], ['gitCommitOutcome']],
+  [
+    'refused',
+    () => Promise.reject(new Error('The hook has failed.')),
+    'Written',
+    ['danger', /hook failed/],
+    ['gitCommitOutcome', 'gitUnstageAll'],
+  ],
+  ['forgotten by the host', () => ({}), 'Written', undefined, ['gitCommitOutcome']],
+] as const)('takes up a commit after a reload, which is then %s', async (_, outcome, left, told, calls) => {
+  const info = vi.spyOn(toast, 'info')
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { commitMessage: '' })
+  const ahead = testStatus({ ahead: 1, unstaged: [testChange('a.ts')] })
+  hostAnswers((name) => {
+    if (name === WRITE) return { message: 'Written' }
+    if (name === 'gitCommit') return new Promise(() => undefined)
+    return name === 'gitCommitOutcome' ? outcome() : name === 'getGitStatus' ? ahead : {}
+  })
+  void shipAll()
+  await vi.waitFor(() => expect(changed()).toContain('gitCommit'))
+  patchPanel(review, { actionPhase: null, isCommitting: false }) // As a new page begins.
+  vi.mocked(callHost).mockClear()
+  const followed = followCommit(review)
+  expect(panel()).toMatchObject({ actionPhase: 'committing', isCommitting: true })
+  await followed
+  await followCommit(review)
+  expect(changed()).toEqual(calls)
+  expect(panel()).toMatchObject({ actionPhase: null, commitMessage: left })
+  const toasts = [
+    ...info.mock.calls.map(([text]) => ['info', text]),
+    ...danger.mock.calls.map(([text]) => ['danger', text]),
+  ]
+  expect(toasts).toEqual(told ? [[told[0], expect.stringMatching(told[1])]] : [])
+})
 
 it.each([
   ['the host no longer knows what became of it', 504, OUTCOME_UNKNOWN],

@@ -16,9 +16,10 @@ import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { isHostConnectionError, OUTCOME_UNKNOWN } from '../../runtime/client/errors.ts'
+import { isHostConnectionError, isProcedureUnknown, OUTCOME_UNKNOWN } from '../../runtime/client/errors.ts'
 import { withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -42,7 +43,7 @@ import { reportStashOutcome } from './merges.ts'
 import { offerFormerText } from './offerFormerText.ts'
 import { isOfOpenConflicts, settleOpenConflicts, tellOpenConflicts } from './openConflicts.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
-import { push } from './sync.ts'
+import { needsPush, push } from './sync.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 
@@ -186,9 +187,12 @@ async function commitTypedMessage(
   const stash = before?.mergeInProgress ? pullStashCommit : null
   const track = prepareGitEvent(review, 'git.commit_created')
   const isAllStaged = addAll && wasGenerated
+  const requestId = crypto.randomUUID()
   if (before) {
-    const { branch, headSha, ahead } = before
-    patchPanel(review, { sentCommit: { message, branch, headSha, ahead } })
+    const { branch, headSha, ahead, mergeInProgress = false } = before
+    const position = { branch, headSha, ahead }
+    const toUndo = { isAllStaged: isAllStaged && !mergeInProgress }
+    patchPanel(review, { sentCommit: { message, ...position, requestId, pushAfter, ...toUndo } })
   }
 
   const outcome = await callHost('gitCommit', {
@@ -196,16 +200,9 @@ async function commitTypedMessage(
     message,
     addAll: addAll && !isAllStaged,
     shown,
+    requestId,
     ...(stash && { reapplyStashCommit: stash }),
-  }).catch(async (error: unknown) => {
-    if (!mayBeMade(error)) patchPanel(review, { sentCommit: null })
-    // Committed all the same: the message belongs to that step, and the next one brings its own.
-    if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
-    // As the host does with what it has staged itself: the next try is to take what is mended until then.
-    else if (isAllStaged && !before?.mergeInProgress)
-      await callHost('gitUnstageAll', { projectLocation: review.projectLocation }).catch(() => undefined)
-    throw error
-  })
+  }).catch((error: unknown) => settleRefusal(review, error))
 
   // Most of what keeps a merge from its end asks for a commit.
   withdrawMergeFailure()
@@ -222,6 +219,48 @@ async function commitTypedMessage(
       ...(addAll && !isAllStaged && { unstaged: [] }),
     })
   }
+}
+
+async function settleRefusal(review: ReviewTarget, error: unknown): Promise<never> {
+  const { sentCommit } = getGitReviewPanelState(review.storeKey)
+  const isAnswered = !isHostConnectionError(error) && !(isRecord(error) && error.code === OUTCOME_UNKNOWN)
+  if (!mayBeMade(error)) patchPanel(review, { sentCommit: null })
+  else if (sentCommit && isAnswered) patchPanel(review, { sentCommit: { ...sentCommit, requestId: null } })
+  // Committed all the same: the message belongs to that step, and the next one brings its own.
+  if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
+  // As the host does with what it has staged itself: the next try is to take what is mended until then.
+  else if (sentCommit?.isAllStaged)
+    await callHost('gitUnstageAll', { projectLocation: review.projectLocation }).catch(() => undefined)
+  throw error
+}
+
+/** A page that was loaded anew takes up the commit again that the last one had sent. */
+export async function followCommit(review: ReviewTarget): Promise<void> {
+  const { sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
+  if (!sentCommit?.requestId || actionPhase) return
+  const { requestId, message, pushAfter } = sentCommit
+  const { projectLocation } = review
+  const follow = async () => {
+    const { made } = await callHost('gitCommitOutcome', { projectLocation, requestId }).catch(
+      (error: unknown) => (isProcedureUnknown(error) ? { made: undefined } : settleRefusal(review, error)),
+    )
+    // The branch may still tell.
+    if (!made) return patchPanel(review, { sentCommit: { ...sentCommit, requestId: null } })
+    reportStashOutcome(review, made)
+    const isLeft = getGitReviewPanelState(review.storeKey).commitMessage.trim() === message
+    patchPanel(review, { sentCommit: null, ...(isLeft && { commitMessage: '', commitGen: null }) })
+    await rereadGitStatus(review)
+    const status = getTargetStatus(review)
+    // The user may long be at something else, so the push is theirs to begin.
+    if (pushAfter && status && needsPush(status))
+      toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
+  }
+  await withActionPhase(review, 'committing', ({ withFlag }) =>
+    withFlag('isCommitting', follow).catch((error: unknown) => {
+      if (!isHostConnectionError(error)) showCommitFailure(review, error)
+      void rereadGitStatus(review)
+    }),
+  )
 }
 
 /** Where nothing is left to commit, it may well have been done: by a first press before a reload. */

@@ -9,7 +9,7 @@ import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { forgetCommittedMessage, takeMergeMessage } from '../actions/commit.ts'
+import { followCommit, forgetCommittedMessage, takeMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
@@ -46,6 +46,7 @@ export function GitReviewPanelBody({
   }, [review, mergeMessage])
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
+  useEffect(() => void followCommit(review), [review])
   useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
 
   const prKey = targetPrKey(review.project.id, review.worktreePath)

@@ -188,8 +188,17 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         addAll: flag,
         /** Changes set aside for a merge, to be put back once it is committed. */
         reapplyStashCommit: nonEmpty.optional(),
+        /** By which its outcome can be asked for. */
+        requestId: nonEmpty.optional(),
       }),
     result: stashOutcome,
+    remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  /** Waits for a commit that is under way, and fails like it. */
+  gitCommitOutcome: {
+    payload: () => inProject.extend({ requestId: nonEmpty }),
+    /** Without `made`, the host knows nothing of it. */
+    result: () => z.object({ made: stashOutcome().optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitInit: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
