@@ -8,7 +8,7 @@ import type { Review } from '../reviewTarget.ts'
 import { type RowAction, fileRowActions, groupActions } from './rowActions.tsx'
 
 type Sheets = {
-  openFileMenu: (file: GitFileChange) => void
+  openFileMenu: (file: GitFileChange) => unknown
   openGroupMenu: (group: { title: string; staged: boolean }) => unknown
 }
 
@@ -23,6 +23,7 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
   const sheets = useMemo<Sheets>(
     () => ({
       openFileMenu: (file) =>
+        fileRowActions(review, file).length > 0 &&
         setSheet({
           isOpen: true,
           label: splitDirAndBasename(file.path).basename,

@@ -1,5 +1,5 @@
 import { FilePen, Minus, Plus, Undo2 } from 'lucide-react'
-import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { type GitFileChange, isCommittable } from '../../contracts/records/git/gitStatus.ts'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../frame/text/t.ts'
 import { HEADER_ICON_BUTTON_CLASS } from '../../shell/chrome/chromeClasses.ts'
@@ -11,6 +11,8 @@ export type RowAction = ContextMenuItem & { run: () => Promise<void> }
 export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
   const { staged, status } = file
   const { watchingReason } = review
+  // It is a folder, and what lies in there is changed there.
+  if (!isCommittable(file)) return []
   const actions: (RowAction | false)[] = [
     status !== 'D' && {
       id: 'open',
