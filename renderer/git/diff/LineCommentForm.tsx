@@ -35,17 +35,21 @@ export function LineCommentForm({
   const body = text.trim()
   const form = useRef<HTMLDivElement>(null)
   const [takesFocus] = useState(!typed || typed === initial)
-  // The focus brings only the field into sight, not the buttons below it.
+  // Browsers bring only the field into sight, not the buttons below it.
   useEffect(() => {
-    if (takesFocus) form.current!.scrollIntoView({ block: 'nearest' })
-  }, [takesFocus])
-  // A phone's keyboard comes later, and makes the list around the form shorter.
-  useEffect(() => {
-    const showWhileWriting = () => {
-      if (form.current!.contains(document.activeElement)) form.current!.scrollIntoView({ block: 'nearest' })
+    const showButtons = () => {
+      if (form.current!.contains(document.activeElement))
+        form.current!.lastElementChild!.scrollIntoView({ block: 'nearest' })
     }
-    addEventListener('resize', showWhileWriting)
-    return () => removeEventListener('resize', showWhileWriting)
+    // The field grows with its text.
+    const observer = new ResizeObserver(showButtons)
+    observer.observe(form.current!)
+    // A phone's keyboard comes later, and makes the list around the form shorter.
+    addEventListener('resize', showButtons)
+    return () => {
+      observer.disconnect()
+      removeEventListener('resize', showButtons)
+    }
   }, [])
   useEffect(() => {
     onEditingChange?.(true)
