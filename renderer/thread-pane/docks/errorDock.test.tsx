@@ -12,17 +12,21 @@ it.each(['at once', 'after its error was dismissed'])(
   'gives a message back that no agent got, %s',
   async (when) => {
     showChat()
-    const message = `It ended ${when}.${ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}Bake\n\nrolls`
+    const message = `It ended ${when}.${ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}Ask why\n\nthe hook has failed`
     await render(
       <>
         <ErrorDocks threadId={when} errors={[{ sourceItemId: 'e', message }]} onDismiss={() => {}} />
         <ToastRegion />
       </>,
     )
-    if (when !== 'at once') await page.getByRole('button', { name: 'Dismiss the error' }).click()
+    if (when !== 'at once') {
+      await page.getByRole('button', { name: 'Dismiss the error' }).click()
+      // In the dock, and in the notice.
+      await expect.poll(() => page.getByText(`It ended ${when}.`).elements().length).toBe(2)
+    }
     await page.getByRole('button', { name: 'Add to prompt' }).last().click()
     expect(useAppStore.getState().threadDraftContents[when]?.segments).toMatchObject([
-      { content: 'Bake\n\nrolls' },
+      { content: 'Ask why\n\nthe hook has failed' },
     ])
   },
 )

@@ -1,5 +1,5 @@
 import { WRITTEN_BEFORE } from '../../contracts/wire/names.ts'
-import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { describeAgentFailure } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { addToDraft } from './followUps/addToDraft.ts'
@@ -23,7 +23,7 @@ export function offerUnreadMessage(threadId: string, error: string | undefined, 
   const unread = error && unreadMessageIn(error)
   if (!unread || sent.includes(unread) || offered.get(threadId) === error) return
   offered.set(threadId, error)
-  offerUndo(translateErrorMessage(error), () => takeUnreadMessage(threadId, error), {
+  offerUndo(describeAgentFailure(error).summary, () => takeUnreadMessage(threadId, error), {
     label: t('Add to prompt'),
   })
 }

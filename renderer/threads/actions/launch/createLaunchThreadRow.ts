@@ -25,11 +25,11 @@ export type NewLaunch = Partial<ThreadRowIdentity> &
 
 /** Puts a new thread into the lists and on screen, titled by its prompt. */
 export function createLaunchThreadRow(launch: NewLaunch): Thread {
-  const { project, agentKind, prompt, segments, preserveActiveGroup = true } = launch
+  const { project, agentKind, prompt, segments, preserveActiveGroup = true, focus = true } = launch
   const { titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
   const isHome = isHomeProject(project)
   // The draft goes with this, and whoever was writing there writes on in the thread.
-  const isWriting = globalThis.document?.activeElement?.closest('[data-compose-dock^="draft:"]')
+  const isWriting = focus && globalThis.document?.activeElement?.closest('[data-compose-dock^="draft:"]')
   const thread = useAppStore.getState().createThread({
     threadId: launch.threadId,
     remoteServerId: launch.remoteServerId,
@@ -45,8 +45,8 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
     worktreeBranch: launch.worktreeBranch,
     worktreeProvisioning: launch.worktreeProvisioning,
     replacePaneId: launch.replacePaneId,
-    focus: launch.focus,
-    ...(preserveActiveGroup && shownGroup()),
+    focus,
+    ...(focus && preserveActiveGroup && shownGroup()),
   })
   if (isWriting) useAppStore.getState().requestComposerFocus(thread.id)
   return thread

@@ -100,6 +100,15 @@ describe('a new thread', () => {
     expect(order).toEqual(['startThread', 'setPendingSteer'])
   })
 
+  it('joins no group that the user has gone to meanwhile', async () => {
+    startFakeHost({ startThread: accept })
+    const view = { kind: 'thread' as const, panes: ['other'], activeGroupId: 'ovens' }
+    useAppStore.setState({ view })
+    await launchProjectSubmission(project, { ...submission, focus: false })
+    expect(threadOf('new')?.groupId).toBeUndefined()
+    expect(useAppStore.getState().view).toBe(view)
+  })
+
   it('tells of one failure once for each message', () => {
     showChat()
     reportThreadLaunchError('t1', new Error('No such agent.'))
