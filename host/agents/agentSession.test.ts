@@ -326,7 +326,7 @@ it('says what may help an agent that starts and never opens a session', async ()
     args: ['-e', script],
     opensWithinMs: 100,
   }
-  await expect(startScript(script, { definition })).rejects.toThrow('Update Pi and Node.js')
+  await expect(startScript(script, { definition })).rejects.toThrow('Update it and Node.js')
 })
 
 it('begins anew when its program ends each time that it reads the conversation', async () => {

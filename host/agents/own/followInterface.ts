@@ -33,9 +33,9 @@ const FOLLOWERS = {
     return { args: ['--settings', settings], env: {} }
   },
   /** OpenCode tells its terminal nothing, and all to its plugins. */
-  plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower {
+  plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
     // It reads one such file only, and the user's own matters more.
-    if (OPENCODE_TUI_CONFIG) throw new Error("OpenCode's interface has settings of its own.")
+    if (OPENCODE_TUI_CONFIG) return undefined
     const settings = join(folder, 'tui.json')
     const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!
     writeFileSync(settings, JSON.stringify({ plugin: [pathToFileURL(module).href] }))
@@ -56,7 +56,9 @@ export function createInterfaceFollower(dataDir: string) {
       mkdirSync(base, { recursive: true, mode: 0o700 })
       const folder = mkdtempSync(join(base, 'session-'))
       const path = join(folder, 'session.json')
-      const { args, env } = FOLLOWERS[by](folder, environment)
+      const follower = FOLLOWERS[by](folder, environment)
+      if (!follower) return undefined
+      const { args, env } = follower
       const read = async () => {
         const note = parseJson(await readFile(path, 'utf8').catch(() => ''))
         return isRecord(note) ? (note as Partial<InterfaceNote>) : undefined

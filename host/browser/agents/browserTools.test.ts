@@ -155,10 +155,9 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
 
   const { threadId } = thread
   await host.client.post(`/api/threads/${threadId}/command`, { kind: 'delete', threadId })
-  await expect.poll(async () => (await state()).groups).toEqual([])
-  await expect
-    .poll(async () => (await state()).tabs.map(({ title }) => title))
-    .toEqual(['Hello Ada', 'user=Ada'])
+  const free = async () => (await state()).tabs.filter(({ groupId }) => !groupId)
+  await expect.poll(async () => (await own()).length).toBe(0)
+  await expect.poll(async () => (await free()).map(({ title }) => title)).toEqual(['Hello Ada', 'user=Ada'])
 })
 
 it('is only there when the thread has it switched on', async () => {
