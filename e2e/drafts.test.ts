@@ -223,6 +223,18 @@ journey(
   },
 )
 
+journey("goes on taking what is typed on a tablet's outer keyboard", { on: ['tablet'] }, async (app) => {
+  const { page, press } = app
+  await app.openDraft('bakery')
+  await press(editorOf(app))
+  await page.keyboard.type('Paint the sign')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-user-message]', { hasText: 'Paint the sign' }).waitFor()
+  await editorOf(app).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('in blue')
+  await expect.poll(() => editorOf(app).innerText()).toBe('in blue')
+})
+
 journey(
   'shows no thread that a page was starting when the phone threw it away, and gives back all that was written there',
   { on: ['phone'], expectedErrors: [/ERR_|404/] },

@@ -26,7 +26,12 @@ it("lets Enter send from a tablet's real keyboard, and not from the one on its s
   type('KeyA')
   await new Promise(requestAnimationFrame)
   expect(result.current).toBe(false)
-  covered.mockRestore()
+  covered.mockReturnValue(innerHeight)
   type('KeyA')
   await expect.poll(() => result.current).toBe(true)
+
+  // It was taken off, and a press on a field brings up the other one.
+  covered.mockReturnValue(innerHeight - 300)
+  window.visualViewport!.dispatchEvent(new Event('resize'))
+  await expect.poll(() => result.current).toBe(false)
 })

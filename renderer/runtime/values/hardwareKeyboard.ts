@@ -15,20 +15,37 @@ export function useEnterSends(): boolean {
 }
 
 function followKeys(subscriber: () => void): () => void {
-  if (subscribers.size === 0) window.addEventListener('keydown', noteKeyboard, true)
+  if (subscribers.size === 0) {
+    window.addEventListener('keydown', noteKeyboard, true)
+    window.visualViewport?.addEventListener('resize', noteCover)
+  }
   subscribers.add(subscriber)
   return () => {
     subscribers.delete(subscriber)
-    if (subscribers.size === 0) window.removeEventListener('keydown', noteKeyboard, true)
+    if (subscribers.size > 0) return
+    window.removeEventListener('keydown', noteKeyboard, true)
+    window.visualViewport?.removeEventListener('resize', noteCover)
   }
 }
 
 function noteKeyboard({ key, code }: KeyboardEvent): void {
   // Enter and Backspace of a keyboard on the screen may look like real ones.
   if (code !== '' && key.length > 1) return
-  const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 }
   // With letters they can't tell where the key lies.
-  const isReal = code !== '' && innerHeight - height * scale < BAR_PX
+  note(code !== '' && !isCovered())
+}
+
+/** Who has taken the real one off is shown the other before the first letter. */
+function noteCover(): void {
+  if (isCovered()) note(false)
+}
+
+function isCovered(): boolean {
+  const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 }
+  return innerHeight - height * scale >= BAR_PX
+}
+
+function note(isReal: boolean): void {
   if (isReal === wasUsed) return
   wasUsed = isReal
   for (const tell of subscribers) tell()

@@ -30,7 +30,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { ClientSubmissionRecoveryNotice } from '../../threads/submissions/ClientSubmissionRecoveryNotice.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
-import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
+import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
@@ -84,7 +84,6 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
       props.agentStatus && resolveAgentStatusForPresentation(props.agentStatus, presentationMode, sessionRef),
     [props.agentStatus, presentationMode, sessionRef],
   )
-  const isTouch = useCoarseInput()
   const enterSends = useEnterSends()
   const [isExpanded, setIsExpanded] = useState(false)
   const [isContextOpen, setIsContextOpen] = useState(false)
@@ -100,8 +99,10 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const { onPickFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
-  // With its focus comes the keyboard, or the open composer of a narrow window, over what the user wants to read.
-  const focusComposer = () => (isCompact || isTouch ? undefined : editor.current?.focus())
+  // With its focus comes the keyboard of a screen that has no other, or the open composer of a narrow window, over what
+  // the user wants to read.
+  const takesFocus = !isCompact && enterSends
+  const focusComposer = () => (takesFocus ? editor.current?.focus() : undefined)
   const fold = () => isDictatingIn(root.current) || setIsExpanded(false)
   const submit = useThreadSubmit({
     ...props,
@@ -272,10 +273,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
         <RequestedFocus
           threadId={threadId}
           onRequest={() => {
-            // Under fingers that would bring up the keyboard over what the user came to read.
             // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
-            if (!isCompact && !isTouch && !useSidebarUiStore.getState().editingThreadId)
-              editor.current?.placeCaret('end')
+            if (takesFocus && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
           }}
         />
       )}
