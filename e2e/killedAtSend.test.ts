@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { scripted } from './world/world.ts'
 import { fateOf, heardWord, KILL_PROJECTS, newWord, prepareProjects } from './steps/killAtSend.ts'
 
 /* `npm run bench -- kills` does this a thousand times, at random moments. */
@@ -51,5 +52,24 @@ journey(
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.locator('[data-user-message]', { hasText: 'Keep them in files' }).waitFor()
     await world.waitForThread(thread, ({ interruptedTurn }) => interruptedTurn === undefined)
+  },
+)
+
+journey(
+  'brings what was written to an agent at work to it, once and in order, when its host is back',
+  { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
+  async (app) => {
+    const { page, world } = app
+    const prompt = scripted('Count the tides', { wait: 600_000 })
+    await app.openThread(await world.addThread({ title: 'Tides', prompt, until: 'working' }))
+    const messages = page.locator('[data-user-message]')
+    await messages.first().waitFor()
+    const written = ['Count the ebbs, too', 'And the floods']
+    await app.restartHost(async () => {
+      for (const text of written) await app.send(text)
+    }, 'SIGKILL')
+    const texts = async () => (await messages.allInnerTexts()).map((text) => text.split('\n')[0])
+    await expect.poll(texts).toEqual(['Count the tides', ...written])
+    await expect.poll(() => page.getByText('I am the practice agent').count()).toBe(2)
   },
 )

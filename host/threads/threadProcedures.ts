@@ -34,17 +34,22 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('stageThreadInput', ({ threadId, ...input }) => threads.stage(threadId, input)),
     procedure('queueThreadFollowUp', (input) => {
-      requireChat(input.threadId)
-      if (!threads.isLive(input.threadId)) {
+      const { threadId, userMessageItemId: itemId } = input
+      const { interruptedTurn } = requireChat(threadId)
+      // Sent again by a client that heard no answer.
+      if (itemId && (histories.items.get(threadId, itemId) || followUps.holds(threadId, itemId))) return
+      const isLive = threads.isLive(threadId)
+      if (!isLive && !interruptedTurn && !followUps.queue(threadId)) {
         const message = 'The thread session is not available for queued follow-ups.'
         throw new HostError(409, NO_LIVE_SESSION_CODE, message)
       }
       refuseOverlongMessage(input)
-      const { threadId, userMessageItemId: itemId } = input
-      // Sent again by a client that heard no answer.
-      if (itemId && (histories.items.get(threadId, itemId) || followUps.holds(threadId, itemId))) return
-      followUps.add(withHeldPermissions(host, threadId, input))
-      threads.wake(input.threadId)
+      host.store.transaction(() => {
+        followUps.add(withHeldPermissions(host, threadId, input))
+        // What it was to follow isn't done.
+        if (!isLive) followUps.holdAll(threadId)
+      })
+      threads.wake(threadId)
     }),
     procedure('removeQueuedThreadFollowUp', ({ threadId, id }) => followUps.remove(threadId, id)),
     procedure('reorderQueuedThreadFollowUp', ({ threadId, id, beforeId }) =>

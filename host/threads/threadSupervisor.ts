@@ -560,6 +560,8 @@ export function createThreadSupervisor(
       refuseOverlongMessage(input)
       if (messages.isKnown(input.threadId, input)) return
       refuseWhileAway(input.threadId)
+      // The agent went before it read the earlier ones. This one must not be read without them.
+      if (!sessions.has(input.threadId) && followUps.queue(input.threadId)) return followUps.add(input)
       const session = live(input.threadId)
       if (followUps.steering(input.threadId)) {
         // Many agents take nothing during a turn. The earlier message must not give way to this one.

@@ -83,6 +83,22 @@ it('holds a sent message back when the user stops the agent', async () => {
   expect((await thread.history()).followUpQueue).toMatchObject(waiting)
 })
 
+it('keeps in order what was written to an agent that went with its host', async () => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  const messageOf = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
+  const queue = (say: string) => host().client.call('queueThreadFollowUp', messageOf(say))
+  await queue('one')
+  await host().restart()
+  // The window that sent it heard no answer.
+  await queue('one')
+  await thread.post('steer/set', messageOf('two'))
+  await queue('three')
+  const { followUpQueue } = await thread.history()
+  expect(followUpQueue?.paused).toBe(true)
+  expect(followUpQueue?.items.map((item) => item.userMessageItemId)).toEqual(['one', 'two', 'three'])
+})
+
 it('answers what waits with the settings of the agent that has taken the thread over', async () => {
   const thread = await busyThread()
   const { threadId } = thread

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { carryOut } from './carryOut.ts'
-import { hostUnreachableError } from './errors.ts'
+import { hostUnreachableError, RemoteRequestError } from './errors.ts'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -27,4 +27,16 @@ it('hears of it after a night, also when the network comes back later than the d
   send.mockResolvedValue({ result: 'done' })
   await vi.advanceTimersByTimeAsync(2000)
   expect(await outcome).toEqual({ result: 'done' })
+})
+
+it.each([
+  ['repeats a message that the host knows again', true],
+  ['repeats nothing else', false],
+])('%s, when the host has started anew since', async (_what, comesOnce) => {
+  const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
+  const send = vi.fn<() => Promise<unknown>>().mockRejectedValueOnce(lost)
+  send.mockResolvedValueOnce({ knownForMs: 0 }).mockResolvedValueOnce('taken')
+  const options = { mutation: true, comesOnce }
+  const outcome = carryOut({ send, patienceMs: 1000, limitMs: 1000 }, '/api/git/call', options)
+  await expect(outcome.catch((error: unknown) => error)).resolves.toBe(comesOnce ? 'taken' : lost)
 })

@@ -71,8 +71,10 @@ export async function carryOut(
         'knownForMs' in nothing
           ? nothing.knownForMs > Date.now() - sentAt + CLOCKS_DIFFER_MS
           : nothing.neverCame
+      // A host that has started anew can't tell. Older ones don't know messages again.
+      const mayRepeat = options.comesOnce && 'knownForMs' in nothing
       // Callers know what to do about a lost connection.
-      if (!neverCame) throw loss
+      if (!neverCame && !mayRepeat) throw loss
       try {
         return await send(path, request)
       } catch (error) {

@@ -63,6 +63,8 @@ export type RemoteRequestOptions = {
   readsOnly?: boolean
   /** Written by the user, and worth a longer wait for the connection. */
   isMessage?: boolean
+  /** The host knows it by an id in its body, and takes it only once. */
+  comesOnce?: boolean
 }
 
 export type RequestFlags = {

@@ -14,6 +14,7 @@ import {
   RemoteOwnerRouteTable,
   type RoutedProcedureName,
 } from '../../contracts/procedures/routes.ts'
+import type { ThreadInput } from '../../contracts/records/threads/threadInput.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
 import { describeOlderHost, isProcedureRefused, isProcedureUnknown, RemoteRequestError } from './errors.ts'
@@ -72,6 +73,7 @@ export class HostProcedureCalls extends HostThreads {
       mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
       readsOnly: onlyReads(name),
       isMessage: messages.has(name),
+      comesOnce: messages.has(name) && (payload as ThreadInput).userMessageItemId !== undefined,
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),
       label: `procedure ${name}`,

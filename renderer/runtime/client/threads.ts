@@ -178,6 +178,7 @@ export class HostThreads extends HostCatalog {
       body: definedOnly(input),
       mutation: true,
       isMessage: true,
+      comesOnce: input.userMessageItemId !== undefined,
     })
   }
 

@@ -186,6 +186,29 @@ it.each(['steer', 'queue'] as const)(
   },
 )
 
+it.each(['steer', 'queue'] as const)(
+  'starts an agent again with the message that was to reach it at work (%s)',
+  async (intent) => {
+    showChat({ status: 'working' })
+    const gone = () => Promise.reject(new RemoteRequestError('Gone.', 409, 'thread_session_not_live'))
+    const host = startFakeHost({
+      setPendingSteer: gone,
+      queueThreadFollowUp: gone,
+      sendThreadInput: gone,
+      startThread: () => undefined,
+    })
+    const segments = [{ kind: 'text' as const, content: 'Bake' }]
+    await deliverSubmission(
+      { content: { segments, attachments: [] }, intent, prompt: 'Bake', segments },
+      { thread: threadOf('t1')!, clearComposer: () => undefined },
+    )
+    const [item, ...others] = Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})
+    expect(others).toEqual([])
+    expect(host.called('startThread')).toMatchObject([{ prompt: 'Bake', userMessageItemId: item?.id }])
+    expect(useAppStore.getState().threadDraftContents.t1).toBeUndefined()
+  },
+)
+
 it('keeps a message in sight that waits behind one on its way', async () => {
   showChat({ status: 'working' })
   const { answer, take } = answerToCome()

@@ -18,6 +18,7 @@ import { submissionMessageId } from '../../threads/submissions/submissionRecord.
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { isResumableSendError } from '../../runtime/client/errors.ts'
 import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -190,36 +191,43 @@ async function dispatch(
   await requireEarlierArrived(thread.id, press.at)
   if (intent === 'send') await declineApproval(thread.id, press.request)
 
+  async function send(): Promise<InputOutcome> {
+    const { shown } = progress
+    const outcome = await (onSubmitInput
+      ? outcomeOf(onSubmitInput(prompt, segments))
+      : sendPromptToThread(thread.id, prompt, segments, {
+          clientContext,
+          shown,
+          filesCaptured,
+          sentTo: thread,
+        }))
+    if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
+    return outcome
+  }
+  /** Where the agent has ended meanwhile, perhaps with its host, the message starts it again as any other would. */
+  async function handToAgentAtWork(handOver: () => Promise<void>): Promise<InputOutcome> {
+    const outcome = await outcomeOf(handOver())
+    if (outcome.kind !== 'refused' || !isResumableSendError(outcome.error)) return outcome
+    if (!onSubmitInput) progress.shown = insertSendUserMessage(thread, prompt, segments, { itemId })
+    return send()
+  }
+
   return dispatchClientSubmission(submission, async () => {
     switch (intent) {
-      case 'send': {
-        const { shown } = progress
-        const outcome = await (onSubmitInput
-          ? outcomeOf(onSubmitInput(prompt, segments))
-          : sendPromptToThread(thread.id, prompt, segments, {
-              clientContext,
-              shown,
-              filesCaptured,
-              sentTo: thread,
-            }))
-        if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
-        return outcome
-      }
-      case 'steer': {
-        const outcome = await outcomeOf(
-          setThreadPendingSteer(thread, prompt, segments, clientContext, itemId),
-        )
-        if (outcome.kind !== 'accepted') return outcome
-        // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
-        await declineApproval(thread.id, press.request).catch(showFailure)
-        trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
-        return outcome
-      }
-      case 'queue': {
-        const outcome = await outcomeOf(queueThreadFollowUp(thread, prompt, segments, clientContext, itemId))
-        if (outcome.kind === 'accepted') trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
-        return outcome
-      }
+      case 'send':
+        return send()
+      case 'steer':
+        return handToAgentAtWork(async () => {
+          await setThreadPendingSteer(thread, prompt, segments, clientContext, itemId)
+          // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
+          await declineApproval(thread.id, press.request).catch(showFailure)
+          trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
+        })
+      case 'queue':
+        return handToAgentAtWork(async () => {
+          await queueThreadFollowUp(thread, prompt, segments, clientContext, itemId)
+          trackThreadInputSubmitted(thread, prompt, segments, 'follow_up')
+        })
       case 'side-chat':
         return outcomeOf(beginSideChat(thread.id, prompt, segments, submission.id))
     }
