@@ -41,3 +41,34 @@ it('closes on Escape while it floats over the conversation', async () => {
   await userEvent.keyboard('{Escape}')
   expect(dismiss).toHaveBeenCalledOnce()
 })
+
+it('takes the keys from what it comes to float over, and gives them back when it closes', async () => {
+  const shell = (isOpen: boolean, isFloating: boolean) => (
+    <div className="quorvane-shell">
+      <input aria-label="Terminal" />
+      <ShellPanelRegion
+        kind="panel"
+        isOpen={isOpen}
+        ariaLabel="Resize"
+        mainRef={createRef()}
+        overlay={
+          isFloating
+            ? { isReady: isOpen, top: '0px', range: { min: 200, max: 600 }, dismiss: () => undefined }
+            : undefined
+        }
+      >
+        <button>Commit</button>
+      </ShellPanelRegion>
+    </div>
+  )
+  const view = await render(shell(true, false))
+  const terminal = page.getByRole('textbox', { name: 'Terminal' })
+  await terminal.click()
+  await view.rerender(shell(true, true))
+  await expect.poll(() => document.activeElement?.contains(document.querySelector('button'))).toBe(true)
+  // As a menu does that closes late.
+  document.querySelector('input')!.focus()
+  await expect.element(terminal).not.toHaveFocus()
+  await view.rerender(shell(false, true))
+  await expect.element(terminal).toHaveFocus()
+})

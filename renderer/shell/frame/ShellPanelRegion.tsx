@@ -1,4 +1,5 @@
-import { type ReactNode, type RefObject, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import type { Bounds } from '../../frame/util/clamp.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
@@ -39,6 +40,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   if (isOpen && wasOverlay !== (overlay !== undefined)) setWasOverlay(!wasOverlay)
 
   const isShown = overlay ? overlay.isReady : isOpen
+  useKeysOfCovered(regionRef, isOpen && dismiss !== undefined && overlay?.isReady === true)
   const isInMotion = useLinger(!isShown, overlay ? SETTLE_MS.overlay : SETTLE_MS.docked)
   // Neither the way to its place off the screen is shown, nor that back into the row.
   const isStill = overlay ? isOpen && !isShown : !isOpen && wasOverlay
@@ -63,12 +65,13 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
       )}
       <div
         ref={regionRef}
+        tabIndex={-1}
         inert={!isOpen}
         data-quorvane-panel=""
         data-shown={isShown || undefined}
         data-overlay={overlay && ''}
         data-still={isStill || undefined}
-        className={`quorvane-panel-region overflow-clip border-border bg-content ${placement} ${border}`}
+        className={`quorvane-panel-region overflow-clip border-border bg-content outline-none ${placement} ${border}`}
         style={{ [dimension]: isOpen || overlay ? length : 0, paddingTop: overlay?.top }}
       >
         {isOpen && overlay && (
@@ -89,4 +92,34 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
       </div>
     </>
   )
+}
+
+/** Keeps the keys from what the region floats over, where nobody would see them arrive, and gives them back afterwards. */
+function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {
+  useEffect(() => {
+    const region = regionRef.current
+    const shell = region?.closest('.quorvane-shell')
+    if (!isFloating || !region || !shell) return undefined
+    let covered: Element | undefined
+    function takeKeys() {
+      const focused = document.activeElement
+      // Dialogs and menus lie over the region, and stand beside the shell. So may the sidebar.
+      if (!focused || !shell!.contains(focused) || focused.closest('[data-floating]')) return
+      if (region!.contains(focused)) return
+      covered = focused
+      region!.focus({ preventScroll: true })
+    }
+    takeKeys()
+    // The menu that the panel was opened from gives the focus back only once it has gone.
+    shell.addEventListener('focusin', takeKeys)
+    return () => {
+      shell.removeEventListener('focusin', takeKeys)
+      requestAnimationFrame(() => {
+        const focused = document.activeElement
+        const isUnclaimed =
+          focused === document.body || focused === region || (region.inert && region.contains(focused))
+        if (isUnclaimed && covered instanceof HTMLElement) focusAtCaret(covered)
+      })
+    }
+  }, [regionRef, isFloating])
 }

@@ -39,7 +39,10 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)
 
   function closeOnEscape(event: KeyboardEvent) {
-    if (isOverlay && event.key === 'Escape' && !event.defaultPrevented && !isComposing(event)) collapse()
+    if (!isOverlay || event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
+    // What lies beneath listens, too.
+    event.preventDefault()
+    collapse()
   }
 
   const isAway = isRail && collapsedWidth === 0
@@ -59,6 +62,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
         ref={columnRef}
         inert={isAway}
         data-still={isStill || undefined}
+        data-floating={isOverlay || undefined}
         className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] pt-[var(--frame-top,0px)] pb-[var(--frame-bottom,0px)] pl-[var(--frame-left,0px)] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
         style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
         onKeyDown={closeOnEscape}

@@ -11,7 +11,8 @@ export function useCloseOnEscape(
   const ref = useRef<HTMLDivElement>(null)
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     const { key, target, defaultPrevented } = event
-    if (key !== 'Escape' || defaultPrevented || isComposingKey(event) || !(target instanceof Element)) return
+    if (!onClose || key !== 'Escape' || defaultPrevented || isComposingKey(event)) return
+    if (!(target instanceof Element)) return
     const surface = ref.current?.closest(surfaceSelector)
     if (
       !surface ||
@@ -19,7 +20,10 @@ export function useCloseOnEscape(
       target.closest('[data-overlay-escape-owner]')
     )
       return
-    if (target === document.body || surface.contains(target)) onClose?.(surface)
+    if (target !== document.body && !surface.contains(target)) return
+    // What lies beneath listens, too.
+    event.preventDefault()
+    onClose(surface)
   })
   useEffect(() => {
     window.addEventListener('keydown', handleKey)
