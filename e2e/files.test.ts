@@ -78,6 +78,7 @@ journey(
     await page.getByRole('tab', { name: 'bake.sh *' }).waitFor()
     bakery.write({ 'bake.sh': 'theirs\n' })
     await page.keyboard.press('ControlOrMeta+s')
+    await page.getByRole('alertdialog').getByText('theirs').waitFor()
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
     expect(bakery.read('bake.sh')).toBe('theirs\n')
 

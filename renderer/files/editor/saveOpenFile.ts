@@ -1,8 +1,10 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
-import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
-import { t } from '../../frame/text/t.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { findEditorFile } from '../../state/files/editorHost.ts'
+import { bufferAt } from '../../state/files/editorSession.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { askToOverwrite } from './askToOverwrite.tsx'
 
 const listeners = new Set<(path: string) => void>()
 
@@ -13,25 +15,27 @@ export function saveOpenFile(): void {
 }
 
 async function save(path: string): Promise<void> {
-  const { saveFile } = useFileEditorStore.getState()
-  try {
-    await saveFile(path)
-  } catch (error) {
-    if (!isRecord(error) || error.code !== 'file_changed') throw error
-    const isWanted = await askToConfirm({
-      title: t('Overwrite the file?'),
-      body: t(
-        '{path} has changed or disappeared since you opened it. Your text would take the place of what is there now.',
-        {
-          path,
-        },
-      ),
-      confirmLabel: t('Overwrite'),
-    })
-    if (!isWanted) return
-    await saveFile(path, { overwrites: true })
+  let seen: ProjectFile | undefined
+  while (!(await saveOver(path, seen))) {
+    const { rootContext: root, buffers } = useFileEditorStore.getState()
+    const buffer = bufferAt(buffers, path)
+    if (!root || !buffer) return
+    seen = await findEditorFile(root, path)
+    const isSame = seen.status === 'ready' && (seen.content ?? '') === buffer.content
+    if (!isSame && !(await askToOverwrite(path, buffer.content, seen))) return
   }
   for (const listener of listeners) listener(path)
+}
+
+/** False when somebody else has written the file since. */
+async function saveOver(path: string, overwrites: ProjectFile | undefined): Promise<boolean> {
+  try {
+    await useFileEditorStore.getState().saveFile(path, { overwrites })
+    return true
+  } catch (error) {
+    if (!isRecord(error) || error.code !== 'file_changed') throw error
+    return false
+  }
 }
 
 export function onFileSaved(listener: (path: string) => void): () => void {

@@ -8,6 +8,8 @@ export interface ConfirmDialogProps {
   isOpen: boolean
   title: string
   body: ReactNode
+  /** For a body that holds code. */
+  isWide?: boolean
   confirmLabel: string
   cancelLabel?: string
   confirmVariant?: ButtonProps['variant']
@@ -22,6 +24,7 @@ export function ConfirmDialog({
   isOpen,
   title,
   body,
+  isWide = false,
   confirmLabel,
   cancelLabel,
   confirmVariant = 'danger',
@@ -39,7 +42,7 @@ export function ConfirmDialog({
       onOpenChange={(open) => !open && onClose()}
       isKeyboardDismissDisabled={false}
     >
-      <AlertDialog.Container size="sm" placement="center">
+      <AlertDialog.Container size={isWide ? 'lg' : 'sm'} placement="center">
         <AlertDialog.Dialog>
           <AlertDialog.Header data-direct-alert-icon="">
             <AlertDialog.Icon status={status} />

@@ -3,7 +3,7 @@ import type { ConfirmDialogProps } from './ConfirmDialog.tsx'
 
 export type Question = Pick<
   ConfirmDialogProps,
-  'title' | 'body' | 'confirmLabel' | 'confirmVariant' | 'status'
+  'title' | 'body' | 'isWide' | 'confirmLabel' | 'confirmVariant' | 'status'
 >
 
 /** Shown by `AskedConfirmation`, which every window has. */

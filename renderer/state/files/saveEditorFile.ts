@@ -1,4 +1,5 @@
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
@@ -6,20 +7,20 @@ import { folderStatus } from '../git/folderStatus.ts'
 import { worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { hasConflictMarkers } from './conflictMarkers.ts'
-import { createEditorFile, findEditorFile, readEditorFile, writeEditorFile } from './editorHost.ts'
+import { createEditorFile, readEditorFile, writeEditorFile } from './editorHost.ts'
 import type { FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 import type { EditorStore } from './openEditorFile.ts'
 import { bufferAt } from './editorSession.ts'
 
-/**
- * Text typed while the file is being written stays unsaved. Fails when the file changed on disk meanwhile, unless that is to be
- * overwritten.
- */
+/** `overwrites` is the file as the user has seen it on disk, if it may go. */
+export type SaveOptions = { overwrites?: ProjectFile | undefined }
+
+/** Text typed while the file is being written stays unsaved. Fails when the file on disk is one that the user hasn't seen. */
 export async function saveEditorFile(
   store: EditorStore,
   path: string,
-  { overwrites = false }: { overwrites?: boolean } = {},
+  { overwrites }: SaveOptions = {},
 ): Promise<void> {
   const { rootContext: root, buffers } = store.get()
   const start = bufferAt(buffers, path)
@@ -39,7 +40,7 @@ export async function saveEditorFile(
   store.set({ buffers: { ...buffers, [path]: { ...start, saveId } } })
   try {
     let base = modifiedAtMs
-    if (overwrites) base = await presentVersion(root, path)
+    if (overwrites) base = await versionToReplace(root, path, overwrites)
     else if (start.unconfirmedContent !== undefined) base = await lastOwnVersion(root, start)
     const written = await writeEditorFile(root, path, content, base).catch((error: unknown) => {
       if (isHostConnectionError(error)) update((buffer) => ({ ...buffer, unconfirmedContent: content }))
@@ -76,9 +77,8 @@ async function lastOwnVersion(
 }
 
 /** A deleted file is made anew, to be written to. */
-async function presentVersion(root: FilesRootContext, path: string): Promise<number> {
-  const present = await findEditorFile(root, path)
-  if (present.status !== 'missing') return present.modifiedAtMs
+async function versionToReplace(root: FilesRootContext, path: string, seen: ProjectFile): Promise<number> {
+  if (seen.status !== 'missing') return seen.modifiedAtMs
   await createEditorFile(root, path)
   return (await readEditorFile(root, path)).modifiedAtMs
 }

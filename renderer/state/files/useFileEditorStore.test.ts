@@ -165,8 +165,7 @@ it.each([
 ])('makes %s anew on request where somebody else has deleted it', async (path, entry) => {
   await open(path, 'a')
   editor().updateBuffer(path, 'mine')
-  const saved = editor().saveFile(path, { overwrites: true })
-  nextCall().resolve({ path, status: 'missing', modifiedAtMs: 0 })
+  const saved = editor().saveFile(path, { overwrites: { path, status: 'missing', modifiedAtMs: 0 } })
   await vi.waitFor(() => expect(calls).toMatchObject([{ name: 'createProjectEntry', payload: entry }]))
   nextCall().resolve()
   await vi.waitFor(() => expect(calls).toHaveLength(1))
@@ -175,6 +174,16 @@ it.each([
   nextCall().resolve({ modifiedAtMs: 8 })
   await saved
   expect(editor().buffers[path]).toMatchObject({ isDirty: false, savedContent: 'mine', modifiedAtMs: 8 })
+})
+
+it('overwrites the file that the user has seen, and no later one', async () => {
+  await open('a.ts', 'a')
+  editor().updateBuffer('a.ts', 'mine')
+  const saved = editor().saveFile('a.ts', { overwrites: file('a.ts', 'theirs', 7) })
+  await settle()
+  expect(calls).toMatchObject([{ payload: { content: 'mine', baseModifiedAtMs: 7 } }])
+  nextCall().resolve({ modifiedAtMs: 8 })
+  await saved
 })
 
 it.each([

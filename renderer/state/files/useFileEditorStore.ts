@@ -20,7 +20,7 @@ import {
 import { type FilesRootContext, isSameFilesRoot, makeFilesRootContext } from './filesRoot.ts'
 import { makeReveal, openEditorFile, type OpenFileOptions } from './openEditorFile.ts'
 import { refreshEditorFiles } from './refreshEditorFiles.ts'
-import { saveEditorFile } from './saveEditorFile.ts'
+import { saveEditorFile, type SaveOptions } from './saveEditorFile.ts'
 
 type EditorActions = {
   /** Another root drops all tabs and unsaved text: ask the user first. */
@@ -34,7 +34,7 @@ type EditorActions = {
     isPreview?: boolean,
     options?: OpenFileOptions,
   ) => Promise<ProjectFile>
-  saveFile: (path: string, options?: { overwrites?: boolean }) => Promise<void>
+  saveFile: (path: string, options?: SaveOptions) => Promise<void>
   refreshOpenBuffers: () => Promise<void>
   /** Gives the focus to its text, now or once it shows. */
   focusFile: (path: string) => void
