@@ -924,6 +924,30 @@ describe('worktrees', () => {
     expect(lib.read('b')).toBe('1')
   })
 
+  it('merges a worktree with new files in a submodule, unless it is to go', async () => {
+    const library = testRepository({ a: '1' })
+    const folder = testRepository({ a: '1' })
+    const add = ['submodule', '--quiet', 'add', library.path, 'lib']
+    folder.git('-c', 'protocol.file.allow=always', ...add)
+    folder.git(...IDENTITY, 'commit', '--quiet', '--message=x')
+    const worktree = testFolder()
+    folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
+    worktree.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'update', '--init')
+    worktree.write({ 'lib/new': '1' })
+    const merge = (keepsWorktree: boolean) =>
+      call('gitMergeToSource', {
+        keepsWorktree,
+        projectLocation: folder.location,
+        worktreeLocation: worktree.location,
+        worktreeBranch: 'feature',
+        sourceBranch: 'main',
+      })
+    expect(await merge(false)).toMatchObject({ merged: false })
+    expect(await merge(true)).toEqual({ merged: true })
+    worktree.write({ 'lib/a': '2' })
+    expect(await merge(true)).toMatchObject({ merged: false })
+  })
+
   it('merges no worktree that is to go while an agent has uncommitted changes in its own one inside', async () => {
     const folder = testRepository({ a: '1' })
     folder.git('config', 'status.showUntrackedFiles', 'no')

@@ -66,11 +66,13 @@ export async function mergeToSource(
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  const changes = await git(worktreeFolder, ['status', '--porcelain', '--untracked-files=all', '-z'])
+  const changes = await git(worktreeFolder, ['status', '--porcelain=v2', '--untracked-files=all', '-z'])
   const inner: string[] = []
   for (const record of changes.split('\0').filter(Boolean)) {
+    // New files of a submodule can be in no commit here. They only go with the worktree.
+    if (keepsWorktree && record.startsWith('1 .M S..U ')) continue
     // No commit takes another repository along, and none needs one that was only cloned to be read.
-    const repository = /^\?\? (.+)\/$/s.exec(record)?.[1]
+    const repository = /^\? (.+)\/$/s.exec(record)?.[1]
     if (repository === undefined) {
       return {
         merged: false,

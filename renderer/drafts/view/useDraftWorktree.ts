@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { refreshProjectBranches } from '../../composer/branches/branchActions.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { hasCommittable } from '../../contracts/records/git/gitStatus.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
@@ -31,7 +32,7 @@ export function useDraftWorktree(
   )
   const isRepository = useGitStatusStore((git) => git.statuses[projectId]?.isRepo)
   const hasChanges = useGitStatusStore(({ statuses: { [projectId]: status } }) =>
-    Boolean(status?.staged.length || status?.unstaged.length),
+    Boolean(status && hasCommittable(status)),
   )
   // The branch that new worktrees start from may have been deleted since it was chosen.
   const usualBase = useGitStatusStore(({ branches: { [projectId]: list } }) =>

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import { use, useCallback, useMemo, useState } from 'react'
-import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
+import { type GitFileChange, isCommittable } from '../../contracts/records/git/gitStatus.ts'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -38,7 +38,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
   const isTouch = useCoarseInput()
   const sheets = use(GitMobileActionSheetContext)
   const staged = kind === 'staged'
-  const hasActions = kind !== 'conflicts'
+  const hasActions = kind !== 'conflicts' && files.some(isCommittable)
   const hasButtons = hasActions && !sheets
   const longPress = useLongPress(
     sheets && hasActions ? () => sheets.openGroupMenu({ title, staged }) : undefined,
@@ -86,7 +86,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
         </button>
         <span className={`flex shrink-0 ${hasButtons ? UNTIL_ACTIONS_SHOW : ''}`}>
           <DiffStatChip
-            animated={hasActions}
+            animated={kind !== 'conflicts'}
             insertions={total('insertions')}
             deletions={total('deletions')}
           />

@@ -1,7 +1,7 @@
 import {
   type GitFileChange,
   type GitStatusEntry,
-  isCommittable,
+  hasCommittable,
 } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { isMergedAndDeleted, isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
@@ -32,7 +32,7 @@ export function reviewFacts(
   { source, pullRequest, isWorktree, isExperimentWorktree }: Checkout,
 ): ReviewFacts {
   const isMerging = status.mergeInProgress === true
-  const hasSomethingToCommit = isMerging || [...status.staged, ...status.unstaged].some(isCommittable)
+  const hasSomethingToCommit = isMerging || hasCommittable(status)
   const {
     sourceBranch,
     commitsAhead = 0,

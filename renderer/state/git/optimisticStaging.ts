@@ -1,4 +1,8 @@
-import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  type GitStatusEntry,
+  isCommittable,
+} from '../../contracts/records/git/gitStatus.ts'
 
 /*
  * What staging will do to a status, shown before the host has done it. The next status from the host replaces it.
@@ -34,8 +38,13 @@ export function unstageFile(status: GitStatusEntry, path: string): GitStatusEntr
 }
 
 export function stageAll(status: GitStatusEntry): GitStatusEntry {
-  if (status.unstaged.length === 0) return status
-  return { ...status, unstaged: [], staged: status.unstaged.map(asStaged).reduce(addByPath, status.staged) }
+  const moved = status.unstaged.filter(isCommittable)
+  if (moved.length === 0) return status
+  return {
+    ...status,
+    unstaged: status.unstaged.filter((change) => !isCommittable(change)),
+    staged: moved.map(asStaged).reduce(addByPath, status.staged),
+  }
 }
 
 export function unstageAll(status: GitStatusEntry): GitStatusEntry {

@@ -86,12 +86,18 @@ describe('staging before the host has done it', () => {
   })
 
   it('and back again keeps an added file added', () => {
-    store().setStatus('p1', status({ unstaged: [change('a', { status: '?', insertions: 2 }), change('b')] }))
+    const added = change('a', { status: '?', insertions: 2 })
+    const submodule = change('lib', { hasOnlyNewFiles: true })
+    store().setStatus('p1', status({ unstaged: [added, change('b'), submodule] }))
     store().optimisticStageAll('p1')
+    expect(store().statuses.p1).toMatchObject({
+      staged: [{ path: 'a' }, { path: 'b' }],
+      unstaged: [submodule],
+    })
     store().optimisticUnstageAll('p1')
     expect(store().statuses.p1).toMatchObject({
       staged: [],
-      unstaged: [{ path: 'a', status: 'A' }, { path: 'b' }],
+      unstaged: [{ path: 'lib' }, { path: 'a', status: 'A' }, { path: 'b' }],
     })
   })
 })

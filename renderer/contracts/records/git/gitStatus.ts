@@ -57,6 +57,9 @@ export const GitStatusEntrySchema = lazy(() =>
 )
 export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
 
+export const hasCommittable = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
+  staged.length > 0 || unstaged.some(isCommittable)
+
 export const WorktreeInfoSchema = lazy(() =>
   z.looseObject({ path: nonEmpty, branch: text, commit: text, isMain: flag }),
 )
