@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserContext, Page, Worker } from 'playwright-core'
@@ -6,6 +6,7 @@ import { expect } from 'vitest'
 import { ensureBrowser } from '../bin/browser.mjs'
 import { launchEngine } from '../host/chromium/launchEngine.ts'
 import { journey } from './harness/journey.ts'
+import { openReview } from './steps/git.ts'
 import { openHosts } from './steps/remoteAccess.ts'
 import { scripted } from './world/world.ts'
 
@@ -36,6 +37,28 @@ journey(
     await page.getByText('The host is out of reach.').first().waitFor({ state: 'detached' })
     await send('Are you back?')
     await page.getByText('Are you back?').last().waitFor()
+  },
+)
+
+journey(
+  'says after a tunnel that a hook has refused the commit, also when the page was loaded anew in there',
+  { on: ['phone'], offline, expectedErrors: [...expectedErrors, /422/] },
+  async (app) => {
+    const { page, press, reload, world } = app
+    const { bakery } = world.projects
+    const hook = '.git/hooks/pre-commit'
+    bakery.write({ [hook]: '#!/bin/sh\nuntil [ -e .git/go ]; do sleep 0.1; done\necho Too sweet.\nexit 1\n' })
+    chmodSync(join(bakery.path, hook), 0o755)
+    await openReview(app)
+    await page.getByRole('textbox', { name: 'Commit message' }).last().fill('More sugar')
+    await press(page.getByRole('button', { name: 'Commit and push', exact: true }))
+    await page.getByText('Committing…').waitFor()
+    await page.context().setOffline(true)
+    await reload()
+    await page.getByText('Committing…').waitFor({ state: 'detached' })
+    bakery.write({ '.git/go': '' })
+    await page.context().setOffline(false)
+    await page.getByText('Too sweet.').waitFor()
   },
 )
 

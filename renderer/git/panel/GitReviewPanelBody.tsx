@@ -46,7 +46,11 @@ export function GitReviewPanelBody({
   }, [review, mergeMessage])
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
-  useEffect(() => void followCommit(review), [review])
+  const isAnswered = readError === undefined
+  // A page that is loaded in a tunnel can't ask yet.
+  useEffect(() => {
+    if (isAnswered) void followCommit(review)
+  }, [review, isAnswered])
   useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
 
   const prKey = targetPrKey(review.project.id, review.worktreePath)
