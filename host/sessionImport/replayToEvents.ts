@@ -10,7 +10,19 @@ export type Replayed = { update: SessionUpdate; subSessionId?: string | undefine
 export function replayToEvents(threadId: string, replayed: readonly Replayed[]): RuntimeEvent[] {
   const mapper = createUpdateMapper(threadId)
   const events: RuntimeEvent[] = []
+  const subSessionIds = new Set<string>()
   let chunks: ContentChunk[] = []
+
+  /** How its sub-agents ended comes only after the conversation, if at all. None of them works any more. */
+  function endTurn(): RuntimeEvent[] {
+    const state = { state: 'idle', stopReason: 'end_turn' } as const
+    const ends = [...subSessionIds].flatMap((sessionId) =>
+      mapper.isSubAgentAtWork(sessionId)
+        ? mapper.map({ sessionUpdate: 'subagent_update', sessionId, state })
+        : [],
+    )
+    return [...ends, ...mapper.endTurn('completed')]
+  }
 
   function endUserMessage(): void {
     const text = chunks.map(({ content }) => (content.type === 'text' ? content.text : '')).join('')
@@ -20,7 +32,7 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
     // Said elsewhere, before anyone knew that memory would learn from it.
     const payload = { content: [{ kind: 'text', text }], isImported: true }
     events.push(
-      ...mapper.endTurn('completed'),
+      ...endTurn(),
       { type: 'item.started', threadId, itemId, itemType: 'user_message', payload },
       { type: 'item.completed', threadId, itemId },
     )
@@ -29,9 +41,10 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
   for (const { update, subSessionId } of replayed) {
     const isUsers = update.sessionUpdate === 'user_message_chunk' && !subSessionId
     if (!isUsers || update.messageId !== chunks[0]?.messageId) endUserMessage()
+    if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     if (isUsers) chunks.push(update)
     else events.push(...mapper.map(update, subSessionId))
   }
   endUserMessage()
-  return [...events, ...mapper.endTurn('completed')]
+  return [...events, ...endTurn()]
 }

@@ -153,4 +153,7 @@ it('keeps what sub-agents did apart from the conversation', async () => {
     ['assistant_message', runtimeItems[1]!.id],
     ['assistant_message', undefined],
   ])
+  const { payload } = runtimeItems[1]!
+  expect(payload).toMatchObject({ status: 'success', subAgentStatus: 'completed' })
+  expect(payload.subAgentBackground).toBeUndefined()
 })
