@@ -1,22 +1,29 @@
 import { randomUUID } from 'node:crypto'
-import type { ContentChunk, SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import type { ContentChunk, SessionUpdate, SubagentUpdate } from '@agentclientprotocol/sdk/unstable'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { createUpdateMapper } from '../agents/updateMapper.ts'
 
 /** The session is named when it is that of a sub-agent. */
 export type Replayed = { update: SessionUpdate; subSessionId?: string | undefined }
 
+const DONE = { state: 'idle', stopReason: 'end_turn' } as const
+
 /** A conversation that an agent repeated, as the events of a thread. Each message of the user begins a turn. */
 export function replayToEvents(threadId: string, replayed: readonly Replayed[]): RuntimeEvent[] {
   const mapper = createUpdateMapper(threadId)
   const events: RuntimeEvent[] = []
-  const subSessionIds = new Set<string>()
   let chunks: ContentChunk[] = []
 
-  /** How its sub-agents ended comes only after the conversation, if at all. None of them works any more. */
+  /** None of its sub-agents works any more. How they ended comes only after the conversation, if at all. */
+  const subAgentEnds = new Map<string, SubagentUpdate['state']>()
+  for (const { update } of replayed) {
+    if (update.sessionUpdate !== 'subagent_update') continue
+    const { sessionId, state } = update
+    subAgentEnds.set(sessionId, state?.state === 'idle' ? state : (subAgentEnds.get(sessionId) ?? DONE))
+  }
+
   function endTurn(): RuntimeEvent[] {
-    const state = { state: 'idle', stopReason: 'end_turn' } as const
-    const ends = [...subSessionIds].flatMap((sessionId) =>
+    const ends = [...subAgentEnds].flatMap(([sessionId, state]) =>
       mapper.isSubAgentAtWork(sessionId)
         ? mapper.map({ sessionUpdate: 'subagent_update', sessionId, state })
         : [],
@@ -41,7 +48,6 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
   for (const { update, subSessionId } of replayed) {
     const isUsers = update.sessionUpdate === 'user_message_chunk' && !subSessionId
     if (!isUsers || update.messageId !== chunks[0]?.messageId) endUserMessage()
-    if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     if (isUsers) chunks.push(update)
     else events.push(...mapper.map(update, subSessionId))
   }

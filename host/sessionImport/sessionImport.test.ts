@@ -140,6 +140,9 @@ it('keeps what sub-agents did apart from the conversation', async () => {
     { sessionUpdate: 'user_message_chunk', ...said('Count all'), bySubAgent: 'helper' },
     { sessionUpdate: 'agent_message_chunk', ...said('Ten'), bySubAgent: 'helper' },
     { sessionUpdate: 'agent_message_chunk', ...said('There are ten.') },
+    { sessionUpdate: 'subagent_update', sessionId: 'stuck', title: 'Taster', state },
+    { sessionUpdate: 'user_message_chunk', ...said('Thanks') },
+    { sessionUpdate: 'subagent_update', sessionId: 'stuck', state: { state: 'idle', stopReason: 'refusal' } },
   ]
   writeFileSync(file, JSON.stringify([{ ...earlierSession('team', 'Count', folder), updates }]))
   await list({ fresh: true })
@@ -152,8 +155,10 @@ it('keeps what sub-agents did apart from the conversation', async () => {
     ['tool_call', undefined],
     ['assistant_message', runtimeItems[1]!.id],
     ['assistant_message', undefined],
+    ['tool_call', undefined],
+    ['user_message', undefined],
   ])
-  const { payload } = runtimeItems[1]!
-  expect(payload).toMatchObject({ status: 'success', subAgentStatus: 'completed' })
-  expect(payload.subAgentBackground).toBeUndefined()
+  const subAgents = runtimeItems.filter(({ type }) => type === 'tool_call')
+  expect(subAgents.map(({ payload }) => payload.subAgentStatus)).toEqual(['completed', 'failed'])
+  for (const { payload } of subAgents) expect(payload.subAgentBackground).toBeUndefined()
 })
