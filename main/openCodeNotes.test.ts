@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readFileSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, it } from 'vitest'
 import { testFolder } from '../host/git/testRepository.ts'
 import { SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
@@ -20,11 +20,16 @@ it('writes down the conversation in sight, also while one of its sub-agents is',
     route,
     state: { session: { get: (id) => sessions[id] } },
   })
-  const told = (sessionID: string, type: string) => {
+  const change = (sessionID: string, type: string) =>
     listeners.get('session.status')!({ properties: { sessionID, status: { type } } })
+  const told = (sessionID: string, type: string) => {
+    change(sessionID, type)
     return JSON.parse(readFileSync(file, 'utf8')) as object
   }
   expect(told('first', 'busy')).toEqual({ session_id: 'first', state: 'working' })
   route.current = { params: { sessionID: 'helper' } }
   expect(told('first', 'idle')).toEqual({ session_id: 'second', state: 'done' })
+  // What fails here must not reach OpenCode.
+  rmSync(dirname(file), { recursive: true })
+  change('second', 'busy')
 })

@@ -26,9 +26,13 @@ export default {
     })
     for (const type of TOLD_BY_OPENCODE) {
       event.on(type, ({ properties }) => {
-        const shown = route.current.params?.sessionID
-        if (shown) notes.enter(state.session.get(shown)?.parentID ?? shown)
-        notes.read({ type, properties })
+        try {
+          const shown = route.current.params?.sessionID
+          if (shown) notes.enter(state.session.get(shown)?.parentID ?? shown)
+          notes.read({ type, properties })
+        } catch {
+          // The disk may be full, or a later OpenCode tell other things. It would lose the events behind this one.
+        }
       })
     }
   },

@@ -59,8 +59,8 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
       const state = questions.size > 0 ? 'blocked' : working.size > 0 ? 'working' : atRest
       const note: InterfaceNote = { session_id: session, state }
       if (written === JSON.stringify(note)) return
-      written = JSON.stringify(note)
       write(note)
+      written = JSON.stringify(note)
     },
   }
 }
