@@ -46,7 +46,8 @@ export class InteractiveAgent {
   #state: State | undefined
   #hasBegun = false
   readonly #startedAt = Date.now()
-  #submitted: string[] = []
+  /** Until it has begun. */
+  readonly submitted: string[] = []
   #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
   readonly #onState: (state: State) => void
@@ -136,8 +137,8 @@ export class InteractiveAgent {
 
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
-    const mayJoin = submit && !this.#takesPastes && this.#submitted.length > 0
-    if (submit && !this.#hasBegun) this.#submitted.push(text)
+    const mayJoin = submit && !this.#takesPastes && this.submitted.length > 0
+    if (submit && !this.#hasBegun) this.submitted.push(text)
     this.#typing = this.#typing.then(async () => {
       // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
       if (submit && this.#state === 'blocked' && this.#hasBegun) await this.#refuse()
@@ -185,7 +186,7 @@ export class InteractiveAgent {
   get unread(): string {
     const isSilent =
       this.#takesPastes && this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
-    return this.#hasBegun || isSilent ? '' : this.#submitted.join('\n\n')
+    return this.#hasBegun || isSilent ? '' : this.submitted.join('\n\n')
   }
 
   #giveBack(): string {

@@ -14,7 +14,7 @@ const CLEARED = '79488a34-a32c-4afb-b1cc-e9dae17d804c'
 /** As agents do, it asks whether anybody listens, and whether it may work here. Then it tells what it does with each line. */
 const PROGRAM = `#!/bin/sh
 echo "$1 $2" >> "$(dirname "$0")/starts"
-[ "$1" = --resume ] && cat "$(dirname "$0")/refusal" 2>/dev/null && exit 1
+[ "$1" = --resume ] && cat "$(dirname "$0")/refusal" 2>/dev/null && sleep 0.5 && exit 1
 stty -echo -icanon min 1
 printf '\\033[?2004h\\033]7501;?\\007'
 answer=$(head -c 9)
@@ -113,7 +113,13 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
       'It runs in the background.',
     )
     writeFileSync(refusal, `No conversation found with session ID: ${id}`)
-    await startAgain()
+    await thread.restart({ prompt: 'Go on' })
+    // It still starts, and will do so again.
+    await thread.send('>done<')
+    await thread.until('needs_approval')
+    await thread.post('terminal/write', { data: 'yes\r' })
+    await thread.until('finished')
+    await expect.poll(() => readFileSync(join(bin, 'lines'), 'utf8')).toMatch(/Go on[^>]*>done</)
     rmSync(refusal)
     await host.client.post('/api/settings', { agentSettings: { claude: { chromeIntegration: false } } })
     await startAgain('quit')

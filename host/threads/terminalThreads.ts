@@ -67,7 +67,7 @@ export function withTerminalThreads(
     const cwd = locationHostPath(chats.locationOf(threadId))
     const env = { ...definition.env, ...definition.secretEnv }
     prepareHome(definition)
-    function run(known: string | undefined) {
+    function run(known: string | undefined, messages: readonly Typed[]) {
       const [since, newId] = [Date.now(), randomUUID()]
       const followed = sessions?.toldBy && follow(sessions.toldBy, { ...userEnvironment(), ...env })
       const session = known ? [sessions!.resume, known] : sessions?.begin ? [sessions.begin, newId] : []
@@ -114,7 +114,11 @@ export function withTerminalThreads(
               const errorMessage = `${label} ended unexpectedly (exit code ${exitCode}).`
               feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
             }
-            if (startsAnew) run(undefined)
+            if (startsAnew)
+              run(
+                undefined,
+                agent.submitted.map((prompt) => ({ prompt })),
+              )
           },
           onState(state) {
             // It may have last words when the host has closed its store.
@@ -142,12 +146,12 @@ export function withTerminalThreads(
         LONGEST_UNREAD_MS + 1000,
       ).unref()
       feed.update(threadId, { status: 'idle', attention: 'none', interruptedTurn: null })
-      type(threadId, input)
+      for (const message of messages) type(threadId, message)
     }
     host.store.afterCommit(() => {
       ignoreFailure(chats.close(threadId))
       stop(threadId)
-      run(sessions && sessionToResume(definition, thread, cwd))
+      run(sessions && sessionToResume(definition, thread, cwd), [input])
     })
   }
 
