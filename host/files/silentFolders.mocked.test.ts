@@ -1,9 +1,9 @@
 import type * as files from 'node:fs/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { lookAt, requireAnswer } from './silentFolders.ts'
+import { lookAt, lookAtAll, requireAnswer } from './silentFolders.ts'
 
 /** A question to a disk that is out of reach: nothing comes back, neither an answer nor an error. */
-const stat = vi.hoisted(() => vi.fn<() => Promise<void>>())
+const stat = vi.hoisted(() => vi.fn<(path?: string) => Promise<void>>())
 vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
 
 it('asks a silent folder once, however many want to know, and goes on when its disk is back', async () => {
@@ -23,4 +23,23 @@ it('asks a silent folder once, however many want to know, and goes on when its d
   stat.mockResolvedValueOnce().mockRejectedValueOnce(new Error('ENOENT'))
   expect(await lookAt('/net/cakes')).toBe('there')
   expect(await requireAnswer('/net/cakes')).toBe('missing')
+})
+
+it('asks a silent disk once for all the folders that lie side by side there', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  stat.mockReset().mockImplementation(async (path = '') => {
+    if (path.startsWith('/net')) await new Promise(() => undefined)
+    if (path.endsWith('gone')) throw new Error('ENOENT')
+  })
+  const found = lookAtAll(['/net/a', '/home/a', '/net/b', '/home/gone', '/net/c', '/home/a'])
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(Object.fromEntries(await found)).toEqual({
+    '/net/a': 'silent',
+    '/net/b': 'silent',
+    '/net/c': 'silent',
+    '/home/a': 'there',
+    '/home/gone': 'missing',
+  })
+  expect(stat.mock.calls.filter(([path]) => path?.startsWith('/net'))).toHaveLength(1)
 })

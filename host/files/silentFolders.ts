@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 
 /** A disk that sleeps takes some seconds to wake. */
@@ -26,6 +27,29 @@ export function lookAt(folder: string): Promise<Found> {
   })
   questions.set(folder, question)
   return question
+}
+
+/**
+ * Hundreds of worktrees may lie on one disk, and all questions to it at once would take every thread. So one of them speaks for
+ * those beside it.
+ */
+export async function lookAtAll(folders: Iterable<string>): Promise<Map<string, Found>> {
+  const found = new Map<string, Found>()
+  const neighbours = new Map<string, string[]>()
+  for (const folder of new Set(folders)) {
+    const parent = dirname(folder)
+    neighbours.set(parent, [...(neighbours.get(parent) ?? []), folder])
+  }
+  await Promise.all(
+    [...neighbours.values()].map(async ([first = '', ...others]) => {
+      const answer = await lookAt(first)
+      found.set(first, answer)
+      const ask = async (folder: string) =>
+        found.set(folder, answer === 'silent' ? answer : await lookAt(folder))
+      await Promise.all(others.map(ask))
+    }),
+  )
+  return found
 }
 
 export async function requireAnswer(folder: string): Promise<'there' | 'missing'> {

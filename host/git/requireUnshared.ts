@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { isInside } from '../files/projectPath.ts'
-import { lookAt, requireAnswer } from '../files/silentFolders.ts'
+import { lookAtAll, requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { findWorktree } from './worktrees.ts'
@@ -18,16 +18,13 @@ export async function requireUnshared(
   const worktree = (await requireAnswer(path)) === 'there' ? await findWorktree(folder, path) : undefined
   if (!worktree || worktree.isMain) return []
   const root = await realpath(worktree.root)
-  // Users may have opened a folder by a link. Of one that doesn't answer, its name has to do.
-  const isThere = async (place: string) =>
-    isInside(root, (await lookAt(place)) === 'there' ? await realpath(place).catch(() => place) : place)
-
-  // Each of those that don't answer would be waited for by itself.
-  const places = [
+  const found = await lookAtAll([
     ...catalog.projects().map(({ location }) => locationHostPath(location)),
     ...catalog.threads().flatMap(({ worktreePath }) => worktreePath ?? []),
-  ]
-  await Promise.all([...new Set(places)].map(lookAt))
+  ])
+  // Users may have opened a folder by a link. Of one that doesn't answer, its name has to do.
+  const isThere = async (place: string) =>
+    isInside(root, found.get(place) === 'there' ? await realpath(place).catch(() => place) : place)
 
   for (const { name, location } of catalog.projects()) {
     if (!(await isThere(locationHostPath(location)))) continue

@@ -7,7 +7,7 @@ import { fileError } from '../files/fileError.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { lookAtAll } from '../files/silentFolders.ts'
 import { deleteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
@@ -87,8 +87,8 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
   const main = { gitDir: commonDir, root: await realpath(dirname(commonDir)) }
   const all = [main, ...linked.filter(({ root }) => root !== '')]
   // One may lie on another disk, which is out of reach.
-  const found = await Promise.all(all.map(({ root }) => lookAt(root)))
-  const present = all.filter((_checkout, index) => found[index] === 'there')
+  const found = await lookAtAll(all.map(({ root }) => root))
+  const present = all.filter(({ root }) => found.get(root) === 'there')
   const checkouts = await Promise.all(
     present.map(async ({ gitDir, root }): Promise<Checkout> => {
       const head = (await read(gitDir, 'HEAD')).trim()

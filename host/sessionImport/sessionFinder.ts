@@ -8,7 +8,7 @@ import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
 import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
-import { lookAt } from '../files/silentFolders.ts'
+import { lookAtAll } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
@@ -78,8 +78,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
       const offered = sessions.filter(
         ({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)),
       )
-      const folders = [...new Set(offered.map(({ cwd }) => cwd))]
-      const found = new Map(await Promise.all(folders.map(async (cwd) => [cwd, await lookAt(cwd)] as const)))
+      const found = await lookAtAll(offered.map(({ cwd }) => cwd))
       return {
         isWhole,
         unlisted: [],
