@@ -69,6 +69,7 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await asked.until('needs_approval')
     await host.restart()
     for (const [{ history }, text] of [
+      [refused, 'A long\nmessage'],
       [archived, 'A third message'],
       [asked, 'Another message'],
     ] as const)

@@ -107,11 +107,14 @@ export function withTerminalThreads(
             if (running.get(threadId) !== agent) return
             // The session was deleted, or belongs to a folder that the thread has left.
             const startsAnew = known !== undefined && !hasBegun && agent.hasPrinted(sessions!.saysMissing)
-            const hasWork = host.catalog.thread(threadId)?.status === 'working' || agent.unread !== ''
+            const { unread } = agent
+            const hasWork = host.catalog.thread(threadId)?.status === 'working' || unread !== ''
             const isCutOff = hasWork && !startsAnew && !USERS_ENDS.has(exitCode)
             stop(threadId)
             if (isCutOff) {
-              const errorMessage = `${label} ended unexpectedly (exit code ${exitCode}).`
+              const reason = `${label} ended unexpectedly (exit code ${exitCode}).`
+              // What its terminal shows goes with the next start.
+              const errorMessage = unread ? giveBack(reason, unread) : reason
               feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
             }
             if (startsAnew)
