@@ -9,6 +9,9 @@ const VIEW_LIMIT_MS = 30_000
 const INSTALL_LIMIT_MS = 600_000
 const KEPT_OUTPUT_LENGTH = 2000
 
+/** Four tries in 13 seconds. By itself npm waits for over a minute, also where no try helps, as with an untrusted certificate. */
+const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-factor=3']
+
 /** It becomes the name of a folder. */
 const VERSION = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
 
@@ -41,7 +44,7 @@ async function npm(args: string[], { folder, signal }: Place, limitMs: number): 
   if (!program)
     throw new HostError(422, 'npm_missing', 'This needs npm, which is not installed on this machine.')
   signal.throwIfAborted()
-  const child = spawnProgram(program, args, {
+  const child = spawnProgram(program, [...args, ...RETRIES], {
     cwd: folder,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -61,11 +64,13 @@ async function npm(args: string[], { folder, signal }: Place, limitMs: number): 
   try {
     const code = await new Promise((resolve, reject) => child.once('close', resolve).once('error', reject))
     if (code === 0) return output
-    if (code === null) throw new HostError(502, 'npm_failed', 'npm did not finish in time.')
-    if (UNREACHABLE.test(complaint)) {
+    const isLate = code === null
+    // Some firewalls let a question go unanswered.
+    if ((isLate && args[0] === 'view') || UNREACHABLE.test(complaint)) {
       const sentence = "npm can't reach its registry. Check this machine's connection to the internet."
       throw new HostError(502, 'npm_failed', sentence)
     }
+    if (isLate) throw new HostError(502, 'npm_failed', 'npm did not finish in time.')
     if (isUntrusted(complaint)) {
       const sentence =
         "npm doesn't trust the certificate of its registry. Behind a company's proxy, run npm config set cafile FILE with the company's own certificate, then try again."
