@@ -131,7 +131,7 @@ journey(
   },
 )
 
-/** Claude without its adapter, and an npm that knows two versions of that. Each first download fails. */
+/** Claude without its adapter, and an npm that knows two versions of that. Each first download fails, once it may. */
 function installFlakyNpm(place: Place) {
   writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
   for (const version of ['1.0.0', '1.1.0']) {
@@ -143,6 +143,7 @@ function installFlakyNpm(place: Place) {
 cd '${place.home}'
 if [ -e 1.0.0.got ]; then version=1.1.0; else version=1.0.0; fi
 [ "$1" = view ] && exec echo $version
+until [ -e go ]; do sleep 0.1; done
 [ -e $version.tried ] || { touch $version.tried; echo "No network for $version" >&2; exit 1; }
 cp -R $version "$3/node_modules" && touch $version.got`
   writeFileSync(join(place.bin, 'npm'), npm, { mode: 0o755 })
@@ -152,20 +153,24 @@ journey(
   "installs and updates an agent's adapter, and tells when a download fails",
   { on: ['browser', 'desktop'], prepare: installFlakyNpm, expectedErrors: [/502/] },
   async (app) => {
-    const { page, press } = app
+    const { page, press, world } = app
     await app.openDraft('bakery')
     await press(picker(page, 'Model'))
     await press(page.getByRole('option', { name: /Claude/ }).first())
-    for (const [name, version, outcome] of [
-      ['Install adapter', '1.0.0', 'Claude adapter v1.0.0 → v1.1.0'],
-      ['Update', '1.1.0', 'Claude adapter was updated to v1.1.0.'],
-    ] as const) {
-      const button = page.getByRole('button', { name, exact: true })
-      await press(button)
-      await page.getByText(`No network for ${version}`).waitFor()
-      await press(button)
-      await page.getByText(outcome).waitFor()
-    }
+    const install = page.getByRole('button', { name: 'Install adapter' })
+    await press(install)
+    await app.reload()
+    await install.and(page.locator('[aria-busy=true], [data-pending]')).waitFor()
+    writeFileSync(join(world.home, 'go'), '')
+    await page.getByText('No network for 1.0.0').waitFor()
+    await press(install)
+    await page.getByText('Claude adapter v1.0.0 → v1.1.0').waitFor()
+
+    const update = page.getByRole('button', { name: 'Update', exact: true })
+    await press(update)
+    await page.getByText('No network for 1.1.0').waitFor()
+    await press(update)
+    await page.getByText('Claude adapter was updated to v1.1.0.').waitFor()
     await page.getByText('Update available').waitFor({ state: 'detached' })
   },
 )

@@ -45,6 +45,8 @@ export type AgentRegistry = {
   /** A session tells more than a look from outside, some of it only of the project in this folder. */
   noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
+  /** Tells every window that an agent is being installed, and afterwards what came of it. */
+  whileInstalling<T>(kind: string, install: () => Promise<T>): Promise<T>
   /** Somebody has signed in or out, whichever agent it was. */
   noteOtherAccount(): void
   /** Stops looking: the store is about to close. */
@@ -53,6 +55,9 @@ export type AgentRegistry = {
 
 /** What was learned about an installed program, good until the program changes. */
 type Known = { program: string; status: AgentStatus; silence?: Silence }
+
+/** Nothing of it outlives the host, which ends its installations with it. */
+type Installation = Pick<AgentStatus, 'isInstalling' | 'installFailure'>
 
 /** How often in a row an agent gave no answer, and when the last time was. */
 type Silence = { times: number; at: number }
@@ -66,6 +71,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   const agents = [...AGENTS, practiceAgent()]
   const definitions = () => withProfiles(host, withRegistryAgents(host, agents))
   const known = new Map(Object.entries(readHostValue<Record<string, Known>>(store, KNOWN_AGENTS) ?? {}))
+  const installations = new Map<string, Installation>()
   let updatedAt = Date.now()
   let refreshes = 0
   let signIns = 0
@@ -76,10 +82,23 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
   const definitionOf = (kind: string) => definitions().find((definition) => definition.kind === kind)
 
-  const statuses = () =>
-    definitions().map((definition) =>
-      offerAgent(host, definition, known.get(definition.kind)?.status ?? absentAgent(definition)),
-    )
+  const statusOf = (definition: AgentDefinition): AgentStatus => ({
+    ...offerAgent(host, definition, known.get(definition.kind)?.status ?? absentAgent(definition)),
+    ...installations.get(programOf(definition)),
+  })
+  const statuses = () => definitions().map(statusOf)
+
+  function publish(definition: AgentDefinition): void {
+    updatedAt = Date.now()
+    const { kind: agentKind } = definition
+    events.publish({ type: 'agent-status-updated', agentKind, status: statusOf(definition) })
+  }
+
+  function noteInstallation(kind: string, installation: Installation): void {
+    installations.set(kind, installation)
+    if (signal.aborted) return
+    for (const definition of definitions()) if (programOf(definition) === kind) publish(definition)
+  }
 
   function save(kind: string, program: string, status: AgentStatus, silence?: Silence): void {
     const definition = definitionOf(kind)
@@ -87,13 +106,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     const found = { program, status, ...(silence && { silence }) }
     if (JSON.stringify(known.get(kind)) === JSON.stringify(found)) return
     known.set(kind, found)
-    updatedAt = Date.now()
     writeHostValue(store, KNOWN_AGENTS, Object.fromEntries(known))
-    events.publish({
-      type: 'agent-status-updated',
-      agentKind: kind,
-      status: offerAgent(host, definition, status),
-    })
+    publish(definition)
   }
 
   async function look(definition: AgentDefinition, isForced: boolean): Promise<void> {
@@ -257,6 +271,21 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       // Whoever asked for the look hears how it failed.
       await lastLook.catch(() => undefined)
     },
+    async whileInstalling(kind, install) {
+      const installation = { isInstalling: true }
+      // Another one that waits for this one to end tells what becomes of both.
+      const end = (outcome: Installation) =>
+        installations.get(kind) === installation && noteInstallation(kind, outcome)
+      noteInstallation(kind, installation)
+      try {
+        const result = await install()
+        end({})
+        return result
+      } catch (error) {
+        end({ installFailure: agentErrorMessage(error)?.slice(0, LONGEST_REASON) })
+        throw error
+      }
+    },
     noteOtherAccount: () => void (signIns += 1),
     noteSignIn(kind, authState) {
       const before = known.get(kind)
@@ -264,6 +293,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     },
   }
 }
+
+/** Profiles share the program of their agent. */
+const programOf = ({ kind, profile }: AgentDefinition) => profile?.driver ?? kind
 
 /** Nothing was learned of one that could not be asked, as without a network. It is asked again at the next look. */
 const hasAnswered = ({ acpSessionEstablished }: AgentStatus) => acpSessionEstablished !== undefined

@@ -1,8 +1,12 @@
+import { once } from 'node:events'
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
+import { openCertificate } from '../../access/certificate.ts'
 import { addProject, startConversation } from '../../testing/startConversation.ts'
 import {
   type PackageRegistry,
@@ -10,6 +14,7 @@ import {
   startPackageRegistry,
 } from '../../testing/startPackageRegistry.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+import { latestVersion } from './npm.ts'
 
 const ADAPTER = '@agentclientprotocol/claude-agent-acp'
 
@@ -114,11 +119,44 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   expect(await versions()).toEqual(['4.0.0', '5.0.0'])
 })
 
+it('tells every client that it installs an agent, and why that failed, until it works', async () => {
+  const go = join(folder, 'go')
+  const install = () => host.client.call('installAcpRegistryAgent', { agentId: 'pi-acp' })
+  const publish = (version: string, script: string) =>
+    registry.publish('pi-acp', version, `until [ -e '${go}' ]; do sleep 0.1; done\n${script}`, {
+      bin: { 'pi-acp': 'main.sh' },
+    })
+  await putOnPath('pi', '')
+  publish('1.0.0', 'echo It is broken. >&2; exit 1')
+  const first = install().catch((error: unknown) => error)
+  await expect.poll(() => statusOf('pi')).toMatchObject({ isInstalling: true })
+  await writeFile(go, '')
+  const { message } = (await first) as Error
+  expect(message).toContain('It is broken.')
+  const failed = await statusOf('pi')
+  expect(failed).toMatchObject({ installFailure: message })
+  expect(failed).not.toHaveProperty('isInstalling')
+
+  publish('1.0.1', RUN_PRACTICE_AGENT)
+  await install()
+  expect(await statusOf('pi')).not.toHaveProperty('installFailure')
+})
+
 it("runs an agent's own interface from the copy that it installed", async () => {
   registry.publish('@google/gemini-cli', '1.0.0', RUN_PRACTICE_AGENT, { bin: { gemini: 'main.sh' } })
   await host.client.call('installAcpRegistryAgent', { agentId: 'gemini' })
   const { capabilities } = (await statusOf('gemini'))!
   expect(capabilities.presentationModes).toContain('terminal')
+})
+
+it("says what is wrong with the way to npm's registry while its user still waits for it", async () => {
+  const server = createServer(await openCertificate(folder)).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  vi.stubEnv('npm_config_registry', `https://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const place = { folder, signal: new AbortController().signal }
+  await expect(latestVersion(ADAPTER, place)).rejects.toThrow("npm doesn't trust the certificate")
+  server.close()
+  vi.stubEnv('npm_config_registry', registry.address)
 })
 
 it('installs nothing that neither its table nor the registry names', async () => {

@@ -38,10 +38,11 @@ export function createInstallProcedures(
     return { installed }
   }
 
-  async function installRow(definition: Installable) {
-    await installer.install(definition)
-    return afterChange(definition.kind)
-  }
+  const installRow = (definition: Installable) =>
+    agents.whileInstalling(definition.kind, async () => {
+      await installer.install(definition)
+      return afterChange(definition.kind)
+    })
 
   async function installById(
     { agentId, target }: ProcedurePayload<'installAcpRegistryAgent'>,
@@ -53,8 +54,11 @@ export function createInstallProcedures(
     if (row) return installRow(row)
     const listed = await findListed(agentId, signal)
     if (!listed) throw new HostError(404, 'agent_not_found', `The agent registry does not list "${agentId}".`)
-    await installer.installListed(listed)
-    return afterChange(registryAgentKind(agentId))
+    const kind = registryAgentKind(agentId)
+    return agents.whileInstalling(kind, async () => {
+      await installer.installListed(listed)
+      return afterChange(kind)
+    })
   }
 
   return [

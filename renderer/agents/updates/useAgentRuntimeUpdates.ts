@@ -59,7 +59,7 @@ export function useAgentRuntimeUpdates(
       supported: getProviderRuntimesBuilder(status.kind) !== undefined,
       runtimes,
       updateAvailable: runtimes.some(({ updateAvailable }) => updateAvailable),
-      pending: pending[pendingKey(status)] === true,
+      pending: pending[pendingKey(status)] === true || status.isInstalling === true,
     }
   }
 

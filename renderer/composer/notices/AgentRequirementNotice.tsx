@@ -6,9 +6,10 @@ import { agentStatusEnvironment } from '../../contracts/records/agents/agentEnvi
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
+import { ThreadDock, ThreadDockBody } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
 
 /** A program from the registry without which an agent can't run. Its texts may use `{label}`, the agent's name. */
@@ -34,17 +35,19 @@ type Props = {
 
 export function AgentRequirementNotice(props: Props) {
   const { requirement, agentStatus, project, multilineDescription } = props
-  const [isInstalling, setIsInstalling] = useState(false)
+  const [isAsked, setIsAsked] = useState(false)
+  // The host goes on when this notice is gone, and may do it for another window.
+  const isInstalling = isAsked || agentStatus.isInstalling === true
 
   function handleInstall(): void {
-    setIsInstalling(true)
+    setIsAsked(true)
     install(
       requirement.registryAgentId,
       agentStatus,
       project?.remoteServerId ?? project?.location.remoteServerId,
     )
       .catch(showFailure)
-      .finally(() => setIsInstalling(false))
+      .finally(() => setIsAsked(false))
   }
 
   const title = t('Not installed')
@@ -76,6 +79,13 @@ export function AgentRequirementNotice(props: Props) {
           {description}
         </span>
       </ThreadDockHeader>
+      {agentStatus.installFailure && !isInstalling && (
+        <ThreadDockBody>
+          <p className="max-h-24 overflow-y-auto wrap-anywhere whitespace-pre-wrap text-muted select-text">
+            {translateKnownMessage(agentStatus.installFailure)}
+          </p>
+        </ThreadDockBody>
+      )}
     </ThreadDock>
   )
 }

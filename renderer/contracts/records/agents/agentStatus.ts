@@ -117,6 +117,10 @@ export const AgentStatusSchema = lazy(() =>
     update: AgentUpdateSourcesSchema.optional(),
     /** The agent's own program is there, but runs only once this adapter is installed. */
     requiredRegistryAgentId: nonEmpty.optional(),
+    /** The host is bringing its program or adapter, for whichever window. */
+    isInstalling: flag.optional(),
+    /** Why the host's last try to do so failed. */
+    installFailure: nonEmpty.optional(),
     /** Agent settings that this host stores but has no way to hand to the agent. */
     unusedSettings: z.array(nonEmpty).optional(),
     /** What it is told goes to a model server of the user's own. */

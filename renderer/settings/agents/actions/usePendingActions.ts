@@ -1,4 +1,6 @@
 import { create } from 'zustand'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
 
@@ -26,6 +28,17 @@ export function usePendingActions(
   }
 }
 export type PendingActions = ReturnType<typeof usePendingActions>
+
+/** What is being done to an agent's program, also for another window. */
+export function programNote(
+  { noteOf }: PendingActions,
+  kind: string,
+  status: AgentStatus | undefined,
+): string | undefined {
+  const note = noteOf(programSubject(kind))
+  if (note || !status?.isInstalling) return note
+  return status.installed && !status.requiredRegistryAgentId ? t('Updating…') : t('Installing…')
+}
 
 /** All agent pages name their subjects so, and each shows what another began. */
 export const programSubject = (kind: string) => `program:${kind}`

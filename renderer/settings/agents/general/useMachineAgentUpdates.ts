@@ -86,7 +86,13 @@ export function useMachineAgentUpdates(agents: readonly AgentStatus[], host: Mac
   function entryFor(agent: AgentStatus): MachineAgentUpdate {
     const key = hostAgentKey(machine.id, agent.kind)
     const { versionText, update } = describe(agent)
-    return { versionText, request: update ? { ...update, key } : undefined, pending: pendingUpdates[key] }
+    const request = update ? { ...update, key } : undefined
+    // Another window's is known by the agent's status only.
+    const isElsewhere = request !== undefined && agent.isInstalling === true
+    const elsewhere = isElsewhere
+      ? ({ phase: 'updating', targetVersion: request.targetVersion } as const)
+      : undefined
+    return { versionText, request, pending: pendingUpdates[key] ?? elsewhere }
   }
 
   const outdated = agents.flatMap((agent) => entryFor(agent).request ?? [])

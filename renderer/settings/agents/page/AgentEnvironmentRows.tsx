@@ -1,5 +1,6 @@
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useProviderUsageSnapshot } from '../../../usage/snapshots/useProviderUsageStore.ts'
 import { usagePlanLabel } from '../../../usage/usagePlanLabel.ts'
@@ -95,6 +96,7 @@ function AgentEnvironmentRow({
       (whole.startFailure
         ? t("{label} didn't answer, so threads can't use it:", { label })
         : t("{label} didn't answer, so threads can't use it. A terminal may show why.", { label }))
+  const reason = needsAdapter ? translateKnownMessage(whole.installFailure ?? '') : whole.startFailure
   return (
     <SettingsRow
       title={
@@ -107,9 +109,9 @@ function AgentEnvironmentRow({
       description={
         <span className="wrap-anywhere">
           {obstacle || (account ?? (warns ? hint : status.executablePath))}
-          {obstacle && !needsAdapter && whole.startFailure && (
+          {obstacle && reason && (
             <code className="mt-1 block max-h-40 overflow-y-auto whitespace-pre-wrap select-text">
-              {whole.startFailure}
+              {reason}
             </code>
           )}
         </span>
@@ -117,7 +119,7 @@ function AgentEnvironmentRow({
     >
       <div className="flex flex-wrap items-center gap-2">
         {install.length > 0 ? (
-          <InstallButton page={page} options={install} />
+          <InstallButton page={page} status={whole} options={install} />
         ) : (
           <AgentUpdateButton page={page} status={whole} runtimeId={slot?.id} />
         )}

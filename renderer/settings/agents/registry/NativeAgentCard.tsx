@@ -16,7 +16,7 @@ import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { type AgentAction, AgentActionButtonGroup, PendingNote } from '../actions/AgentActionButtonGroup.tsx'
 import { AgentRuntimeVersionsList } from '../actions/AgentRuntimeVersionsList.tsx'
 import { installAgent, updateRuntimeSlot } from '../actions/installAgent.ts'
-import { programSubject } from '../actions/usePendingActions.ts'
+import { programNote, programSubject } from '../actions/usePendingActions.ts'
 import { type AgentCatalogEntry, catalogInstallOptions, catalogLabel } from '../catalog/agentCatalog.ts'
 import { type InstallOption, slotState, summarizeRuntimes, usableRuntimes } from '../catalog/runtimeSlots.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
@@ -52,7 +52,7 @@ export function NativeAgentCard({
     latestVersions,
   )
   const subject = programSubject(kind)
-  const note = actions.noteOf(subject) ?? (update?.pending ? t('Updating…') : undefined)
+  const note = programNote(actions, kind, status) ?? (update?.pending ? t('Updating…') : undefined)
 
   async function install(option: InstallOption) {
     const fresh = await installAgent(host, entry, label, option)

@@ -5,7 +5,7 @@ import { toast } from '../../../../frame/toast/toast.ts'
 import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
 import { AgentActionButtonGroup } from '../../actions/AgentActionButtonGroup.tsx'
 import { installAgent } from '../../actions/installAgent.ts'
-import { programSubject } from '../../actions/usePendingActions.ts'
+import { programNote, programSubject } from '../../actions/usePendingActions.ts'
 import { catalogInstallOptions } from '../../catalog/agentCatalog.ts'
 import type { InstallOption } from '../../catalog/runtimeSlots.ts'
 import { LinkButton } from '../../registry/AgentCard.tsx'
@@ -26,13 +26,15 @@ export function AgentInstallRow({ page, status }: { page: AgentPage; status: Age
     >
       <div className="flex items-center gap-3">
         <LinkButton url={entry?.docsUrl}>{t('Docs')}</LinkButton>
-        <InstallButton page={page} options={options} />
+        <InstallButton page={page} status={status} options={options} />
       </div>
     </SettingsRow>
   )
 }
 
-export function InstallButton({ page, options }: { page: AgentPage; options: readonly InstallOption[] }) {
+type Props = { page: AgentPage; status: AgentStatus; options: readonly InstallOption[] }
+
+export function InstallButton({ page, status, options }: Props) {
   const { host, actions, entry, label: name } = page
   if (!entry || options.length === 0) return null
   const subject = programSubject(entry.id)
@@ -49,7 +51,7 @@ export function InstallButton({ page, options }: { page: AgentPage; options: rea
       }))}
       icon={<Download aria-hidden />}
       label={t('Install')}
-      pendingLabel={actions.noteOf(subject)}
+      pendingLabel={programNote(actions, entry.id, status)}
       isDisabled={!host.isOnline}
     />
   )
