@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { testFolder } from '../host/git/testRepository.ts'
 import { SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
 
-it('writes down the conversation in sight, also while one of its sub-agents is', async () => {
+it('writes down the conversation in sight, also while one of its sub-agents is, and what it asks', async () => {
   const file = join(testFolder().path, 'session.json')
   process.env[SESSION_FILE_VARIABLE] = file
   const { default: plugin } = await import('./openCodeNotes.ts')
@@ -15,21 +15,28 @@ it('writes down the conversation in sight, also while one of its sub-agents is',
     second: {},
     helper: { parentID: 'second' },
   }
+  const questions: { id: string }[] = []
   await plugin.tui({
     event: { on: (type, listener) => void listeners.set(type, listener) },
     route,
-    state: { session: { get: (id) => sessions[id] } },
+    state: { session: { get: (id) => sessions[id], permission: () => questions } },
   })
-  const change = (sessionID: string, type: string) =>
-    listeners.get('session.status')!({ properties: { sessionID, status: { type } } })
+  const tell = (type: string, properties: object) => listeners.get(type)!({ properties })
+  const note = () => JSON.parse(readFileSync(file, 'utf8')) as object
   const told = (sessionID: string, type: string) => {
-    change(sessionID, type)
-    return JSON.parse(readFileSync(file, 'utf8')) as object
+    tell('session.status', { sessionID, status: { type } })
+    return note()
   }
   expect(told('first', 'busy')).toEqual({ session_id: 'first', state: 'working' })
+  // The first one is approved by OpenCode itself.
+  tell('permission.asked', { id: 'one', sessionID: 'first' })
+  expect(note()).toEqual({ session_id: 'first', state: 'working' })
+  questions.push({ id: 'two' })
+  tell('permission.asked', { id: 'two', sessionID: 'first' })
+  expect(note()).toEqual({ session_id: 'first', state: 'blocked' })
   route.current = { params: { sessionID: 'helper' } }
   expect(told('first', 'idle')).toEqual({ session_id: 'second', state: 'done' })
   // What fails here must not reach OpenCode.
   rmSync(dirname(file), { recursive: true })
-  change('second', 'busy')
+  tell('session.status', { sessionID: 'second', status: { type: 'busy' } })
 })

@@ -5,7 +5,12 @@ import { createNoteTaker, type OpenCodeEvent, TOLD_BY_OPENCODE } from './opencod
 type Interface = {
   event: { on(type: string, listener: (event: Pick<OpenCodeEvent, 'properties'>) => void): void }
   route: { readonly current: { params?: { sessionID?: string } } }
-  state: { session: { get(id: string): { parentID?: string } | undefined } }
+  state: {
+    session: {
+      get(id: string): { parentID?: string } | undefined
+      permission(sessionId: string): readonly { id: string }[]
+    }
+  }
 }
 
 /** OpenCode may load its plugins anew. Programs that it opens must not find the variable: some are OpenCode. */
@@ -29,7 +34,10 @@ export default {
         try {
           const shown = route.current.params?.sessionID
           if (shown) notes.enter(state.session.get(shown)?.parentID ?? shown)
-          notes.read({ type, properties })
+          const { id, sessionID = '' } = properties
+          const isAsked = () => state.session.permission(sessionID).some((question) => question.id === id)
+          // It may be set to say yes by itself.
+          if (type !== 'permission.asked' || isAsked()) notes.read({ type, properties })
         } catch {
           // The disk may be full, or a later OpenCode tell other things. It would lose the events behind this one.
         }
