@@ -16,6 +16,7 @@ import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { getProject, useProject } from '../../../state/selectors/records.ts'
 import { unarchiveThreadCommand } from '../../../threads/actions/catalog/threadCommands.ts'
+import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
 import { worktreeGroupsCoveredBy } from '../../../threads/actions/removal/worktreeGroups.ts'
@@ -72,6 +73,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
     if (!remoteSession) {
       void agreesToLoseRepositories(worktreesOnlyOf(still)).then(
         (isAgreed) => isAgreed && deleteThreadsAndWorktreesCommand(still),
+        (error: unknown) => reportCommandFailure(error),
       )
     } else if (still[0] && owner?.isCurrent() && owner.connectionKey === connectionKey)
       ignoreFailure(deleteThreadAndWait(still[0]))

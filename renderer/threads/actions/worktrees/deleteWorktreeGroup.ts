@@ -1,4 +1,3 @@
-import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
@@ -46,7 +45,7 @@ export function deleteWorktreeGroup(
   const deletion = host
     ? deleteOnHost(host, project, { worktreePath, seen, isAgreed }, options.onGroupChanged)
     : deleteHere(project, worktreePath, { threadIds, isAgreed })
-  ignoreFailure(deletion)
+  deletion.catch(reportKeptWorktree)
 }
 
 type Deletion = { worktreePath: string; seen: readonly Thread[]; isAgreed: () => Promise<boolean> }
@@ -92,7 +91,7 @@ async function deleteOnHost(
     const fallback = isShared || isRefusedAs('worktree_threads_changed', error) ? onGroupChanged : undefined
     fallback?.()
     // Nothing in this project tells why the worktree stays when another one uses it.
-    if (isShared || !fallback) reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
+    if (isShared || !fallback) reportKeptWorktree(error)
   } finally {
     unpin.forEach((release) => release())
   }
@@ -113,6 +112,9 @@ async function deleteHere(
   await Promise.allSettled(threadIds.map((threadId) => callHost('closeThread', { threadId })))
   await removeProjectWorktree(project, worktreePath, { branchHint })
 }
+
+const reportKeptWorktree = (error: unknown) =>
+  reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
 
 /** The host has removed these threads with their worktrees. */
 export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): void {

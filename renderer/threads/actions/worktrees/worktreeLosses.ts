@@ -2,6 +2,7 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { isTransientHostError } from '../../../runtime/client/errors.ts'
 
 /** What the user hears before worktrees go. */
 export const worktreeLosses = () =>
@@ -11,13 +12,17 @@ export const worktreeLosses = () =>
 
 /**
  * Nobody thinks of the repositories in a worktree, which go with it. A question of its own, once the host has looked: it must
- * reach those who confirm at once, and those who want no questions.
+ * reach those who confirm at once, and those who want no questions. Rejects while the host can't tell.
  */
 export async function agreesToLoseRepositories(worktrees: readonly ProjectLocation[]): Promise<boolean> {
   const found = await Promise.all(
     worktrees.map((projectLocation) =>
-      // Of a worktree that is gone already there is nothing to lose.
-      callHost('gitListOwnWorkInside', { projectLocation }).catch(() => ({ repositories: [] })),
+      callHost('gitListOwnWorkInside', { projectLocation }).catch((error: unknown) => {
+        // The deletion itself may reach the host a moment later.
+        if (isTransientHostError(error)) throw error
+        // Of a worktree that is gone already there is nothing to lose.
+        return { repositories: [] }
+      }),
     ),
   )
   const repositories = found.flatMap((answer) => answer.repositories)

@@ -8,7 +8,7 @@ import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
-import { startFakeHost, startOwningHost, stopFakeHosts, threadOf } from '../testActions.ts'
+import { hostGone, startFakeHost, startOwningHost, stopFakeHosts, threadOf } from '../testActions.ts'
 import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
@@ -137,6 +137,16 @@ it('asks before repositories inside a worktree are lost, also those who want no 
     if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
   }
   await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
+  stopFakeHosts()
+})
+
+it('deletes no worktree of which the host could not say what would be lost', async () => {
+  const { commands } = startOwningHost()
+  startFakeHost({ gitListOwnWorkInside: hostGone })
+  useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
+  deleteThreadWithWorktree('a', '/wt', 'p1')
+  await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
+  expect(commands).toHaveLength(0)
   stopFakeHosts()
 })
 
