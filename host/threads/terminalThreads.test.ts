@@ -61,6 +61,10 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     const { threadId } = refused
     const shown = await host.client.call('readTerminalScrollback', { threadId })
     expect(shown).toContain('before it got your message.\r\n\r\nA long\r\nmessage')
+    const left = await driveThread(host.client, 'A second message', start)
+    await left.until('needs_approval')
+    await left.post('terminal/write', { data: '\x03' })
+    await left.until('error')
     const archived = await driveThread(host.client, 'A third message', start)
     await archived.until('needs_approval')
     await archived.post('command', { kind: 'archive' })
@@ -70,6 +74,7 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await host.restart()
     for (const [{ history }, text] of [
       [refused, 'A long\nmessage'],
+      [left, 'A second message'],
       [archived, 'A third message'],
       [asked, 'Another message'],
     ] as const)

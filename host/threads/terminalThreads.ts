@@ -108,20 +108,21 @@ export function withTerminalThreads(
             // The session was deleted, or belongs to a folder that the thread has left.
             const startsAnew = known !== undefined && !hasBegun && agent.hasPrinted(sessions!.saysMissing)
             const { unread } = agent
-            const hasWork = host.catalog.thread(threadId)?.status === 'working' || unread !== ''
-            const isCutOff = hasWork && !startsAnew && !USERS_ENDS.has(exitCode)
+            const wasWorking = host.catalog.thread(threadId)?.status === 'working'
+            const isUsersEnd = USERS_ENDS.has(exitCode)
             stop(threadId)
-            if (isCutOff) {
-              const reason = `${label} ended unexpectedly (exit code ${exitCode}).`
-              // What its terminal shows goes with the next start.
-              const errorMessage = unread ? giveBack(reason, unread) : reason
-              feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
-            }
             if (startsAnew)
-              run(
+              return run(
                 undefined,
                 agent.submitted.map((prompt) => ({ prompt })),
               )
+            // One that never told what it did may have read all before the user ended it.
+            const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
+            if (!isNews) return
+            const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
+            // What its terminal shows goes with the next start.
+            const errorMessage = unread ? giveBack(reason, unread) : reason
+            feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },
           onState(state) {
             // It may have last words when the host has closed its store.
