@@ -933,6 +933,9 @@ describe('worktrees', () => {
     const worktree = testFolder()
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
     worktree.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'update', '--init')
+    folder.git('config', 'status.showStash', 'true')
+    folder.write({ b: '1' })
+    folder.git(...IDENTITY, 'stash', '--quiet', '--include-untracked')
     worktree.write({ 'lib/new': '1' })
     const merge = (keepsWorktree: boolean) =>
       call('gitMergeToSource', {

@@ -66,7 +66,9 @@ export async function mergeToSource(
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  const changes = await git(worktreeFolder, ['status', '--porcelain=v2', '--untracked-files=all', '-z'])
+  // The user's settings may have it count stashes, too.
+  const status = ['status', '--porcelain=v2', '--no-show-stash', '--untracked-files=all', '-z']
+  const changes = await git(worktreeFolder, status)
   const inner: string[] = []
   for (const record of changes.split('\0').filter(Boolean)) {
     // New files of a submodule can be in no commit here. They only go with the worktree.
