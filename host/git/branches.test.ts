@@ -390,6 +390,37 @@ describe('with a remote', () => {
     expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
   })
 
+  it('names what is in the way outside a project that is a part of its repository', async () => {
+    const { mine, theirs } = twoClones({ 'app/a': '1\n', 'lib/ä [1]': 'one\n' })
+    const projectLocation = testFolder(join(mine.path, 'app')).location
+    const named = (start: string) => ({
+      message: expect.stringMatching(new RegExp(`^${start}.*lib/ä \\[1\\]`)) as string,
+    })
+    mine.git('switch', '--quiet', '--create', 'other')
+    commit(mine, { 'lib/ä [1]': 'other\n' })
+    mine.git('switch', '--quiet', 'main')
+    commit(theirs, { 'lib/ä [1]': 'theirs\n' })
+    theirs.git('push', '--quiet', 'origin', 'main')
+
+    mine.write({ 'lib/ä [1]': 'mine\n' })
+    const switched = call('gitSwitchBranch', { projectLocation, branch: 'other', createNew: false })
+    await expect(switched).rejects.toMatchObject(named('Changes outside'))
+    const stashed = call('gitPull', { projectLocation, preserveLocalChanges: true })
+    await expect(stashed).rejects.toMatchObject({ ...named('Some conflicts'), code: 'stash_conflicts' })
+    expect(mine.read('lib/ä [1]')).toContain('<<<<<<<')
+
+    mine.git('reset', '--quiet', '--hard', 'HEAD~')
+    commit(mine, { 'lib/ä [1]': 'mine\n' })
+    await expect(call('gitPull', { projectLocation })).rejects.toMatchObject(named('Some conflicts'))
+    const finish = () => call('gitCommit', { projectLocation, message: 'Merge', addAll: false })
+    await expect(finish()).rejects.toMatchObject({ code: 'open_conflicts', ...named('[^]*') })
+    // An agent resolves them without a word to git.
+    mine.write({ 'lib/ä [1]': 'both\n' })
+    await finish()
+    expect(mine.git('show', 'HEAD:lib/ä [1]')).toBe('both\n')
+    expect(mine.git('status', '--porcelain')).toBe('')
+  })
+
   it('merges a new file with the one that was pulled, and so does the command that users are told', async () => {
     const { mine, theirs } = twoClones({ a: 'one\n' })
     commit(theirs, { new: 'theirs\n' })

@@ -3,7 +3,7 @@ import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
-import { GitFailure } from './gitFailure.ts'
+import { GitFailure, listSome } from './gitFailure.ts'
 import { isKeptElsewhere, isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
@@ -93,13 +93,28 @@ export async function switchBranch(
   if (!createNew) await refuseToLeaveCommits(folder)
   const switchTo = (...settings: string[]) =>
     takeBranch(folder, [...settings, 'switch', '--quiet', ...(createNew ? ['--create'] : []), name])
-  await switchTo().catch((error: unknown) => {
-    if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
-    // Other remotes have it too, as in the clone of a fork.
-    return switchTo('-c', 'checkout.defaultRemote=origin')
-  })
+  await switchTo()
+    .catch((error: unknown) => {
+      if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
+      // Other remotes have it too, as in the clone of a fork.
+      return switchTo('-c', 'checkout.defaultRemote=origin')
+    })
+    .catch(async (error: unknown) => {
+      throw (await describeChangesOutside(folder, error)) ?? error
+    })
   const { tracking, ahead, behind } = await readTracking(folder, name)
   return { branch, tracking, ahead, behind }
+}
+
+/** Who works on a part of the repository is shown no changes but those there, and would read that some are in the way. */
+async function describeChangesOutside(folder: string, error: unknown): Promise<Error | undefined> {
+  if (!(error instanceof GitFailure) || !error.printed.includes('would be overwritten')) return undefined
+  const { prefix } = await requireRepository(folder)
+  const named = Array.from(error.printed.matchAll(/^\t(.+)$/gm), ([, path = '']) => path)
+  const outside = named.filter((path) => !path.startsWith(prefix))
+  if (outside.length === 0) return undefined
+  const sentence = `Changes outside this project are in the way: ${listSome(outside)}. Commit or stash them there, then switch again.`
+  return new HostError(409, 'changes_outside', sentence)
 }
 
 /** Nothing but git's own log would lead back to what was committed while no branch was checked out. */

@@ -176,6 +176,9 @@ function mainSentence(printed: string): string | undefined {
 function listFiles(lines: readonly string[]): string {
   const end = lines.findIndex((line) => !line.startsWith('\t'))
   const files = lines.slice(0, end < 0 ? undefined : end).map((line) => line.trim())
-  if (files.length === 0) return ''
-  return ` ${files.slice(0, MAX_LISTED).join(', ')}${files.length > MAX_LISTED ? '…' : ''}`
+  return files.length === 0 ? '' : ` ${listSome(files)}`
 }
+
+/** For a sentence, which can't hold hundreds. */
+export const listSome = (files: readonly string[]): string =>
+  `${files.slice(0, MAX_LISTED).join(', ')}${files.length > MAX_LISTED ? '…' : ''}`

@@ -16,6 +16,7 @@ import {
   STASH_CONFLICTS,
   stillInStash,
 } from './stash.ts'
+import { describeConflictsOutside } from './unfinished.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
   await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
@@ -96,7 +97,10 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder, options))
     if (stash !== undefined) await requireChangesBack(folder, stash)
     if (error instanceof HostError && error.code === 'git_hook_failed') throw error
-    throw isUndone ? new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE) : error
+    if (isUndone) throw new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE)
+    const hasConflicts = error instanceof GitFailure && /conflict|unmerged/i.test(error.printed)
+    const outside = hasConflicts ? await describeConflictsOutside(folder) : undefined
+    throw outside === undefined ? error : new HostError(409, 'conflicts_outside', outside)
   }
   if (stash !== undefined) await requireChangesBack(folder, stash)
 }
@@ -105,13 +109,14 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
   if (stashReapplied) return
-  if (reapplyConflicting) throw stashConflicts()
+  if (reapplyConflicting) throw await stashConflicts(folder)
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', sentence)
 }
 
 /** The changes are in sight, so clients take this back once the conflicts are settled. */
-const stashConflicts = () => new HostError(409, 'stash_conflicts', STASH_CONFLICTS)
+const stashConflicts = async (folder: string) =>
+  new HostError(409, 'stash_conflicts', (await describeConflictsOutside(folder)) ?? STASH_CONFLICTS)
 
 const UNDONE = 'The pull ran into conflicts and was undone. Pull with a merge to resolve them.'
 const CHANGES_UNDONE =
@@ -184,7 +189,7 @@ async function pullBranch(
   }
   // Where the user's settings have git stash by itself, it succeeds also when the changes don't fit any more.
   if (await findNewStash(folder, { branch, before, message: /^autostash$/ })) {
-    throw stashConflicts()
+    throw await stashConflicts(folder)
   }
 }
 

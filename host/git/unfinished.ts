@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
-import { GitFailure } from './gitFailure.ts'
+import { GitFailure, listSome } from './gitFailure.ts'
 import { HERE } from './readChanges.ts'
 import { requireRepository, type Repository } from './repository.ts'
 import { stage } from './stage.ts'
@@ -66,14 +66,25 @@ export async function goOnWithSequence(folder: string): Promise<void> {
   throw new GitFailure(args, result)
 }
 
-export async function listConflicts(folder: string): Promise<string[]> {
-  const names = await git(folder, ['diff', '--name-only', '--diff-filter=U', '--relative', '-z'])
-  return [...new Set(names.split('\0').filter(Boolean))]
+/** Of the whole checkout, of which a project may be a part: what lies beside it is named `../other/file`. */
+export const listConflicts = async (folder: string): Promise<string[]> =>
+  (await readVersions(folder, EVERYWHERE)).map(([path]) => path)
+
+const EVERYWHERE = ['--', ':/'] as const
+
+/** A merge is committed as a whole. Any other commit takes only what lies in the folder. */
+const placeOfCommit = async (folder: string) => ((await unfinishedCommand(folder)) ? EVERYWHERE : HERE)
+
+/** Clients show the conflicts of their project alone, so nobody would find the others. */
+export async function describeConflictsOutside(folder: string): Promise<string | undefined> {
+  const outside = (await listConflicts(folder)).filter((path) => path.startsWith('../'))
+  if (outside.length === 0) return undefined
+  return `Some conflicts lie outside this project: ${listSome(outside)}. Resolve them there to finish.`
 }
 
 /** Those that nobody has resolved yet. What an editor or an agent resolved may still count as a conflict to git. */
 export async function listOpenConflicts(folder: string): Promise<string[]> {
-  return (await readConflicts(folder)).flatMap(({ path, isOpen }) => (isOpen ? path : []))
+  return openAmong(await readConflicts(folder, HERE))
 }
 
 /** Staging a file calls its conflict resolved. What shows no markers can only be resolved so. */
@@ -143,15 +154,15 @@ const openConflicts = (paths: readonly string[]) =>
 /** For what would be done in vain, as the commit after it can't be made. */
 export async function refuseOpenConflicts(folder: string): Promise<void> {
   await reopenConflicts(folder)
-  const open = await listOpenConflicts(folder)
+  const open = openAmong(await readConflicts(folder, await placeOfCommit(folder)))
   if (open.length > 0) throw new HostError(409, 'open_conflicts', openConflicts(open))
 }
 
 /** Stages what was resolved, so that it can be committed. Does nothing but say so while any conflict is open. */
 export async function settleConflicts(folder: string): Promise<string | undefined> {
   await reopenConflicts(folder)
-  const conflicts = await readConflicts(folder)
-  const open = conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
+  const conflicts = await readConflicts(folder, await placeOfCommit(folder))
+  const open = openAmong(conflicts)
   if (open.length > 0) return openConflicts(open)
   const paths = conflicts.map(({ path }) => path)
   if (paths.length > 0) await stage(folder, [LITERAL, 'add', '--all', '--', ...paths])
@@ -163,11 +174,12 @@ export async function settleConflicts(folder: string): Promise<string | undefine
  * sides were, for good: what was committed since is nobody's conflict any more.
  */
 async function reopenConflicts(folder: string): Promise<void> {
-  const resolved = await git(folder, ['ls-files', '--resolve-undo', '--full-name', '-z'])
+  const place = await placeOfCommit(folder)
+  const resolved = await git(folder, ['ls-files', '--resolve-undo', '--full-name', '-z', ...place])
   if (resolved === '') return
   // A large merge has hundreds of them, and each would have to be read. Lock files often are no text to git.
   const marked = ['--text', '-G^(<{7}|>{7})']
-  const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', ...marked, '-z', ...HERE]
+  const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', ...marked, '-z', ...place]
   const staged = [...(await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)]
   const suspects = staged.flatMap(([, committed = '', id = '', path = '']) => {
     const marks = resolved.split('\0').filter((mark) => mark.endsWith(`\t${path}`))
@@ -185,7 +197,8 @@ async function reopenConflicts(folder: string): Promise<void> {
 
 /** Answers what brings conflicts back that are settled by then, with the files as they are. */
 export async function rememberConflicts(folder: string): Promise<() => Promise<void>> {
-  const marks = await git(folder, ['ls-files', '--unmerged', '--full-name', '-z'])
+  const place = await placeOfCommit(folder)
+  const marks = await git(folder, ['ls-files', '--unmerged', '--full-name', '-z', ...place])
   return () => bringBack(folder, marks)
 }
 
@@ -197,16 +210,25 @@ async function bringBack(folder: string, marks: string): Promise<void> {
   if (marks !== '') await git(folder, ['update-index', '-z', '--index-info'], { input: settled + marks })
 }
 
-async function readConflicts(folder: string): Promise<{ path: string; isOpen: boolean }[]> {
-  // By path the numbers of the versions that there are: 1 is from before, 2 and 3 are the two sides.
+type Conflict = { path: string; isOpen: boolean }
+
+const openAmong = (conflicts: readonly Conflict[]) =>
+  conflicts.flatMap(({ path, isOpen }) => (isOpen ? path : []))
+
+async function readConflicts(folder: string, place: readonly string[]): Promise<Conflict[]> {
+  return (await readVersions(folder, place)).map(([path, present]) => {
+    return { path, isOpen: !present.endsWith('23') || readMarkers(join(folder, path)) !== 'gone' }
+  })
+}
+
+/** With each path the numbers of the versions that there are: 1 is from before, 2 and 3 are the two sides. */
+async function readVersions(folder: string, place: readonly string[]): Promise<[string, string][]> {
   const versions = new Map<string, string>()
-  for (const line of (await git(folder, ['ls-files', '--unmerged', '-z'])).split('\0')) {
+  for (const line of (await git(folder, ['ls-files', '--unmerged', '-z', ...place])).split('\0')) {
     const [, version, path] = /^\S+ \S+ (\d)\t(.+)$/s.exec(line) ?? []
     if (path !== undefined) versions.set(path, `${versions.get(path) ?? ''}${version}`)
   }
-  return [...versions].map(([path, present]) => {
-    return { path, isOpen: !present.endsWith('23') || readMarkers(join(folder, path)) !== 'gone' }
-  })
+  return [...versions]
 }
 
 /** Only texts have them. Git leaves anything else as one side has it, and whoever wants that stages the file. */
