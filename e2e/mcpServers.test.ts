@@ -135,6 +135,8 @@ journey('takes over an exported list, and refuses a damaged one', { on: ['browse
   }
   await importFile('{"mcpServers": {"notes": {}}}')
   await page.getByText('This file holds no valid MCP servers.').waitFor()
+  await importFile('{"mcpServers": {"notes": {"command": "notes"}, "Kasse & Lager": {"command": "till"}}}')
+  await page.getByText('Change these: Kasse & Lager').waitFor()
   await importFile(JSON.stringify({ notes: { command: 'notes' }, docs: { url: 'https://docs.example/mcp' } }))
   await mcpServer(app, 'docs').getByText('Off').waitFor()
   await page.getByText('This file holds no valid MCP servers.').waitFor({ state: 'detached' })

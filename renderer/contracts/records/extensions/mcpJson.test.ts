@@ -19,6 +19,13 @@ it.each([
   expect(read(value)).toMatchObject({ ok: false, code })
 })
 
+it('names the servers at fault', () => {
+  const document = read({ notes, 'Kasse & Lager': notes, NOTES: notes, docs: { args: [] } })
+  const names = ['Kasse & Lager', 'NOTES', 'docs']
+  expect(document).toMatchObject({ names, describesServers: true })
+  expect(read({ name: 'shop', scripts: {} })).toMatchObject({ describesServers: false })
+})
+
 it('reads what other agents write, and its own export', () => {
   const document = read({
     mcpServers: {

@@ -15,7 +15,14 @@ export const MAX_MCP_SERVERS_FILE_BYTES = 1_048_576
 export type McpServersJson =
   | { ok: true; servers: McpServerConfig[] }
   | { ok: false; code: 'invalid-json' | 'invalid-shape' }
-  | { ok: false; code: 'invalid-server'; names: string[] }
+  | {
+      ok: false
+      code: 'invalid-server'
+      /** Those at fault. */
+      names: string[]
+      /** Not just any JSON: something in it has a command or an address. */
+      describesServers: boolean
+    }
 
 /** All servers of a document, or none: half an import would be hard to notice. */
 export function parseMcpServersJson(
@@ -28,12 +35,18 @@ export function parseMcpServersJson(
   const { mcpServers } = document
   const entries = Object.entries(isRecord(mcpServers) && !looksLikeServer(mcpServers) ? mcpServers : document)
   if (entries.length === 0) return { ok: false, code: 'invalid-shape' }
-  const names = new Set(entries.map(([name]) => name.toLowerCase()))
-  const servers = entries.flatMap(([name, entry]) => normalizeForeignMcpServer(name, entry, makeId()) ?? [])
-  const isComplete = names.size === entries.length && servers.length === entries.length
-  return isComplete
-    ? { ok: true, servers }
-    : { ok: false, code: 'invalid-server', names: entries.map(([name]) => name) }
+  const seen = new Set<string>()
+  const servers: McpServerConfig[] = []
+  const names: string[] = []
+  for (const [name, entry] of entries) {
+    const server = normalizeForeignMcpServer(name, entry, makeId())
+    if (server && !seen.has(name.toLowerCase())) servers.push(server)
+    else names.push(name)
+    seen.add(name.toLowerCase())
+  }
+  if (names.length === 0) return { ok: true, servers }
+  const describesServers = entries.some(([, entry]) => isRecord(entry) && looksLikeServer(entry))
+  return { ok: false, code: 'invalid-server', names, describesServers }
 }
 
 const URL_KEYS = ['httpUrl', 'url', 'serverUrl'] as const

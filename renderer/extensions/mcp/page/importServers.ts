@@ -1,9 +1,13 @@
 import {
   MAX_MCP_SERVERS_FILE_BYTES,
+  type McpServersJson,
   parseMcpServersJson,
 } from '../../../contracts/records/extensions/mcpJson.ts'
 import { MCP_SECRET_MASK } from '../../../contracts/records/extensions/mcpSecrets.ts'
-import type { McpServerConfig } from '../../../contracts/records/extensions/mcpServer.ts'
+import {
+  MCP_SERVER_NAME_PATTERN,
+  type McpServerConfig,
+} from '../../../contracts/records/extensions/mcpServer.ts'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { inTurnOnList, loadMcpServers, type McpServerSource } from '../mcpServerSource.ts'
@@ -17,13 +21,25 @@ export async function importServersFile(
 ): Promise<void> {
   const isTooLarge = file.size > MAX_MCP_SERVERS_FILE_BYTES
   const document = isTooLarge ? undefined : parseMcpServersJson(await file.text())
-  if (!document?.ok) throw new Error(t('This file holds no valid MCP servers.'))
+  if (!document?.ok) throw new Error(whyRefused(document))
   if (document.servers.some(({ transport }) => JSON.stringify(transport).includes(MCP_SECRET_MASK)))
     throw new Error(t('This file was exported with its secrets hidden. Fill them in, then import it again.'))
   // One after the other: the host takes no two changes at once.
   const { free, taken } = splitByName(document.servers, await loadMcpServers(source))
   for (const server of free) await remoteActions.upsert(source.project?.id, { ...server, enabled: false })
   tellTaken(taken)
+}
+
+function whyRefused(document: Extract<McpServersJson, { ok: false }> | undefined): string {
+  if (document?.code !== 'invalid-server' || !document.describesServers)
+    return t('This file holds no valid MCP servers.')
+  const misnamed = document.names.filter((name) => !MCP_SERVER_NAME_PATTERN.test(name)).join(', ')
+  return misnamed
+    ? t(
+        'Nothing was imported. Names of servers hold only letters, digits, dots, hyphens and underscores, and begin with a letter or digit. Change these: {names}',
+        { names: misnamed },
+      )
+    : t("Nothing was imported. These servers aren't valid: {names}", { names: document.names.join(', ') })
 }
 
 /** Adds servers that were found in the settings of other agents. */
