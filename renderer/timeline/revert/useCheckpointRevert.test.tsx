@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { ToastRegion } from '../../frame/toast/ToastRegion.tsx'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { CheckpointRevertDialog } from './CheckpointRevertDialog.tsx'
@@ -84,4 +85,25 @@ it('takes nobody’s own work back before it has said so, however quick the answ
   expect(revertCheckpoint).not.toHaveBeenCalled()
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(1)
+})
+
+it('shows those who want no questions that it is at work, until it is done', async () => {
+  localStorage.clear()
+  localStorage.setItem('quorvane-skip-revert-confirmation', '1')
+  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
+  vi.mocked(callHost).mockResolvedValue({ files: [] } as never)
+  let finish = () => undefined as void
+  revertCheckpoint.mockReturnValueOnce(
+    new Promise((resolve) => (finish = () => resolve({ outcome: 'completed' }))),
+  )
+  await render(
+    <>
+      <Message sharedThreadCount={0} />
+      <ToastRegion />
+    </>,
+  )
+  await page.getByRole('button', { name: 'Revert to here' }).click()
+  await expect.element(page.getByText('Reverting…')).toBeVisible()
+  finish()
+  await expect.element(page.getByText('Reverting…')).not.toBeInTheDocument()
 })

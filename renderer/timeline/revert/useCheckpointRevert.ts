@@ -2,7 +2,9 @@ import { useRef, useState } from 'react'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { readStoredText, writeStoredText } from '../../contracts/settings/storedValues.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { loadThreadFileCheckpoints } from '../../threads/actions/messages/threadFileCheckpoints.ts'
@@ -16,6 +18,9 @@ import {
 } from './createCheckpointReverter.ts'
 
 const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
+
+/** Most are done before anyone wonders. */
+const NOTICE_AFTER_MS = 400
 
 type Question = CheckpointRevertRequest & {
   /** Decided when asking: the records go with the revert, while the dialog is still to be seen. */
@@ -78,13 +83,15 @@ export function useCheckpointRevert(
     let found: Partial<Question> = {}
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
       isLookingFirst.current = true
+      const endNotice = tellOfWork()
       found = await look.finally(() => (isLookingFirst.current = false))
       // Who doesn't want to be asked hardly meant the work of others.
       const isOthersToo = checkpointGuard?.hasSharedTree || found.withOthersWork?.length
       if (!isOthersToo || !restoresFiles()) {
-        revert({ itemId, userItemId }).catch(showFailure)
+        revert({ itemId, userItemId }).catch(showFailure).finally(endNotice)
         return
       }
+      endNotice()
     }
     const canRestoreFiles = restoresFiles()
     const unanswered = { dontAskAgain: false, isInFlight: false }
@@ -123,4 +130,16 @@ export function useCheckpointRevert(
     onConfirm: () => void confirm(),
   }
   return { requestRevert, dialog }
+}
+
+/** Who isn't asked sees no dialog that would show it. */
+function tellOfWork(): () => void {
+  let notice: string | undefined
+  const timer = setTimeout(() => {
+    notice = toast.info(t('Reverting…'), { isLoading: true, timeout: 0 })
+  }, NOTICE_AFTER_MS)
+  return () => {
+    clearTimeout(timer)
+    if (notice) toast.close(notice)
+  }
 }
