@@ -511,6 +511,18 @@ describe('commits', () => {
     await expect(ask('mine')).rejects.toThrow('The pre-commit hook failed')
     expect(await ask('unknown')).toEqual({})
   })
+
+  it('finds the commit of an earlier run of the host among those of others', async () => {
+    const folder = testRepository({ a: '1' })
+    const { location: projectLocation } = folder
+    const after = folder.git('rev-parse', 'HEAD').trim()
+    const ask = (message: string) =>
+      call('gitCommitOutcome', { projectLocation, requestId: 'lost', sent: { message, after } })
+    folder.git('commit', '--allow-empty', '-m', 'Mend it\n\nIt was broken.\n\nIssue: 12')
+    folder.git('commit', '--allow-empty', '-m', 'By an agent')
+    expect(await ask('Mend it\n\n\nIt was broken.')).toEqual({ made: {} })
+    expect(await ask('Bake it')).toEqual({ isMissing: true })
+  })
 })
 
 it('waits for a lock that somebody else holds for a moment', async () => {

@@ -39,6 +39,21 @@ export async function commit(folder: string, options: CommitOptions): Promise<vo
   await goOnWithSequence(folder)
 }
 
+const MAX_LOOKED_AT = 100
+
+/** Whether the branch has got a commit with this message since. Hooks may have added to it. */
+export async function hasCommit(
+  folder: string,
+  { message, after }: { message: string; after?: string | undefined },
+): Promise<boolean> {
+  const range = after ? `${after}..HEAD` : 'HEAD'
+  const args = ['log', `--max-count=${MAX_LOOKED_AT}`, '--format=%B%x00', range, '--']
+  // There may be no commit at all.
+  const log = await git(folder, args).catch(() => '')
+  const plain = (text: string) => text.trim().replace(/\s+/g, ' ')
+  return log.split('\0').some((made) => plain(made).includes(plain(message)))
+}
+
 async function commitStaged(folder: string, { message, shown }: CommitOptions): Promise<void> {
   // By standard input, since a message may be longer than an argument can be.
   // There are no comments in it, though the user's settings may look for some: "#12" names an issue.

@@ -11,7 +11,7 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import type { CheckoutReads } from './checkoutReads.ts'
 import { cloneRepository } from './cloneRepository.ts'
-import { commit } from './commit.ts'
+import { commit, hasCommit } from './commit.ts'
 import type { FileCheckpoints } from './fileCheckpoints.ts'
 import { git } from './git.ts'
 import { withPullNoted } from './interruptedPulls.ts'
@@ -167,9 +167,10 @@ export function createGitProcedures(
       if (commits.size > MAX_KEPT_COMMITS) commits.delete([...commits.keys()][0]!)
       return made
     }),
-    procedure('gitCommitOutcome', async ({ requestId }) => {
+    procedure('gitCommitOutcome', async ({ projectLocation, requestId, sent }) => {
       const made = await commits.get(requestId)
-      return made ? { made } : {}
+      if (made || !sent) return made ? { made } : {}
+      return (await hasCommit(locationHostPath(projectLocation), sent)) ? { made: {} } : { isMissing: true }
     }),
     procedure('gitInit', ({ projectLocation }) =>
       change(projectLocation, async (folder) => {

@@ -4,7 +4,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { OUTCOME_UNKNOWN, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { hostUnreachableError, OUTCOME_UNKNOWN, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -401,6 +401,19 @@ it.each([
   patchTargetStatus(review, { headSha: 'b', ahead: 1 })
   forgetCommittedMessage(review)
   expect(panel().commitMessage).toBe('')
+})
+
+it("keeps the message where the commit that came since is an agent's", async () => {
+  patchTargetStatus(review, { headSha: 'a' })
+  hostAnswers((name) => {
+    if (name === 'gitCommit') throw hostUnreachableError()
+    return name === 'gitCommitOutcome' ? { isMissing: true } : getTargetStatus(review)
+  })
+  await commit(review, { pushAfter: false })
+  patchTargetStatus(review, { headSha: 'b', ahead: 1 })
+  await followCommit(review)
+  forgetCommittedMessage(review)
+  expect(panel().commitMessage).toBe('Mend it')
 })
 
 it('takes no refused commit for staged still when it is tried again at once', async () => {

@@ -238,12 +238,18 @@ async function settleRefusal(review: ReviewTarget, error: unknown): Promise<neve
 export async function followCommit(review: ReviewTarget): Promise<void> {
   const { sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
   if (!sentCommit?.requestId || actionPhase) return
-  const { requestId, message, pushAfter } = sentCommit
+  const { requestId, message, headSha, pushAfter } = sentCommit
   const { projectLocation } = review
   const follow = async () => {
-    const { made } = await callHost('gitCommitOutcome', { projectLocation, requestId }).catch(
-      (error: unknown) => (isProcedureUnknown(error) ? { made: undefined } : settleRefusal(review, error)),
+    const request = { projectLocation, requestId, sent: { message, after: headSha } }
+    const { made, isMissing } = await callHost('gitCommitOutcome', request).catch((error: unknown) =>
+      isProcedureUnknown(error) ? { made: undefined, isMissing: false } : settleRefusal(review, error),
     )
+    if (isMissing) {
+      // A hook may outlive its host. The next commit on the branch is looked at again.
+      const { branch, headSha, ahead } = getTargetStatus(review) ?? sentCommit
+      return patchPanel(review, { sentCommit: { ...sentCommit, branch, headSha, ahead } })
+    }
     // The branch may still tell.
     if (!made) return patchPanel(review, { sentCommit: { ...sentCommit, requestId: null } })
     reportStashOutcome(review, made)

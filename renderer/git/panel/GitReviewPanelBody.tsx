@@ -47,10 +47,11 @@ export function GitReviewPanelBody({
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
   const isAnswered = readError === undefined
-  // A page that is loaded in a tunnel can't ask yet.
+  // A page that is loaded in a tunnel can't ask yet. Later it asks before the branch is judged by its commits, which may be an
+  // agent's.
   useEffect(() => {
     if (isAnswered) void followCommit(review)
-  }, [review, isAnswered])
+  }, [review, isAnswered, headSha])
   useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
 
   const prKey = targetPrKey(review.project.id, review.worktreePath)

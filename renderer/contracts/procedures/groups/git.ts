@@ -196,9 +196,14 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   },
   /** Waits for a commit that is under way, and fails like it. */
   gitCommitOutcome: {
-    payload: () => inProject.extend({ requestId: nonEmpty }),
-    /** Without `made`, the host knows nothing of it. */
-    result: () => z.object({ made: stashOutcome().optional() }),
+    payload: () =>
+      inProject.extend({
+        requestId: nonEmpty,
+        /** By which a host that has started anew since finds it. `after` is where the branch was. */
+        sent: z.object({ message: text, after: z.hex().optional() }).optional(),
+      }),
+    /** Without `made`, the host knows nothing of it. `isMissing`: there is no such commit. */
+    result: () => z.object({ made: stashOutcome().optional(), isMissing: flag.optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitInit: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
