@@ -59,9 +59,12 @@ journey(
     await match.waitFor({ state: 'detached' })
 
     // It is marked there as it stands, whatever accents were typed.
+    const otherRow = page.locator('.sidebar-row__label', { hasText: finished.title })
+    await otherRow.focus()
     await (await search(page, 'relèases.md'))('Messages').click()
     await paneOf(page, archived).waitFor()
     await expect.poll(() => find.inputValue()).toBe('releases.md')
+    expect(await otherRow.and(page.locator(':focus')).count()).toBe(0)
 
     await (await search(page, 'releases'))('Files').click()
     await page.locator('.monaco-editor').first().waitFor()

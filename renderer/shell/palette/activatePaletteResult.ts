@@ -29,6 +29,10 @@ export function activatePaletteResult(
       return close()
     case 'message':
       close()
+      // The dialog gives the focus back, and Enter would open the row that has it in place of what was found.
+      requestAnimationFrame(() => {
+        if (target instanceof HTMLElement && target.closest('.quorvane-sidebar-aside')) target.blur()
+      })
       return leavePage(() => {
         closeSurfacesForPaletteTarget('thread')
         void openConversationSearchHit(result.hit, query)
