@@ -67,7 +67,8 @@ export function SidebarButton({
       onDoubleClick={onRow(props.onDoubleClick)}
       onPointerEnter={() => {
         props.onPreload?.()
-        setCutOff(text.current !== null && text.current.scrollWidth > text.current.clientWidth)
+        const cut = [text.current, text.current?.querySelector('.truncate')]
+        setCutOff(cut.some((part) => part && part.scrollWidth > part.clientWidth))
       }}
     >
       <span className="sidebar-row__icon">{icon}</span>

@@ -21,6 +21,7 @@ import {
   markThreadDoneCommand,
   renameThreadCommand,
 } from '../../threads/actions/catalog/threadCommands.ts'
+import { forkMarkOf } from '../../threads/actions/forkTitle.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { requestThreadDeletion } from '../../threads/actions/removal/deleteThreadWithWorktree.ts'
@@ -57,6 +58,20 @@ const { setEditingThreadId } = useSidebarUiStore.getState()
 
 export const useThreadTone = (thread: Thread) =>
   threadIconTone(thread, { hasBackgroundActivity: useThreadHasActiveSubAgent(thread.id) })
+
+/** Without its mark, a fork with a long title would read like its source. */
+function RowTitle({ title }: { title: string }) {
+  const mark = forkMarkOf(title)
+  if (!mark) return <ThreadTitleText title={title} />
+  return (
+    <span className="flex">
+      <span className="truncate">
+        <ThreadTitleText title={title.slice(0, -mark.length)} />
+      </span>
+      <span className="shrink-0 whitespace-pre">{mark}</span>
+    </span>
+  )
+}
 
 export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
   const { thread, project, isTagged, threadIndex, group, sortDisabled } = props
@@ -109,7 +124,7 @@ export const SidebarThreadRow = memo(function SidebarThreadRow(props: Props) {
           icon={<ThreadProviderIcon thread={thread} tone={tone} className="size-4" />}
           label={
             <span className={doneText(thread.done)}>
-              <ThreadTitleText title={title} />
+              <RowTitle title={title} />
             </span>
           }
           tooltip={isTagged ? `${title} — ${projectLabel(project)}` : title}

@@ -10,6 +10,7 @@ import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { emptyDraft, mergeDraftContent } from '../../../state/drafts/draftContent.ts'
 import { threadsById } from '../../../state/selectors/records.ts'
+import { forkTitle } from '../../../threads/actions/forkTitle.ts'
 import { insertLaunchUserMessage } from '../../../threads/actions/launch/insertLaunchUserMessage.ts'
 import { draftContentFromSideChatEntry } from '../../side-chat/sideChatDraft.ts'
 import { assembleTransferredContextPrompt } from './assembleTransferredContextPrompt.ts'
@@ -148,9 +149,6 @@ function launchInput(threadId: string, { prompt, segments, extracted }: Handoff)
     saveContext: (file) => callHost('saveHandoffContext', file),
   })
 }
-
-const forkTitle = (title: string) =>
-  title.endsWith(t('{title} (fork)', { title: '' })) ? title : t('{title} (fork)', { title })
 
 /** The thread's group, which it founds if it has none. */
 function groupWith(source: Thread) {
