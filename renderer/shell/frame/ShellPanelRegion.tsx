@@ -1,10 +1,10 @@
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { type ReactNode, type RefObject, useRef, useState } from 'react'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import type { Bounds } from '../../frame/util/clamp.ts'
 import { useLinger } from '../../frame/util/useLinger.ts'
 import { useCloseOnEscape } from '../overlays/useCloseOnEscape.ts'
 import { PanelMotionContext } from '../chrome/panelContexts.ts'
+import { useKeysOfCovered } from './useKeysOfCovered.ts'
 import { MIN_MAIN_HEIGHT, type ResizeKind, SIZE_RULES } from './shellSizes.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 
@@ -65,7 +65,7 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
       )}
       <div
         ref={regionRef}
-        tabIndex={-1}
+        tabIndex={overlay && -1}
         inert={!isOpen}
         data-quorvane-panel=""
         data-shown={isShown || undefined}
@@ -92,34 +92,4 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
       </div>
     </>
   )
-}
-
-/** Keeps the keys from what the region floats over, where nobody would see them arrive, and gives them back afterwards. */
-function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {
-  useEffect(() => {
-    const region = regionRef.current
-    const shell = region?.closest('.quorvane-shell')
-    if (!isFloating || !region || !shell) return undefined
-    let covered: Element | undefined
-    function takeKeys() {
-      const focused = document.activeElement
-      // Dialogs and menus lie over the region, and stand beside the shell. So may the sidebar.
-      if (!focused || !shell!.contains(focused) || focused.closest('[data-floating]')) return
-      if (region!.contains(focused)) return
-      covered = focused
-      region!.focus({ preventScroll: true })
-    }
-    takeKeys()
-    // The menu that the panel was opened from gives the focus back only once it has gone.
-    shell.addEventListener('focusin', takeKeys)
-    return () => {
-      shell.removeEventListener('focusin', takeKeys)
-      requestAnimationFrame(() => {
-        const focused = document.activeElement
-        const isUnclaimed =
-          focused === document.body || focused === region || (region.inert && region.contains(focused))
-        if (isUnclaimed && covered instanceof HTMLElement) focusAtCaret(covered)
-      })
-    }
-  }, [regionRef, isFloating])
 }

@@ -8,6 +8,7 @@ import { hasMacTrafficLights, titleBarHeight } from '../chrome/titleBar.ts'
 import { useGlassOverlayTracking } from './glass.ts'
 import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
 import { useLeaveForChosen } from './useLeaveForChosen.ts'
+import { useKeysOfCovered } from './useKeysOfCovered.ts'
 import { useShellPanelResize } from './useShellPanelResize.ts'
 import type { SidebarCollapse } from './useSidebarCollapse.ts'
 
@@ -34,6 +35,7 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
   const liesOverPage = isOverlay && !closingOverlay && !isCompact
   const leaveForChosen = useLeaveForChosen(liesOverPage, collapse)
   useClosedByBack(liesOverPage, collapse)
+  useKeysOfCovered(columnRef, liesOverPage && hasEntered)
   const isRail = isCollapsed && !isOverlay
   const isOffScreen = isOverlay && (closingOverlay || !hasEntered)
   const isStill = skipTransition || (isOverlay ? !hasEntered : isCompact)
@@ -60,10 +62,11 @@ export function ShellSidebar({ state, collapsedWidth, fillsWindow, header, handl
       )}
       <aside
         ref={columnRef}
+        tabIndex={isOverlay ? -1 : undefined}
         inert={isAway}
         data-still={isStill || undefined}
         data-floating={isOverlay || undefined}
-        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] pt-[var(--frame-top,0px)] pb-[var(--frame-bottom,0px)] pl-[var(--frame-left,0px)] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
+        className={`quorvane-shell-sidebar quorvane-sidebar-aside flex h-full shrink-0 flex-col overflow-hidden outline-none ${isAway ? 'invisible' : ''} ${isOverlay ? 'fixed inset-y-0 left-0 z-35 max-w-[85vw] pt-[var(--frame-top,0px)] pb-[var(--frame-bottom,0px)] pl-[var(--frame-left,0px)] shadow-overlay' : ''} ${isOffScreen ? '-translate-x-full' : ''}`}
         style={{ width: fillsWindow ? '100%' : isRail ? collapsedWidth : size }}
         onKeyDown={closeOnEscape}
         onClick={leaveForChosen}
