@@ -15,6 +15,8 @@ export type SubAgentSessions = {
   message(message: SessionMessage): RuntimeEvent[]
   /** Those that outlive a turn go on in the background, unless the turn was broken off. */
   endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
+  /** The host ends, and they with it. None has failed, and nobody has stopped one. */
+  cutOff(): void
 }
 
 type SubAgent = {
@@ -38,6 +40,7 @@ const ENDS = {
 
 export function createSubAgentSessions(threadId: string): SubAgentSessions {
   const subAgents = new Map<string, SubAgent>()
+  let isCutOff = false
   const running = () => [...subAgents.values()].filter(({ isRunning }) => isRunning)
   const updated = ({ itemId }: SubAgent, payload: RuntimePayload): RuntimeEvent => ({
     type: 'item.updated',
@@ -48,7 +51,9 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
 
   function finish(subAgent: SubAgent, end: keyof typeof ENDS): RuntimeEvent {
     subAgent.isRunning = false
-    return { type: 'item.completed', threadId, itemId: subAgent.itemId, payload: ENDS[end] }
+    const wasCutOff = isCutOff && end !== 'completed'
+    const payload = wasCutOff ? { ...ENDS.failed, wasInterrupted: true } : ENDS[end]
+    return { type: 'item.completed', threadId, itemId: subAgent.itemId, payload }
   }
 
   return {
@@ -98,6 +103,7 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
       running().map((subAgent) =>
         end === 'completed' ? updated(subAgent, { subAgentBackground: true }) : finish(subAgent, end),
       ),
+    cutOff: () => void (isCutOff = true),
   }
 }
 

@@ -1,4 +1,4 @@
-import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
+import type { SessionUpdate, SubagentUpdate } from '@agentclientprotocol/sdk/unstable'
 import { expect, it } from 'vitest'
 import { createHistories } from '../history/histories.ts'
 import { openStore } from '../store/openStore.ts'
@@ -219,6 +219,18 @@ it('puts the steps of a helper under the call that sent it off', () => {
   const [helper] = mapper.map(call('1', { title: 'Look' }))
   const step = mapper.map(call('2', { _meta: { claudeCode: { parentToolUseId: '1' } } }))
   expect(step).toMatchObject([{ parentItemId: (helper as { itemId: string }).itemId }])
+})
+
+it('calls no sub-agent failed or cancelled that ends with the host', () => {
+  const mapper = createUpdateMapper('t')
+  const reports = (sessionId: string, state: SubagentUpdate['state']) =>
+    mapper.map({ sessionUpdate: 'subagent_update', sessionId, title: sessionId, state })
+  reports('Count', { state: 'running' })
+  reports('Sort', { state: 'running' })
+  mapper.cutOff()
+  const interrupted = { payload: { subAgentStatus: 'failed', wasInterrupted: true } }
+  expect(reports('Sort', { state: 'idle', stopReason: 'cancelled' }).at(-1)).toMatchObject(interrupted)
+  expect(mapper.endTurn('interrupted').at(-1)).toMatchObject(interrupted)
 })
 
 it('shows a sub-agent once, which Claude had to ask for', () => {

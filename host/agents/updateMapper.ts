@@ -437,7 +437,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       if (call) call.isRefused = true
     },
     stop: () => void (isStopping = true),
-    cutOff: () => void (isCutOff = true),
+    cutOff() {
+      isCutOff = true
+      subAgents.cutOff()
+    },
     terminalOutput(terminalId, output) {
       const known = terminals.get(terminalId)
       if (known?.itemId) return [outputOf(known.itemId, output)]
