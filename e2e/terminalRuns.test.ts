@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
+import type { App } from './harness/withApp.ts'
 import { picker } from './steps/picker.ts'
 import { threadRow } from './steps/sidebar.ts'
 import type { Place } from './world/place.ts'
@@ -14,21 +15,25 @@ function installClaude(place: Place) {
   writeFileSync(join(place.bin, 'claude'), `#!/bin/sh\n${ownInterface}\n`, { mode: 0o755 })
 }
 
+async function startOwnInterface(app: App, prompt: string) {
+  await app.world.client.post('/api/threads/own/command', {
+    kind: 'start',
+    projectId: (await app.world.addProject(app.world.projects.bakery.path)).id,
+    agentKind: 'claude',
+    presentationMode: 'terminal',
+    config: { model: 'default' },
+    title: 'Own interface',
+    prompt,
+  })
+  await app.openThread({ title: 'Own interface' })
+}
+
 journey(
   "runs a thread in its agent's own interface",
   { on: ['desktop', 'browser'], prepare: installClaude },
   async (app) => {
     const { screen, run } = await watchTerminalScreen(app)
-    await app.world.client.post('/api/threads/own/command', {
-      kind: 'start',
-      projectId: (await app.world.addProject(app.world.projects.bakery.path)).id,
-      agentKind: 'claude',
-      presentationMode: 'terminal',
-      config: { model: 'default' },
-      title: 'Own interface',
-      prompt: 'first',
-    })
-    await app.openThread({ title: 'Own interface' })
+    await startOwnInterface(app, 'first')
     await expect.poll(screen).toContain('heard first')
     await run('second')
     await expect.poll(screen).toContain('heard second')
@@ -62,6 +67,28 @@ journey(
     const dismiss = app.page.getByRole('button', { name: 'Dismiss the error' })
     await app.press(dismiss)
     await dismiss.waitFor({ state: 'detached' })
+  },
+)
+
+journey(
+  "brings an agent's own interface back with its host, once for all windows",
+  { on: ['browser'], prepare: installClaude, expectedErrors: [/ERR_|WebSocket/] },
+  async (app) => {
+    const { screen, run } = await watchTerminalScreen(app)
+    await startOwnInterface(app, '')
+    const phone = await app.openAnother('phone')
+    const onPhone = await watchTerminalScreen(phone)
+    await phone.openThread({ title: 'Own interface' })
+    await run('before')
+    await expect.poll(onPhone.screen).toContain('heard before')
+    // A page that is loaded by then still takes the agent for a running one.
+    for (const isLoadedAnew of [false, true]) {
+      await app.restartHost()
+      if (isLoadedAnew) await app.reload()
+      await expect.poll(screen).toMatch(/^Ask anything\s*$/)
+      await run('again')
+      await expect.poll(onPhone.screen).toMatch(/^Ask anything\nheard again\s*$/)
+    }
   },
 )
 

@@ -11,6 +11,7 @@ import type { TerminalHandle, ThreadBodyProps } from './paneProps.ts'
 import { ThreadStatusLabel } from './status/ThreadStatusLabel.ts'
 import { ThreadTerminalHost } from './ThreadTerminalHost.tsx'
 import { useIsCreatingWorktree } from './useIsCreatingWorktree.ts'
+import { useReturnWithHost } from './useReturnWithHost.ts'
 import { useThreadDockState } from './useThreadDockState.ts'
 
 export function ThreadTerminalBody({
@@ -20,6 +21,7 @@ export function ThreadTerminalBody({
   const { threadId, hidden } = body
   const thread = useThread(threadId) ?? body.fallbackThread
   const terminal = useRef<TerminalHandle>(null)
+  useReturnWithHost(thread, !hidden)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
   // A terminal that could not start has nowhere else to say why.
   const docks = useThreadDockState(threadId)

@@ -82,8 +82,12 @@ export function resumeVisibleInactiveThreads(): void {
   if (!resumesShownThreads || view.kind !== 'thread') return
   for (const paneId of view.panes) {
     const isInactive = threads.some(({ id, status }) => id === paneId && status === 'inactive')
-    if (isInactive && !isDraftPaneId(paneId) && !holds.has(paneId)) resumeThread(paneId)
+    if (isInactive && !isDraftPaneId(paneId)) resumeUnlessHeld(paneId)
   }
+}
+
+export function resumeUnlessHeld(threadId: string): void {
+  if (resumesShownThreads && !holds.has(threadId)) resumeThread(threadId)
 }
 
 /** How to let go of each thread that was opened to be read only. */
