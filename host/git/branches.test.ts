@@ -788,6 +788,16 @@ describe('worktrees', () => {
     expect(repositories).toEqual(['clones/mine'])
   })
 
+  it('has changes named that lie beside the part of it that is the project, before it goes', async () => {
+    const folder = testRepository({ 'app/a': '1', 'lib/a b': '1', 'lib/old': '1' })
+    folder.write({ 'app/a': '2', 'lib/a b': '2', 'lib/ä': '1' })
+    folder.git('mv', 'lib/old', 'lib/new')
+    folder.git('init', '--quiet', 'lib/clone')
+    const projectLocation = testFolder(join(folder.path, 'app')).location
+    const { changesOutside } = await call('gitListOwnWorkInside', { projectLocation })
+    expect(changesOutside?.toSorted()).toEqual(['lib/a b', 'lib/new', 'lib/old', 'lib/ä'])
+  })
+
   it('is neither listed nor committed where an agent makes one inside the checkout, unlike other repositories', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location

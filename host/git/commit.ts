@@ -4,7 +4,7 @@ import { git, gitSucceeds, LITERAL } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
-import { HERE, readChanges } from './readChanges.ts'
+import { HERE, OUTSIDE, readChanges } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import { goOnWithSequence, rememberConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
@@ -84,9 +84,6 @@ async function listStaged(folder: string): Promise<string[]> {
 /** An agent may have staged more at the very moment. */
 const stagedBeside = async (folder: string, shown: ReadonlySet<string>) =>
   (await listStaged(folder)).filter((path) => !shown.has(path))
-
-/** All of the repository but this folder: its user sees nothing of that here, and may be at work there. */
-const OUTSIDE = [':/', ':(exclude).']
 
 const hasStagedOutside = async (folder: string) =>
   (await requireRepository(folder)).prefix !== '' &&

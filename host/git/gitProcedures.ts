@@ -24,7 +24,7 @@ import { refuseOverAgents, refuseToSwitchUnderAgents } from './refuseOverAgents.
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
-import { listOwnWorkInside } from './ownWorkInside.ts'
+import { listChangesOutside, listOwnWorkInside } from './ownWorkInside.ts'
 import { findMissing, linksToPush } from './submodulesOfPush.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { unfinishedCommand } from './unfinished.ts'
@@ -130,9 +130,14 @@ export function createGitProcedures(
       ownerToken: (await readBranchNote(locationHostPath(projectLocation), branch, 'owner')) ?? null,
     })),
 
-    procedure('gitListOwnWorkInside', async ({ projectLocation }) => ({
-      repositories: await listOwnWorkInside(locationHostPath(projectLocation)),
-    })),
+    procedure('gitListOwnWorkInside', async ({ projectLocation }) => {
+      const folder = locationHostPath(projectLocation)
+      const changesOutside = await listChangesOutside(folder)
+      return {
+        repositories: await listOwnWorkInside(folder),
+        ...(changesOutside.length > 0 && { changesOutside }),
+      }
+    }),
 
     procedure('gitStage', ({ projectLocation, filePath }) =>
       change(projectLocation, (folder) => stageFile(folder, filePath)),

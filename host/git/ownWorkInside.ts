@@ -2,10 +2,12 @@ import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { listInnerRepositories } from './changes.ts'
+import { git } from './git.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { listIgnoredFolders } from './ignoredFolders.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
 import { isPlainClone } from './keptElsewhere.ts'
+import { OUTSIDE } from './readChanges.ts'
 import { findCheckout, type Repository, requireRepository } from './repository.ts'
 
 /** Other repositories in a checkout that hold what is nowhere else, and would be lost with its folder. */
@@ -17,6 +19,19 @@ export async function listOwnWorkInside(folder: string): Promise<string[]> {
   const others = inner.filter((path) => !ownWorktrees.has(path))
   const all = [...others, ...(await listLinked(root)), ...(await listIgnoredRepositories(repository))]
   return listWithOwnWork(root, [...new Set(all)])
+}
+
+/**
+ * Uncommitted changes beside a project that is a part of its repository. Its user is told that everything is committed, but a
+ * worktree goes as a whole.
+ */
+export async function listChangesOutside(folder: string): Promise<string[]> {
+  const { prefix } = await requireRepository(folder)
+  if (prefix === '') return []
+  const args = ['status', '--porcelain', '--untracked-files=all', '--no-renames', '-z', '--', ...OUTSIDE]
+  const records = (await git(folder, args)).split('\0').filter(Boolean)
+  // Other repositories end with a slash.
+  return records.filter((record) => !record.endsWith('/')).map((record) => record.slice(3))
 }
 
 /** A folder for clones is often ignored as a whole, and git says nothing of what is in it. */

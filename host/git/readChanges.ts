@@ -26,6 +26,9 @@ const DIFF = [
 /** With `--relative` alone, git crashes over a conflict elsewhere in the repository. */
 export const HERE = ['--', '.'] as const
 
+/** All of the repository but this folder: its user sees nothing of that here, and may be at work there. */
+export const OUTSIDE = [':/', ':(exclude).'] as const
+
 /** The changed files below a folder, by their paths in it, and their lines. Files that git doesn't follow are not among them. */
 export async function readChanges(folder: string, { staged, among, signal }: Options): Promise<Changes> {
   // Conflicting files are compared with our side.

@@ -156,10 +156,13 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () => z.object({ results: z.record(text, sourceBranch()) }),
     remote: reads('projectLocation'),
   },
-  /** Repositories inside a worktree that would be lost with it, and what only they hold. May ask their remotes. */
+  /**
+   * What would be lost with a worktree and nobody thinks of: repositories inside it that hold what is nowhere else, and
+   * uncommitted changes beside a project that is a part of it. May ask remotes.
+   */
   gitListOwnWorkInside: {
     payload: () => inProject,
-    result: () => z.object({ repositories: z.array(nonEmpty) }),
+    result: () => z.object({ repositories: z.array(nonEmpty), changesOutside: z.array(nonEmpty).optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   /** The token that the worktree's maker left with it, by which others can tell whose it is. */

@@ -20,10 +20,7 @@ import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCo
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
 import { worktreeGroupsCoveredBy } from '../../../threads/actions/removal/worktreeGroups.ts'
-import {
-  agreesToLoseRepositories,
-  worktreeLosses,
-} from '../../../threads/actions/worktrees/worktreeLosses.ts'
+import { agreesToUnseenLosses, worktreeLosses } from '../../../threads/actions/worktrees/worktreeLosses.ts'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
@@ -71,7 +68,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
     // Another window may have restored some meanwhile.
     const still = archived.filter((thread) => threads.some(({ id }) => id === thread.id))
     if (!remoteSession) {
-      void agreesToLoseRepositories(worktreesOnlyOf(still)).then(
+      void agreesToUnseenLosses(worktreesOnlyOf(still)).then(
         (isAgreed) => isAgreed && deleteThreadsAndWorktreesCommand(still),
         (error: unknown) => reportCommandFailure(error),
       )

@@ -14,14 +14,14 @@ import { termsTogether } from '../removal/unlessAgentsWork.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
-import { agreesToLoseRepositories } from './worktreeLosses.ts'
+import { agreesToUnseenLosses } from './worktreeLosses.ts'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Options = {
   /** Runs instead when the host knows of others there. */
   onGroupChanged?: () => void
-  /** The user was asked about the repositories in it, together with others. */
+  /** The user was asked about what nobody thinks of there, together with others. */
   isLossAgreed?: true
 }
 
@@ -41,7 +41,7 @@ export function deleteWorktreeGroup(
   // A host finds a worktree's group by its threads.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const location = locationAtPath(project.location, worktreePath)
-  const isAgreed = async () => options.isLossAgreed || agreesToLoseRepositories([location])
+  const isAgreed = async () => options.isLossAgreed || agreesToUnseenLosses([location])
   const deletion = host
     ? deleteOnHost(host, project, { worktreePath, seen, isAgreed }, options.onGroupChanged)
     : deleteHere(project, worktreePath, { threadIds, isAgreed })

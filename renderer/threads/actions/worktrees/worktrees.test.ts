@@ -123,22 +123,28 @@ it('stops only the agents of which the user knew when they were asked', async ()
   stopFakeHosts()
 })
 
-it('asks before repositories inside a worktree are lost, also those who want no questions', async () => {
-  const { commands } = startOwningHost()
-  startFakeHost({ gitListOwnWorkInside: () => ({ repositories: ['clones/cake'] }) })
-  useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
-  for (const isAgreed of [false, true]) {
-    deleteThreadWithWorktree('a', '/wt', 'p1')
-    // A host may look for a while.
-    expect(threadOf('a')).toMatchObject({ archived: true })
-    await vi.waitFor(() => expect(useAskedQuestion.getState().asked?.question.body).toMatch('clones/cake'))
-    expect(commands).toHaveLength(0)
-    useAskedQuestion.getState().asked?.answer(isAgreed)
-    if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
-  }
-  await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
-  stopFakeHosts()
-})
+it.each([{ repositories: ['clones/cake'] }, { repositories: [], changesOutside: ['lib/cake'] }])(
+  'asks before what nobody thinks of is lost, also those who want no questions: %j',
+  async (losses) => {
+    const { commands } = startOwningHost()
+    startFakeHost({ gitListOwnWorkInside: () => losses })
+    useAppStore.setState({
+      projects: [testProject('p1')],
+      threads: [testThread('a', { worktreePath: '/wt' })],
+    })
+    for (const isAgreed of [false, true]) {
+      deleteThreadWithWorktree('a', '/wt', 'p1')
+      // A host may look for a while.
+      expect(threadOf('a')).toMatchObject({ archived: true })
+      await vi.waitFor(() => expect(useAskedQuestion.getState().asked?.question.body).toMatch('/cake'))
+      expect(commands).toHaveLength(0)
+      useAskedQuestion.getState().asked?.answer(isAgreed)
+      if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
+    }
+    await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
+    stopFakeHosts()
+  },
+)
 
 it('deletes no worktree of which the host could not say what would be lost', async () => {
   const { commands } = startOwningHost()
