@@ -8,6 +8,7 @@ import { launchEngine } from '../host/chromium/launchEngine.ts'
 import { journey } from './harness/journey.ts'
 import { openReview } from './steps/git.ts'
 import { openHosts } from './steps/remoteAccess.ts'
+import { settingRow } from './steps/settings.ts'
 import { scripted } from './world/world.ts'
 
 const offline = true
@@ -90,6 +91,28 @@ journey(
       await app.reload()
       await openHosts(app)
       await app.page.getByRole('listitem').getByText('Offline').waitFor()
+    })
+  },
+)
+
+journey(
+  'takes a first change of settings also while the host is away',
+  { on: ['tablet'], loadsLate: false, expectedErrors },
+  async (app) => {
+    const { page, press } = app
+    // A page with routes keeps no copies of what it loaded, like the first one after an update.
+    await page.route('**/copies', (route) => route.abort())
+    await app.reload()
+    await press(page.getByRole('button', { name: 'Settings', exact: true }))
+    await press(page.getByRole('button', { name: 'Notifications', exact: true }))
+    const sound = settingRow(app, 'notifications.playNotificationSound')
+    await sound.waitFor()
+    await app.settle()
+    await app.restartHost(async () => {
+      await press(sound.locator('label'))
+      await sound.getByRole('switch', { checked: false }).waitFor()
+      await wait(1000)
+      expect(await page.getByText("The setting wasn't saved.").count()).toBe(0)
     })
   },
 )

@@ -1,5 +1,6 @@
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { createDeferredComponent } from './createDeferredComponent.tsx'
+import { preloadBridge } from '../../remote/browserClient/preloadBridge.ts'
 import { createPreloadQueue } from './createPreloadQueue.ts'
 import { openRecentHistoryCache } from '../../threads/history/recentHistoryCache.ts'
 
@@ -130,8 +131,11 @@ async function warmTerminal() {
   await prewarmTerminalSurface()
 }
 
+const warmBridge = async () => void (isBrowserHost() && (await preloadBridge()))
+
 const startQueue = {
   desktop: createPreloadQueue([
+    warmBridge,
     DeferredThreadPaneContainer.preload,
     DeferredItemMarkdownInner.preload,
     openRecentHistoryCache,
@@ -158,6 +162,7 @@ const startQueue = {
     DeferredInlineDiffView.preload,
   ]),
   compact: createPreloadQueue([
+    warmBridge,
     DeferredThreadPaneContainer.preload,
     DeferredItemMarkdownInner.preload,
     openRecentHistoryCache,
