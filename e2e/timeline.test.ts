@@ -377,3 +377,26 @@ journey(
       .toBe(true)
   },
 )
+
+journey(
+  'goes on showing a photo that was just sent while its way back from the host is slow',
+  // An agent that has ended refuses the first message.
+  { on: ['tablet'], expectedErrors: [/409/] },
+  async ({ page, press, openThread, enterComposer, world }) => {
+    await page.route('**/api/files/image*', () => undefined)
+    await openThread(world.threads.finished)
+    await press(page.getByRole('button', { name: 'Add to the message' }))
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      press(page.getByText('Attach files')),
+    ])
+    await chooser.setFiles({ name: 'shop.png', mimeType: 'image/png', buffer: await page.screenshot() })
+    await (await enterComposer()).fill(scripted('What is this?', { say: 'The shop.' }))
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    await page.getByText('The shop.', { exact: true }).waitFor()
+    const photo = page.locator('[data-user-message]').last().locator('img')
+    await expect
+      .poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth))
+      .toBeGreaterThan(0)
+  },
+)

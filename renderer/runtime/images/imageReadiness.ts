@@ -1,3 +1,4 @@
+import type { ImageBytes } from '../client/files.ts'
 import { imageKeyForLocalPath, imageKeyForRef } from './imageKeys.ts'
 import type { ImagePriority, ImageResolutionCache } from './imageResolutionCache.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
@@ -15,6 +16,8 @@ export interface ImageReadiness {
   resolvePath(path: string, variant?: string): string
   subscribePath(path: string, listener: () => void, priority?: ImagePriority, variant?: string): () => void
   requestPath(path: string, priority?: ImagePriority, variant?: string, rank?: number): void
+  /** Shows at `path` what this window has just brought there, until it is read again. */
+  admitPath(path: string, upload: ImageBytes, variant?: string): Promise<void>
 }
 
 export function createImageReadiness(cache: ImageResolutionCache): ImageReadiness {
@@ -27,5 +30,6 @@ export function createImageReadiness(cache: ImageResolutionCache): ImageReadines
     subscribePath: (path, listener, priority, variant) =>
       cache.subscribeImageKey(imageKeyForLocalPath(path, variant), listener, priority),
     requestPath: (...request) => void cache.localImageResolution(...request),
+    admitPath: (...upload) => cache.admitUploadedLocalImage(...upload),
   }
 }

@@ -157,15 +157,15 @@ export class ImageResolutionCache {
     }
   }
 
-  /** Spares fetching back what this window has just uploaded. */
-  async admitUploadedLocalImage(path: string, upload: ImageBytes): Promise<void> {
-    const key = imageKeyForLocalPath(path)
+  /** Spares fetching back what this window has just uploaded. It may also stand in for a smaller rendition. */
+  async admitUploadedLocalImage(path: string, upload: ImageBytes, variant?: string): Promise<void> {
+    const key = imageKeyForLocalPath(path, variant)
     const existing = this.#entries.get(key)
     if (this.#isDisposed || existing?.status === 'ready') return
     if (this.#loads.size >= this.#maxConcurrentFetches || upload.bytes.byteLength > this.#maxBytes) return
     if (existing) this.#remove(key, existing)
     this.#latches.clear(key)
-    const entry = createEntry(key, localImageRequestPath(path), 'foreground', undefined)
+    const entry = createEntry(key, localImageRequestPath(path, variant), 'foreground', undefined)
     this.#entries.set(key, entry)
     const load = this.#beginLoad(entry)
     this.#trim()

@@ -8,9 +8,11 @@ import {
   isSameHostConnection,
 } from '../../remote/adapters/hostAdapterFor.ts'
 import type { HostAdapter } from '../../remote/adapters/types.ts'
-import { getRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
+import { getRemoteBridgeClient, getRemoteBridgeImageReadiness } from '../../remote/browserClient/boundHost.ts'
+import { imageReadinessFor } from '../../remote/clients/hostImages.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import { connectedHost } from '../../runtime/connections/connectedHost.ts'
 import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
@@ -118,12 +120,24 @@ export async function stageSubmissionAttachments(
   const uploaded = new Map<string, { path: string; mimeType: string }>()
   for (const path of listDraftAssetPaths({ segments: [...segments], attachments: [] })) {
     const { name, blob, mimeType } = await readClientDraftAsset(path).catch(failToPersist)
-    uploaded.set(path, { path: await upload(name, new Uint8Array(await blob.arrayBuffer())), mimeType })
+    const bytes = new Uint8Array(await blob.arrayBuffer())
+    const hostPath = await upload(name, bytes)
+    uploaded.set(path, { path: hostPath, mimeType })
+    // The message goes on showing it: its small form is still to be made there, and has the same slow way back.
+    if (SHOWN_EVERYWHERE.test(mimeType))
+      await imagesFor(target)?.admitPath(hostPath, { bytes, contentType: mimeType }, 'card')
   }
   const onHost = segments.map((segment) =>
     segment.kind === 'attachment' ? { ...segment, ...uploaded.get(segment.path) } : segment,
   )
   return addReferencedThreadFiles(target, onHost, upload)
+}
+
+const SHOWN_EVERYWHERE = /^image\/(?:jpeg|png|gif|webp)$/
+
+function imagesFor(target: SubmissionTarget): ImageReadiness | undefined {
+  const key = hostAdapterFor(target)?.connectionKey
+  return key ? imageReadinessFor(key) : getRemoteBridgeImageReadiness()
 }
 
 function uploadTo(
