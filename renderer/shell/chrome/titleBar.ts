@@ -22,7 +22,7 @@ function hasButtonsInside(): boolean {
 }
 
 export function titleBarHeight(): string {
-  return hasDesktopPreload() ? 'env(titlebar-area-height, 32px)' : '32px'
+  return hasDesktopPreload() ? 'env(titlebar-area-height, 32px)' : 'var(--title-bar-height)'
 }
 
 /** For a bar that reaches the window's top right corner. */
