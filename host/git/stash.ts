@@ -204,7 +204,8 @@ export async function findNewStash(
 /** The one that brought the conflicts here when it was put back. A squashed merge leaves the same, and no stash. */
 export async function findConflictingStash(folder: string): Promise<string | undefined> {
   const versions = new Map<string, Record<string, string>>()
-  const entries = (await git(folder, ['ls-files', '--unmerged', '-z'])).split('\0').filter(Boolean)
+  const listed = await git(folder, ['ls-files', '--unmerged', '-z', '--', ':/'])
+  const entries = listed.split('\0').filter(Boolean)
   for (const entry of entries) {
     const [, id = '', side = '', path = ''] = /^\d+ (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
     versions.set(path, { ...versions.get(path), [side]: id })
