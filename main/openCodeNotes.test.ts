@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { testFolder } from '../host/git/testRepository.ts'
 import { SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
 
@@ -9,7 +9,9 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
   process.env[SESSION_FILE_VARIABLE] = file
   const { default: plugin } = await import('./openCodeNotes.ts')
   const listeners = new Map<string, (event: { properties: object }) => void>()
-  const route = { current: {} }
+  let paste = () => {}
+  const navigate = vi.fn()
+  const route = { current: {}, navigate }
   const sessions: Record<string, { parentID?: string }> = {
     first: {},
     second: {},
@@ -18,6 +20,7 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
   const questions: { id: string }[] = []
   await plugin.tui({
     event: { on: (type, listener) => void listeners.set(type, listener) },
+    renderer: { keyInput: { on: (_type, listener) => void (paste = listener) } },
     route,
     state: { session: { get: (id) => sessions[id], permission: () => questions } },
   })
@@ -34,7 +37,12 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
   questions.push({ id: 'two' })
   tell('permission.asked', { id: 'two', sessionID: 'first' })
   expect(note()).toEqual({ session_id: 'first', state: 'blocked' })
+  route.current = { params: { sessionID: 'second' } }
+  paste()
+  expect(navigate).not.toHaveBeenCalled()
   route.current = { params: { sessionID: 'helper' } }
+  paste()
+  expect(navigate).toHaveBeenCalledWith('session', { sessionID: 'second' })
   expect(told('first', 'idle')).toEqual({ session_id: 'second', state: 'done' })
   // What fails here must not reach OpenCode.
   rmSync(dirname(file), { recursive: true })

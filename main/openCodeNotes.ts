@@ -4,7 +4,11 @@ import { createNoteTaker, type OpenCodeEvent, TOLD_BY_OPENCODE } from './opencod
 
 type Interface = {
   event: { on(type: string, listener: (event: Pick<OpenCodeEvent, 'properties'>) => void): void }
-  route: { readonly current: { params?: { sessionID?: string } } }
+  renderer: { keyInput?: { on(type: 'paste', listener: () => void): void } }
+  route: {
+    readonly current: { params?: { sessionID?: string } }
+    navigate(name: 'session', params: { sessionID: string }): void
+  }
   state: {
     session: {
       get(id: string): { parentID?: string } | undefined
@@ -25,15 +29,21 @@ delete process.env[SESSION_FILE_VARIABLE]
  */
 export default {
   id: 'quorvane.notes',
-  async tui({ event, route, state }: Interface): Promise<void> {
+  async tui({ event, renderer, route, state }: Interface): Promise<void> {
+    function sessionInSight() {
+      const shown = route.current.params?.sessionID
+      let own = shown
+      for (let id = shown; id; id = state.session.get(id)?.parentID) own = id
+      return { shown, own }
+    }
     const notes = createNoteTaker((note) => {
       if (file) writeFileSync(file, JSON.stringify(note))
     })
     for (const type of TOLD_BY_OPENCODE) {
       event.on(type, ({ properties }) => {
         try {
-          const shown = route.current.params?.sessionID
-          if (shown) notes.enter(state.session.get(shown)?.parentID ?? shown)
+          const { own } = sessionInSight()
+          if (own) notes.enter(own)
           const { id, sessionID = '' } = properties
           const isAsked = () => state.session.permission(sessionID).some((question) => question.id === id)
           // It may be set to say yes by itself.
@@ -43,5 +53,10 @@ export default {
         }
       })
     }
+    // A sub-agent's session has no field, and a message would be lost. The one that comes in sight takes it in the same moment.
+    renderer.keyInput?.on('paste', () => {
+      const { shown, own } = sessionInSight()
+      if (own && own !== shown) route.navigate('session', { sessionID: own })
+    })
   },
 }
