@@ -520,8 +520,12 @@ describe('commits', () => {
       call('gitCommitOutcome', { projectLocation, requestId: 'lost', sent: { message, after } })
     folder.git('commit', '--allow-empty', '-m', 'Mend it\n\nIt was broken.\n\nIssue: 12')
     folder.git('commit', '--allow-empty', '-m', 'By an agent')
+    folder.git('commit', '--allow-empty', '-m', '[SHOP-7] Sweep')
+    folder.git('-c', 'user.email=other@example.com', 'commit', '--allow-empty', '-m', 'Bake it')
     expect(await ask('Mend it\n\n\nIt was broken.')).toEqual({ made: {} })
-    expect(await ask('Bake it')).toEqual({ isMissing: true })
+    expect(await ask('Sweep')).toEqual({ made: {} })
+    for (const other of ['Mend', 'Mend it', 'It was broken.', 'By', 'Bake it'])
+      expect(await ask(other), other).toEqual({ isMissing: true })
   })
 })
 

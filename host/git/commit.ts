@@ -41,17 +41,34 @@ export async function commit(folder: string, options: CommitOptions): Promise<vo
 
 const MAX_LOOKED_AT = 100
 
-/** Whether the branch has got a commit with this message since. Hooks may have added to it. */
+/** Whether the user's commit with this message has reached the branch since. Others may write the same. */
 export async function hasCommit(
   folder: string,
   { message, after }: { message: string; after?: string | undefined },
 ): Promise<boolean> {
+  const identity = await git(folder, ['var', 'GIT_COMMITTER_IDENT']).catch(() => '')
+  const [committer = ''] = /<.*>/.exec(identity) ?? []
   const range = after ? `${after}..HEAD` : 'HEAD'
-  const args = ['log', `--max-count=${MAX_LOOKED_AT}`, '--format=%B%x00', range, '--']
+  const own = ['--no-use-mailmap', '--fixed-strings', `--committer=${committer}`]
+  const args = ['log', '-z', `--max-count=${MAX_LOOKED_AT}`, '--format=%B', ...own, range, '--']
   // There may be no commit at all.
   const log = await git(folder, args).catch(() => '')
-  const plain = (text: string) => text.trim().replace(/\s+/g, ' ')
-  return log.split('\0').some((made) => plain(made).includes(plain(message)))
+  return log.split('\0').some((made) => isMadeFrom(linesOf(message), linesOf(made)))
+}
+
+const linesOf = (text: string) =>
+  text
+    .split('\n')
+    .map((line) => line.trim().replace(/\s+/g, ' '))
+    .filter(Boolean)
+
+/** Hooks put the number of an issue in front, and trailers at the end. */
+function isMadeFrom([subject, ...body]: string[], [madeSubject = '', ...madeBody]: string[]): boolean {
+  return (
+    [madeSubject, madeSubject.replace(/^\S*\d\S* ([-:|] )?/, '')].includes(subject!) &&
+    body.every((line, index) => line === madeBody[index]) &&
+    madeBody.slice(body.length).every((line) => /^[\w-]+(:| #\d)/.test(line))
+  )
 }
 
 async function commitStaged(folder: string, { message, shown }: CommitOptions): Promise<void> {
