@@ -460,7 +460,9 @@ describe('with a remote', () => {
     const told = () =>
       socket.frames
         .flatMap((frame) => (frame.type === 'event' && isRecord(frame.event) ? [frame.event] : []))
-        .flatMap(({ type, submodules }) => (type === 'submodules-unpushed' ? [submodules] : []))
+        .flatMap(({ type, folder, submodules }) =>
+          type === 'submodules-unpushed' && folder === mine.path ? [submodules] : [],
+        )
     const push = () => call('gitPush', { projectLocation: mine.location })
 
     // Work on another branch there is nobody's business.

@@ -68,7 +68,7 @@ export function createGitProcedures(
     // Their remotes may be slow to answer.
     const missing = findMissing(folder, links).catch(() => [])
     void missing.then((submodules) => {
-      if (submodules.length > 0) host.events.publish({ type: 'submodules-unpushed', submodules })
+      if (submodules.length > 0) host.events.publish({ type: 'submodules-unpushed', folder, submodules })
     })
   }
   const syncFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitSync'>) => {

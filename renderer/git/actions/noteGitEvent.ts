@@ -1,7 +1,7 @@
 import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { tellOfStash } from './stashNotices.ts'
+import { listBelow, tellOfStash } from './stashNotices.ts'
 
 /** Takes any event of a host. */
 export function noteGitEvent(event: { type: string }): void {
@@ -11,8 +11,8 @@ export function noteGitEvent(event: { type: string }): void {
     tellOfStash({ ...outcome, stashPreserved: true }, folder)
   }
   if (event.type === 'submodules-unpushed') {
-    const { submodules } = event as HostEventOf<'submodules-unpushed'>
+    const { folder, submodules } = event as HostEventOf<'submodules-unpushed'>
     const text = t('What you pushed needs commits of submodules that were never pushed. Push those, too.')
-    toast.warning(text, { description: submodules.join('\n'), timeout: 0 })
+    toast.warning(text, { description: listBelow(folder, submodules), timeout: 0 })
   }
 }

@@ -22,7 +22,11 @@ export const stillInStash = ({ keptStash }: { keptStash?: string | undefined }):
 
 function warnOfLeftFiles(files: readonly string[], folder?: string): void {
   toast.warning(t('Some files have changed meanwhile, so your changes to them are still in the stash.'), {
-    description: [...(folder === undefined ? [] : [`${folder}:`]), ...files].join('\n'),
+    description: listBelow(folder, files),
     timeout: 0,
   })
 }
+
+/** Every window hears of it, also those that show another project. */
+export const listBelow = (folder: string | undefined, files: readonly string[]): string =>
+  [...(folder === undefined ? [] : [`${folder}:`]), ...files].join('\n')

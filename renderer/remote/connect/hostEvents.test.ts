@@ -121,9 +121,9 @@ it.each([
   ],
   [
     'submodules that a push has left behind',
-    { type: 'submodules-unpushed', submodules: ['lib'] },
+    { type: 'submodules-unpushed', folder: '/w', submodules: ['lib'] },
     warn,
-    [expect.stringContaining('submodules'), { description: 'lib', timeout: 0 }],
+    [expect.stringContaining('submodules'), { description: '/w:\nlib', timeout: 0 }],
   ],
 ])('tells of %s under the ids that this window has for them', (_what, event, told, payload) => {
   tell(event)

@@ -84,8 +84,12 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text, submodule: text.optional() }),
-    /** A push has named commits of theirs that no remote has. */
-    z.object({ type: z.literal('submodules-unpushed'), submodules: z.array(text) }),
+    /** A push from this folder has named commits of theirs that no remote has. */
+    z.object({
+      type: z.literal('submodules-unpushed'),
+      folder: text.optional(),
+      submodules: z.array(text),
+    }),
     /** Git has let go of the worktree, but its folder couldn't be deleted. */
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
     /** Changes that were set aside for a merge didn't all come back after it. */
