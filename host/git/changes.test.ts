@@ -180,11 +180,19 @@ describe('staging and reverting', () => {
     folder.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', inner.path, 'inner')
     folder.git('commit', '--quiet', '--message=x')
     folder.write({ 'inner/a': '2' })
+    const [changed] = (await call('getGitStatus', { projectLocation })).unstaged
+    expect(changed).toMatchObject({ path: 'inner', hasOnlyOwnChanges: true, isRepository: true })
     await expect(call('gitRevert', { projectLocation, filePath: 'inner' })).rejects.toThrow(/of its own/)
     await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toThrow(
       /submodule/,
     )
     expect(folder.read('inner/a')).toBe('2')
+    // Another commit there is something to commit here, too.
+    const { git: gitInside } = testFolder(join(folder.path, 'inner'))
+    gitInside('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
+    const [moved] = (await call('getGitStatus', { projectLocation })).unstaged
+    expect(moved).toMatchObject({ path: 'inner', isRepository: true })
+    expect(moved).not.toHaveProperty('hasOnlyOwnChanges')
     rmSync(join(folder.path, 'inner'), { recursive: true })
     await call('gitRevert', { projectLocation, filePath: 'inner' })
     expect(folder.git('status', '--porcelain')).toBe('')

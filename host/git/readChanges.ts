@@ -1,6 +1,9 @@
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git, LITERAL } from './git.ts'
 
+/** The mode of a submodule, or of any other repository that is linked in this one. */
+export const LINK = '160000'
+
 export type Changes = { files: GitFileChange[]; conflicts: GitFileChange[] }
 
 type Options = {
@@ -59,7 +62,7 @@ function parseChanges(output: string, staged: boolean): Changes {
       const path = records[(index += 1)]!
       // A file that became a link, or the other way round, counts as modified.
       const status = letter === 'T' ? 'M' : letter
-      const [, , oldBlob, newBlob] = record.split(' ')
+      const [, mode, oldBlob, newBlob] = record.split(' ')
       const change = {
         path,
         ...(oldPath !== undefined && { oldPath }),
@@ -68,6 +71,7 @@ function parseChanges(output: string, staged: boolean): Changes {
         insertions: 0,
         deletions: 0,
         revision: staged ? `${oldBlob}:${newBlob}` : oldBlob,
+        ...(mode === LINK && { isRepository: true }),
       }
       if (letter === 'U') conflicts.set(path, change)
       // A conflict is listed once more with what differs from our side.

@@ -83,7 +83,7 @@ async function readWithCounts(
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
   const { conflicts } = found.changed
-  // There are no lines to count in these, and git's diffs leave them out.
+  // There are no lines to count in these, and git's diffs leave most of them out.
   const submodules = found.changed.files.filter((file) => !isCommittable(file))
   const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([

@@ -1,7 +1,7 @@
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
-import { type Changes, HERE } from './readChanges.ts'
+import { type Changes, HERE, LINK } from './readChanges.ts'
 import { currentBranch, type Head } from './readHead.ts'
 import type { Repository } from './repository.ts'
 
@@ -59,14 +59,16 @@ export async function readSummary(
         Object.assign(head, { tracking: upstream, ahead: Number(values[0]), behind: -Number(values[1]) || 0 })
     } else if (kind === '?') {
       const path = record.slice(2)
-      if (!hidden.has(path)) untracked.push(fileChange(below(path).replace(/\/$/, ''), '?', false))
+      if (hidden.has(path)) continue
+      const change = fileChange(below(path).replace(/\/$/, ''), '?', false)
+      untracked.push({ ...change, ...(path.endsWith('/') && { isRepository: true }) })
     } else if (kind === '!') ignored.push(below(record.slice(2)))
     else if (kind === 'u') {
       const revision = '0'.repeat(fieldsOf(record, 10)[9]!.length)
       changed.conflicts.push({ ...fileChange(below(fieldsOf(record, 10)[10]), 'U', false), revision })
     } else if (kind === '1' || kind === '2') {
       const fields = fieldsOf(record, kind === '1' ? 8 : 9)
-      const [, , submodule, , , , committed, indexed] = fields
+      const [, , submodule = '', , inIndex, inFolder, committed, indexed] = fields
       const path = below(fields.at(-1))
       const oldPath = kind === '2' ? below(records[(index += 1)]) : undefined
       const add = (letter = '.', isStaged: boolean, revision = '') => {
@@ -74,11 +76,14 @@ export async function readSummary(
         const change = fileChange(path, letter === 'T' ? 'M' : letter, isStaged)
         const files = isStaged ? staged : changed.files
         const hasOnlyNewFiles = !isStaged && submodule === 'S..U'
+        const hasOnlyOwnChanges = !isStaged && submodule.startsWith('S.M')
         files.push({
           ...change,
           ...(letter === 'R' && { oldPath }),
           revision,
           ...(hasOnlyNewFiles && { hasOnlyNewFiles }),
+          ...(hasOnlyOwnChanges && { hasOnlyOwnChanges }),
+          ...((isStaged ? inIndex : inFolder) === LINK && { isRepository: true }),
         })
       }
       add(states[0], true, `${committed}:${indexed}`)

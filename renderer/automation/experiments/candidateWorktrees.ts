@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ExperimentCandidate, Experiment } from '../../contracts/records/automation/experiment.ts'
-import { hasCommittable, type WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
+import { hasUncommitted, type WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -62,7 +62,7 @@ export async function commitCandidateChanges(
   candidate: ExperimentCandidate,
   message: string,
 ): Promise<void> {
-  if (!hasCommittable(await requireCandidateBranch(projectLocation, candidate))) return
+  if (!hasUncommitted(await requireCandidateBranch(projectLocation, candidate))) return
   await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
     // All that is listed may be a repository that was cloned to be read.
     if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error

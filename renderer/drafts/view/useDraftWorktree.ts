@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { refreshProjectBranches } from '../../composer/branches/branchActions.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { hasCommittable } from '../../contracts/records/git/gitStatus.ts'
+import { hasUncommitted } from '../../contracts/records/git/gitStatus.ts'
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
@@ -32,7 +32,7 @@ export function useDraftWorktree(
   )
   const isRepository = useGitStatusStore((git) => git.statuses[projectId]?.isRepo)
   const hasChanges = useGitStatusStore(({ statuses: { [projectId]: status } }) =>
-    Boolean(status && hasCommittable(status)),
+    Boolean(status && hasUncommitted(status)),
   )
   // The branch that new worktrees start from may have been deleted since it was chosen.
   const usualBase = useGitStatusStore(({ branches: { [projectId]: list } }) =>

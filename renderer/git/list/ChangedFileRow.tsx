@@ -79,7 +79,14 @@ export const ChangedFileRow = memo(function ChangedFileRow({
           </span>
         )}
         {!isCommittable(file) && (
-          <span title={t('This submodule has new files. Commit them there.')} className="shrink-0 text-muted">
+          <span
+            title={
+              file.hasOnlyNewFiles
+                ? t('This submodule has new files. Commit them there.')
+                : t('This submodule has changed files. Commit them there.')
+            }
+            className="shrink-0 text-muted"
+          >
             <FolderGit2 aria-hidden className="size-3" />
           </span>
         )}

@@ -9,18 +9,20 @@ import { discardAll, discardFile, openInEditor, toggleAllStaged, toggleStaged } 
 export type RowAction = ContextMenuItem & { run: () => Promise<void> }
 
 export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
-  const { staged, status } = file
+  const { staged, status, isRepository } = file
   const { watchingReason } = review
-  // It is a folder, and what lies in there is changed there.
+  // What lies in there is changed there.
   if (!isCommittable(file)) return []
   const actions: (RowAction | false)[] = [
-    status !== 'D' && {
-      id: 'open',
-      label: t('Open in editor'),
-      icon: <FilePen />,
-      run: () => openInEditor(review, file),
-    },
+    !isRepository &&
+      status !== 'D' && {
+        id: 'open',
+        label: t('Open in editor'),
+        icon: <FilePen />,
+        run: () => openInEditor(review, file),
+      },
     !watchingReason &&
+      !isRepository &&
       !staged &&
       status !== 'U' && {
         id: 'discard',

@@ -24,7 +24,13 @@ it.each([
     'one with new files in a submodule',
     { unstaged: [testChange('lib', { hasOnlyNewFiles: true })] },
     {},
-    { emptyState: undefined, hasSomethingToCommit: false, canSync: true },
+    { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: 'main' },
+  ],
+  [
+    'one with changed files in a submodule',
+    { unstaged: [testChange('lib', { hasOnlyOwnChanges: true })] },
+    {},
+    { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: undefined },
   ],
   [
     "an experiment's",

@@ -2,6 +2,7 @@ import {
   type GitFileChange,
   type GitStatusEntry,
   hasCommittable,
+  hasUncommitted,
 } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { isMergedAndDeleted, isMergedByPullRequest } from '../../state/git/pullRequests/badgeState.ts'
@@ -44,7 +45,8 @@ export function reviewFacts(
     hasSomethingToCommit,
     canSync: status.hasRemote && !isMergedAndDeleted(pullRequest, status),
     emptyState: emptyStateOf(status),
-    sourceToMergeInto: (isWorktree && !hasSomethingToCommit && hasWorkToMerge && sourceBranch) || undefined,
+    sourceToMergeInto:
+      (isWorktree && !isMerging && !hasUncommitted(status) && hasWorkToMerge && sourceBranch) || undefined,
     sourceToPull:
       sourceBranch && sourceAhead > 0 && !isMerging
         ? { branch: sourceBranch, count: sourceAhead }

@@ -15,7 +15,7 @@ import {
   Ungroup,
 } from 'lucide-react'
 import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
-import { hasCommittable } from '../../contracts/records/git/gitStatus.ts'
+import { hasUncommitted } from '../../contracts/records/git/gitStatus.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
@@ -168,7 +168,7 @@ function useCheckoutLines({ thread, project, showProjectActions }: Props, isFree
   const worktreeGit = useWorktreeGitSubmenu(project.id, worktreePath ?? '', review)
   const runAction = useRunActionSubmenu(project, worktreePath)
   const hasChanges = useGitStatusStore(({ statuses: { [project.id]: status } }) =>
-    Boolean(status && hasCommittable(status)),
+    Boolean(status && hasUncommitted(status)),
   )
   if (!isFree) return worktreePath ? [runAction] : []
   if (worktreePath)

@@ -14,11 +14,16 @@ export const GitFileChangeSchema = lazy(() =>
     revision: text.optional(),
     /** A submodule that only has new files. No commit here takes them, and they are in nobody's way. */
     hasOnlyNewFiles: flag.optional(),
+    /** A submodule on the commit that it had, with changed files. No commit here takes them, but merges wait for them. */
+    hasOnlyOwnChanges: flag.optional(),
+    /** A repository in this one, such as a submodule. */
+    isRepository: flag.optional(),
   }),
 )
 export type GitFileChange = z.infer<typeof GitFileChangeSchema>
 
-export const isCommittable = ({ hasOnlyNewFiles }: GitFileChange): boolean => !hasOnlyNewFiles
+export const isCommittable = ({ hasOnlyNewFiles, hasOnlyOwnChanges }: GitFileChange): boolean =>
+  !hasOnlyNewFiles && !hasOnlyOwnChanges
 
 export const GitRemoteInfoSchema = lazy(() =>
   z.looseObject({ url: text, platform: text, owner: text, repo: text }),
@@ -59,6 +64,10 @@ export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
 
 export const hasCommittable = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
   staged.length > 0 || unstaged.some(isCommittable)
+
+/** Whether there is anything that a merge or a switch of branches should wait for. */
+export const hasUncommitted = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
+  staged.length > 0 || unstaged.some(({ hasOnlyNewFiles }) => !hasOnlyNewFiles)
 
 export const WorktreeInfoSchema = lazy(() =>
   z.looseObject({ path: nonEmpty, branch: text, commit: text, isMain: flag }),

@@ -1,7 +1,7 @@
 import {
   type BranchList,
   type GitStatusEntry,
-  hasCommittable,
+  hasUncommitted,
   type WorktreeInfo,
 } from '../../../../contracts/records/git/gitStatus.ts'
 import { type Message, msg } from '../../../../frame/text/t.ts'
@@ -81,7 +81,7 @@ function reasonForAll(facts: Facts): CheckoutReason | undefined {
 }
 
 export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
-  hasCommittable(status) || (status.conflictFiles ?? []).length > 0 || status.mergeInProgress === true
+  hasUncommitted(status) || (status.conflictFiles ?? []).length > 0 || status.mergeInProgress === true
 
 /**
  * Which side does not have the commit that the pull request shows, if any. Without this check the user would get to work
