@@ -743,6 +743,13 @@ describe('worktrees', () => {
     ])
     const { worktrees } = await call('gitListWorktrees', { projectLocation })
     expect(worktrees.map((worktree) => worktree.path)).toEqual([path, made.path])
+
+    const worktreeLocation = testFolder(made.path).location
+    await call('gitCommit', { projectLocation: worktreeLocation, message: 'x', addAll: true })
+    const merge = { projectLocation, worktreeLocation, worktreeBranch: 'x', sourceBranch: 'main' }
+    expect(await call('gitMergeToSource', merge)).toMatchObject({
+      error: expect.stringContaining('outside this project: other.') as string,
+    })
     await call('gitRemoveWorktree', { projectLocation, path: made.path, force: true, deleteBranch: true })
     expect(existsSync(join(worktreeRoot, 'x'))).toBe(false)
   })

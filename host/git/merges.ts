@@ -11,12 +11,13 @@ import { findRemoteBranch, hasBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
-import { GitFailure } from './gitFailure.ts'
+import { GitFailure, listSome } from './gitFailure.ts'
 import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { mergeHookFailure } from './hookFailure.ts'
 import { hasChanges, isPushed } from './keptElsewhere.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
-import { listLinked, listWithOwnWork } from './ownWorkInside.ts'
+import { listChangesOutside, listLinked, listWithOwnWork } from './ownWorkInside.ts'
+import { HERE } from './readChanges.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
@@ -75,12 +76,7 @@ export async function mergeToSource(
     if (keepsWorktree && record.startsWith('1 .M S..U ')) continue
     // No commit takes another repository along, and none needs one that was only cloned to be read.
     const repository = /^\? (.+)\/$/s.exec(record)?.[1]
-    if (repository === undefined) {
-      return {
-        merged: false,
-        error: 'The worktree has uncommitted changes. Commit them or throw them away first.',
-      }
-    }
+    if (repository === undefined) return { merged: false, error: await describeUncommitted(worktreeFolder) }
     inner.push(repository)
   }
   const repository = await requireRepository(worktreeFolder)
@@ -135,6 +131,15 @@ export async function mergeToSource(
       : sentence
     return { merged: false, error }
   })
+}
+
+/** Where all of them lie outside a project that is a part of its repository, its user would look for them in vain. */
+async function describeUncommitted(worktreeFolder: string): Promise<string> {
+  const here = await git(worktreeFolder, ['status', '--porcelain', ...HERE])
+  const outside = here === '' ? await listChangesOutside(worktreeFolder) : []
+  return outside.length > 0
+    ? `The worktree has uncommitted changes outside this project: ${listSome(outside)}. Commit them there or throw them away first.`
+    : 'The worktree has uncommitted changes. Commit them or throw them away first.'
 }
 
 /** Agents make worktrees for their helpers, of which git says nothing in the one around them. */
