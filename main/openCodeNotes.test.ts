@@ -45,6 +45,10 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
   expect(navigate).toHaveBeenCalledWith('session', { sessionID: 'second' })
   expect(told('first', 'idle')).toEqual({ session_id: 'second', state: 'done' })
   // What fails here must not reach OpenCode.
+  navigate.mockImplementationOnce(() => {
+    throw new Error('No such page.')
+  })
+  paste()
   rmSync(dirname(file), { recursive: true })
   tell('session.status', { sessionID: 'second', status: { type: 'busy' } })
 })

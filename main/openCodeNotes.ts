@@ -4,7 +4,7 @@ import { createNoteTaker, type OpenCodeEvent, TOLD_BY_OPENCODE } from './opencod
 
 type Interface = {
   event: { on(type: string, listener: (event: Pick<OpenCodeEvent, 'properties'>) => void): void }
-  renderer: { keyInput?: { on(type: 'paste', listener: () => void): void } }
+  renderer?: { keyInput?: { on(type: 'paste', listener: () => void): void } }
   route: {
     readonly current: { params?: { sessionID?: string } }
     navigate(name: 'session', params: { sessionID: string }): void
@@ -41,22 +41,31 @@ export default {
     })
     for (const type of TOLD_BY_OPENCODE) {
       event.on(type, ({ properties }) => {
-        try {
+        withoutHarm(() => {
           const { own } = sessionInSight()
           if (own) notes.enter(own)
           const { id, sessionID = '' } = properties
           const isAsked = () => state.session.permission(sessionID).some((question) => question.id === id)
           // It may be set to say yes by itself.
           if (type !== 'permission.asked' || isAsked()) notes.read({ type, properties })
-        } catch {
-          // The disk may be full, or a later OpenCode tell other things. It would lose the events behind this one.
-        }
+        })
       })
     }
     // A sub-agent's session has no field, and a message would be lost. The one that comes in sight takes it in the same moment.
-    renderer.keyInput?.on('paste', () => {
-      const { shown, own } = sessionInSight()
-      if (own && own !== shown) route.navigate('session', { sessionID: own })
-    })
+    renderer?.keyInput?.on('paste', () =>
+      withoutHarm(() => {
+        const { shown, own } = sessionInSight()
+        if (own && own !== shown) route.navigate('session', { sessionID: own })
+      }),
+    )
   },
+}
+
+/** The disk may be full, or another OpenCode know other things. It would lose the events behind this one, or what is pasted. */
+function withoutHarm(act: () => void): void {
+  try {
+    act()
+  } catch {
+    // It works all the same.
+  }
 }
