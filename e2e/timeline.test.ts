@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import {
   conversationShown,
@@ -394,9 +395,10 @@ journey(
     await (await enterComposer()).fill(scripted('What is this?', { say: 'The shop.' }))
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('The shop.', { exact: true }).waitFor()
-    const photo = page.locator('[data-user-message]').last().locator('img')
-    await expect
-      .poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth))
-      .toBeGreaterThan(0)
+    const widthOf = (photo: Locator) => photo.evaluate((image: HTMLImageElement) => image.naturalWidth)
+    const tile = page.locator('[data-user-message]').last().locator('img')
+    await expect.poll(() => widthOf(tile)).toBeGreaterThan(0)
+    await press(tile)
+    await expect.poll(() => widthOf(page.getByRole('dialog').locator('img').first())).toBeGreaterThan(0)
   },
 )

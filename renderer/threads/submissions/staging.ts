@@ -124,8 +124,9 @@ export async function stageSubmissionAttachments(
     const hostPath = await upload(name, bytes)
     uploaded.set(path, { path: hostPath, mimeType })
     // The message goes on showing it: its small form is still to be made there, and has the same slow way back.
-    if (SHOWN_EVERYWHERE.test(mimeType))
-      await imagesFor(target)?.admitPath(hostPath, { bytes, contentType: mimeType }, 'card')
+    if (!SHOWN_EVERYWHERE.test(mimeType)) continue
+    for (const size of ['card', undefined])
+      await imagesFor(target)?.admitPath(hostPath, { bytes, contentType: mimeType }, size)
   }
   const onHost = segments.map((segment) =>
     segment.kind === 'attachment' ? { ...segment, ...uploaded.get(segment.path) } : segment,
