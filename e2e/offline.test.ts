@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserContext, Page, Worker } from 'playwright-core'
@@ -48,12 +48,16 @@ journey(
     const { page, press, reload, world } = app
     const { bakery } = world.projects
     const hook = '.git/hooks/pre-commit'
-    bakery.write({ [hook]: '#!/bin/sh\nuntil [ -e .git/go ]; do sleep 0.1; done\necho Too sweet.\nexit 1\n' })
+    bakery.write({
+      [hook]:
+        '#!/bin/sh\n: > .git/began\nuntil [ -e .git/go ]; do sleep 0.1; done\necho Too sweet.\nexit 1\n',
+    })
     chmodSync(join(bakery.path, hook), 0o755)
     await openReview(app)
     await page.getByRole('textbox', { name: 'Commit message' }).last().fill('More sugar')
     await press(page.getByRole('button', { name: 'Commit and push', exact: true }))
     await page.getByText('Committing…').waitFor()
+    await expect.poll(() => existsSync(join(bakery.path, '.git/began'))).toBe(true)
     await page.context().setOffline(true)
     await reload()
     await page.getByText('Committing…').waitFor({ state: 'detached' })
