@@ -111,6 +111,14 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     expect(fork.pullRequests).toHaveLength(2)
   })
 
+  it('goes to the main branch by its present name, also when it is asked again', async () => {
+    world.shop.renameBranch('main', 'trunk')
+    const created = await world.call('ghCreatePr', request)
+    expect(created).toMatchObject({ number: 1, baseBranch: 'trunk' })
+    expect(await world.call('ghCreatePr', request)).toEqual(created)
+    expect(world.shop.pullRequests).toHaveLength(1)
+  })
+
   it.each([
     ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
     [

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import type { ProcedurePayload } from '../../../renderer/contracts/procedures/catalogue.ts'
 import type { PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import { checkRef } from '../../git/checkNames.ts'
@@ -50,24 +51,47 @@ export async function createPullRequest(
   const head = (await readPushedNames(forge.folder)).get(branch) ?? branch
   const { owner, name, fork } = forge
 
-  const { repository } = await forge.query(FIND, { owner, name, head, base }, FoundSchema)
-  const headRefName = fork ? `${fork.owner}:${head}` : head
-  const input = { repositoryId: repository.id, headRefName, baseRefName: base, title, body, draft }
   // A stranger's fork may have a branch of the same name.
-  const create = () =>
-    forge.query(CREATE, { input }, CreatedSchema).catch((error: Error) => {
-      // Worktrees often come from a branch that is itself still in work.
-      const missing = /(Base|Head) ref must be a branch/.exec(error.message)?.[1]
-      if (!missing) throw error
-      const name = missing === 'Base' ? base : head
-      return refuse('forge_branch_missing', `The branch "${name}" isn't on the remote yet. Push it first.`)
-    })
-  let pullRequest = repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge))
-  if (!pullRequest) {
-    await refuseUnseen(forge, repository.all.totalCount > 0)
-    pullRequest = (await create()).createPullRequest.pullRequest
+  const find = async (target: string) => {
+    const { repository } = await forge.query(FIND, { owner, name, head, base: target }, FoundSchema)
+    return { repository, open: repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge)) }
   }
-  return toSummary(pullRequest, sourceOf(forge, repository), forge)
+  const create = async (repositoryId: string, target: string) => {
+    const headRefName = fork ? `${fork.owner}:${head}` : head
+    const input = { repositoryId, headRefName, baseRefName: target, title, body, draft }
+    return (await forge.query(CREATE, { input }, CreatedSchema)).createPullRequest.pullRequest
+  }
+
+  const { repository, open } = await find(base)
+  if (open) return toSummary(open, sourceOf(forge, repository), forge)
+  await refuseUnseen(forge, repository.all.totalCount > 0)
+  const created = await create(repository.id, base).catch(async (error: Error) => {
+    const missing = /(Base|Head) ref must be a branch/.exec(error.message)?.[1]
+    if (!missing) throw error
+    const renamed = missing === 'Base' ? await findPresentName(forge, base) : undefined
+    if (renamed) return (await find(renamed)).open ?? create(repository.id, renamed)
+    // Worktrees often come from a branch that is itself still in work.
+    const absent = missing === 'Base' ? base : head
+    return refuse('forge_branch_missing', `The branch "${absent}" isn't on the remote yet. Push it first.`)
+  })
+  return toSummary(created, sourceOf(forge, repository), forge)
+}
+
+const BranchSchema = z.object({ name: z.string() })
+
+/**
+ * The main branch may have been renamed on the forge, and still have its former name in the clone. Pushed, it would come back
+ * there beside the new one. The forge leads on from a former name, but only who reads a branch.
+ */
+async function findPresentName(
+  { repository, rest }: ForgeReach,
+  branch: string,
+): Promise<string | undefined> {
+  const answer = await rest(`repos/${repository}/branches/${encodeURIComponent(branch)}`).catch(
+    () => undefined,
+  )
+  const present = answer && BranchSchema.safeParse(parseJson(answer)).data?.name
+  return present === branch ? undefined : present
 }
 
 /**

@@ -68,14 +68,16 @@ export const actionsRoutes: RestRoute[] = [
   {
     method: 'GET',
     path: /^$/,
-    answer: ({ nameWithOwner }) => ({ body: { full_name: nameWithOwner, default_branch: 'main' } }),
+    answer: ({ nameWithOwner, mainBranch }) => ({
+      body: { full_name: nameWithOwner, default_branch: mainBranch },
+    }),
   },
   {
     method: 'GET',
     path: /^contents\/(.+)$/,
     answer(repository, { parts: [path], query }) {
       try {
-        return { body: repository.git('show', `${query.get('ref') ?? 'main'}:${path}`) }
+        return { body: repository.git('show', `${query.get('ref') ?? repository.mainBranch}:${path}`) }
       } catch {
         return notFound
       }

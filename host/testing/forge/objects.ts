@@ -58,7 +58,7 @@ export function repositoryObject(repository: ForgeRepository, people: readonly F
     mergeCommitAllowed: methods.includes('MERGE'),
     squashMergeAllowed: methods.includes('SQUASH'),
     rebaseMergeAllowed: methods.includes('REBASE'),
-    defaultBranchRef: { name: 'main' },
+    defaultBranchRef: { name: repository.mainBranch },
     labels: (wanted: { first: number; query?: string }) =>
       connection(repository.labels.filter((label) => !wanted.query || label.name.includes(wanted.query)))(
         wanted,

@@ -75,11 +75,21 @@ export function createRepository(options: {
     readers: [] as string[],
     rules: {} as ForgeRules,
     methods: ['MERGE', 'SQUASH', 'REBASE'],
+    get mainBranch(): string {
+      return git('symbolic-ref', '--short', 'HEAD').trim()
+    },
+    /** What branches are called now, by the names that they had before. */
+    formerBranches: new Map<string, string>(),
+    renameBranch(from: string, to: string): void {
+      git('branch', '--move', from, to)
+      repository.formerBranches.set(from, to)
+      for (const one of repository.pullRequests) if (one.base === from) one.base = to
+    },
 
     /** Pushes a commit, as a colleague would. A branch that isn't there starts at main. */
     commit(branch: string, message: string, files: Record<string, string>, author = 'Robin Baker'): string {
       const data = (content: string) => `data ${Buffer.byteLength(content)}\n${content}\n`
-      const parent = resolve(`refs/heads/${branch}`) ? branch : 'main'
+      const parent = resolve(`refs/heads/${branch}`) ? branch : repository.mainBranch
       const changes = Object.entries(files).map(
         ([path, content]) => `M 100644 inline ${path}\n${data(content)}`,
       )
@@ -92,7 +102,7 @@ export function createRepository(options: {
 
     /** Opens one for a branch that is there. */
     open(fields: NewPullRequest): ForgePullRequest {
-      const { head, base = 'main' } = fields
+      const { head, base = repository.mainBranch } = fields
       const headOid = resolve(`refs/heads/${head}`)
       const baseOid = resolve(`refs/heads/${base}`)
       if (!headOid || !baseOid) throw new Error(`${name} has no branch ${headOid ? base : head}.`)

@@ -30,6 +30,16 @@ export const restRoutes: RestRoute[] = [
   ...actionsRoutes,
   {
     method: 'GET',
+    path: /^branches\/([^/]+)$/,
+    /** The forge redirects from a former name, which `gh` follows. */
+    answer({ resolve, formerBranches }, { parts: [asked] }) {
+      const name = formerBranches.get(asked!) ?? asked!
+      const sha = resolve(`refs/heads/${name}`)
+      return sha ? { body: { name, commit: { sha } } } : notFound
+    },
+  },
+  {
+    method: 'GET',
     path: /^pulls\/(\d+)$/,
     answer(repository, { parts: [number], accept }) {
       const pullRequest = repository.pullRequests.find((one) => one.number === Number(number))
