@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { expect, it } from 'vitest'
-import { testRepository, type TestFolder } from './testRepository.ts'
+import { expect, it, vi } from 'vitest'
+import { testFolder, testRepository, type TestFolder } from './testRepository.ts'
 import { watchCheckout } from './watchCheckout.ts'
 
 it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boolean]>([
@@ -27,5 +27,25 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
   })
   await watch.complete
   expect(Math.max(...times) > began).toBe(isTold)
+  await watch.close()
+})
+
+it('tells of a commit in a submodule, after which there is something to commit here', async () => {
+  const library = testRepository({ a: '1' })
+  const folder = testRepository({ b: '1' })
+  folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
+  folder.git('commit', '--quiet', '--message=x')
+  const told = vi.fn()
+  const watch = await watchCheckout(folder.path, {
+    withBranches: true,
+    ignoredFolders: () => Promise.resolve([]),
+    changed: told,
+    failed: () => undefined,
+  })
+  await watch.complete
+  told.mockClear()
+  const { git } = testFolder(join(folder.path, 'my lib'))
+  git('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
+  await expect.poll(() => told.mock.calls).toContainEqual(['git'])
   await watch.close()
 })

@@ -2,7 +2,8 @@ import { existsSync, lstatSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import { listIgnoredFolders } from './ignoredFolders.ts'
-import { findRepository } from './repository.ts'
+import { listLinks } from './keepSubmoduleCommits.ts'
+import { findCheckout, findRepository } from './repository.ts'
 
 /**
  * `files`: something in the folder changed. `git`: a commit or what is staged. `branches`: what all checkouts of the
@@ -32,7 +33,7 @@ type Options = {
 export type CheckoutWatch = {
   /** Not where there was no repository when it began. */
   seesCommits: boolean
-  /** Nothing tells of their commits. */
+  /** Nothing tells of commits in those that came since, or that lie in others. */
   hasSubmodules: boolean
   /** Resolves when no change is missed any more. A large folder takes long. */
   complete: Promise<unknown>
@@ -92,6 +93,11 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     if (event === 'rename' && name === '.git') options.changed('branches')
   })
   let lookAgain: NodeJS.Timeout | undefined
+  const hasSubmodules = repository !== undefined && existsSync(join(repository.root, '.gitmodules'))
+  if (hasSubmodules) {
+    const moves = await listSubmoduleMoves(folder).catch(() => [])
+    if (moves.length > 0) start(moves, 'git', () => false)
+  }
   if (repository) {
     const { gitDir, commonDir } = repository
     const isLock = (path: string) => path.endsWith('.lock')
@@ -120,13 +126,21 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
   return {
     seesCommits: repository !== undefined,
-    hasSubmodules: repository !== undefined && existsSync(join(repository.root, '.gitmodules')),
+    hasSubmodules,
     complete: Promise.all(beginnings),
     async close() {
       clearTimeout(lookAgain)
       await Promise.all(watchers.map((watcher) => watcher.close()))
     },
   }
+}
+
+/** The files in which git notes each commit that a submodule is moved to. */
+async function listSubmoduleMoves(folder: string): Promise<string[]> {
+  const checkouts = await Promise.all(
+    (await listLinks(folder)).map((path) => findCheckout(join(folder, path))),
+  )
+  return checkouts.flatMap((checkout) => (checkout ? join(checkout.gitDir, 'logs', 'HEAD') : []))
 }
 
 /** Looking at more takes longer than asking git again. */
