@@ -58,7 +58,10 @@ it('says no to all sub-agents that ask for something, the reason left out, befor
   agent.noteState('blocked')
   let [questions, isAskedWhy] = [2, false]
   write.mockImplementation((key) => {
-    if (key === '\x1b') print((isAskedWhy = !isAskedWhy) ? 'Why not?' : 'May I?')
+    if (key === '\x1b') {
+      isAskedWhy = !isAskedWhy
+      print(isAskedWhy ? 'Why not?' : 'May I?')
+    }
     if (key !== '\r' || questions === 0) return
     expect(isAskedWhy).toBe(true)
     isAskedWhy = false

@@ -131,7 +131,9 @@ async function warmTerminal() {
   await prewarmTerminalSurface()
 }
 
-const warmBridge = async () => void (isBrowserHost() && (await preloadBridge()))
+async function warmBridge() {
+  if (isBrowserHost()) await preloadBridge()
+}
 
 const startQueue = {
   desktop: createPreloadQueue([
