@@ -5,8 +5,13 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { PendingNote } from '../actions/AgentActionButtonGroup.tsx'
-import { installRegistryAgent, removeRegistryAgent, updateRegistryAgent } from '../actions/registryActions.ts'
-import { registrySubject } from '../actions/usePendingActions.ts'
+import {
+  installRegistryAgent,
+  registryAgentKind,
+  removeRegistryAgent,
+  updateRegistryAgent,
+} from '../actions/registryActions.ts'
+import { programNote, registrySubject } from '../actions/usePendingActions.ts'
 import { AgentCard, type CardContext, CardSignIn, InstalledMark, LinkButton } from './AgentCard.tsx'
 import { isPresent, type PlacedAgent } from './placeRegistryAgents.ts'
 
@@ -16,7 +21,9 @@ export function RegistryAgentCard({ host, actions, placed, onOpenAgentSettings }
   const { agent, record, aliasKind, isFromRegistry, installedVersion = agent.version } = placed
   const { id, name, version } = agent
   const subject = registrySubject(id)
-  const note = actions.noteOf(subject)
+  const kind = record?.adapterKind ?? registryAgentKind(id)
+  const own = placed.statuses.find((status) => status.kind === kind)
+  const note = actions.noteOf(subject) ?? programNote(actions, kind, own)
   const button = { size: 'sm', variant: 'secondary', isDisabled: !host.isOnline } as const
 
   async function install() {
