@@ -224,7 +224,7 @@ function RegistryUpdateButton({
     <Button
       size="sm"
       variant="secondary"
-      isPending={actions.noteOf(subject) !== undefined}
+      isPending={actions.noteOf(subject) !== undefined || status.isInstalling === true}
       onPress={() => actions.run(subject, t('Updating…'), () => updateRegistryAgent(host, agentId))}
     >
       <ArrowUpCircle aria-hidden />
