@@ -48,14 +48,32 @@ export async function listBranches(folder: string, options: { includeRemote: boo
 export const hasBranch = (folder: string, branch: string) =>
   gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
 
-/** What a remote last showed of a branch that is nowhere else, as in the clone of a single other branch: `origin/main`. */
+/**
+ * What a remote last showed of a branch that is nowhere else, as in the clone of a single other branch: `origin/main`. The
+ * copies in the user's own fork stay behind while others go on in `upstream`, and then its branch is meant.
+ */
 export async function findRemoteBranch(folder: string, branch: string): Promise<string | undefined> {
   const places = ['refs/remotes/origin/', 'refs/remotes/*/'].map((place) => `${place}${branch}`)
-  const found = (await git(folder, ['for-each-ref', '--format=%(refname)', ...places]))
+  const found = (await git(folder, ['for-each-ref', '--format=%(objectname) %(refname)', ...places]))
     .split('\n')
-    .filter((name) => name.endsWith(`/${branch}`))
-  const ref = found.find((name) => name === places[0]) ?? found[0]
-  return ref?.slice('refs/remotes/'.length)
+    .filter((line) => line.endsWith(`/${branch}`))
+    .map((line) => line.split(' ') as [commit: string, ref: string])
+  const usual = found.find(([, ref]) => ref === `refs/remotes/origin/${branch}`) ?? found[0]
+  if (!usual) return undefined
+  // Any other remote may be somebody's fork, whose work nobody has looked at.
+  const original = found.find(([, ref]) => ref === `refs/remotes/upstream/${branch}`)
+  const hasMore =
+    original !== undefined &&
+    original[0] !== usual[0] &&
+    (await gitSucceeds(folder, ['merge-base', '--is-ancestor', usual[0], original[0]]))
+  const [, ref] = hasMore ? original : usual
+  return ref.slice('refs/remotes/'.length)
+}
+
+/** Settings with which git makes a branch from that of a remote, where only remotes have it. */
+export async function preferredRemote(folder: string, branch: string): Promise<string[]> {
+  const found = await findRemoteBranch(folder, branch)
+  return found === undefined ? [] : ['-c', `checkout.defaultRemote=${found.slice(0, -`/${branch}`.length)}`]
 }
 
 /**
@@ -94,10 +112,10 @@ export async function switchBranch(
   const switchTo = (...settings: string[]) =>
     takeBranch(folder, [...settings, 'switch', '--quiet', ...(createNew ? ['--create'] : []), name])
   await switchTo()
-    .catch((error: unknown) => {
+    .catch(async (error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
       // Other remotes have it too, as in the clone of a fork.
-      return switchTo('-c', 'checkout.defaultRemote=origin')
+      return switchTo(...(await preferredRemote(folder, name)))
     })
     .catch(async (error: unknown) => {
       throw (await describeChangesOutside(folder, error)) ?? error

@@ -7,7 +7,7 @@ import { discardFolder } from '../discardFolder.ts'
 import { isInside } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import type { HostContext } from '../hostContext.ts'
-import { findRemoteBranch, hasBranch } from './branches.ts'
+import { findRemoteBranch, hasBranch, preferredRemote } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
@@ -37,9 +37,6 @@ import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
 
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
-
-/** Where only remotes have a branch, it is made from theirs. */
-const PREFER_ORIGIN = ['-c', 'checkout.defaultRemote=origin']
 
 type MergeToSource = {
   worktreeFolder: string
@@ -182,7 +179,8 @@ async function withCheckout<T>(
   const parent = await mkdtemp(join(tmpdir(), `${MERGE_FOLDER}${process.pid}-`))
   const checkout = join(parent, 'checkout')
   try {
-    await takeBranch(folder, [...PREFER_ORIGIN, 'worktree', 'add', '--quiet', '--', checkout, branch])
+    const settings = await preferredRemote(folder, branch)
+    await takeBranch(folder, [...settings, 'worktree', 'add', '--quiet', '--', checkout, branch])
     return await work(checkout)
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])

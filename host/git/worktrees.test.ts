@@ -2,7 +2,8 @@ import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { testFolder, testRepository, type TestFolder } from './testRepository.ts'
-import { listWorktrees, removeWorktree } from './worktrees.ts'
+import { switchBranch } from './branches.ts'
+import { addWorktree, listWorktrees, removeWorktree } from './worktrees.ts'
 
 const add = (folder: TestFolder, ...args: string[]) => {
   const { path } = testFolder()
@@ -117,4 +118,25 @@ it('asks nobody about a submodule whose commit has left its remote since', async
   await removeWorktree(folder.path, { path: worktree.path, force: true, deleteBranch: false, onBranchKept })
   expect(onBranchKept).not.toHaveBeenCalled()
   expect(worktree.read('a')).toBeUndefined()
+})
+
+it.each([
+  ['upstream', 'where others went on', 'old', { upstream: 'new' }],
+  ['origin', "where the user's fork went on", 'new', { upstream: 'old' }],
+  ['origin', 'where both are the same', 'old', { upstream: 'old' }],
+  ['origin', "where somebody's fork went on", 'old', { eve: 'new' }],
+])('takes a branch of two remotes from %s, %s', async (remote, _case, origin, others) => {
+  const folder = testRepository({ a: '1\n' })
+  folder.git('tag', 'old')
+  folder.git('commit', '--quiet', '--allow-empty', '--message=newer')
+  folder.git('tag', 'new')
+  for (const [name, commit] of Object.entries({ origin, ...others })) {
+    folder.git('remote', 'add', name, `/srv/${name}.git`)
+    for (const branch of ['rye', 'oat']) folder.git('update-ref', `refs/remotes/${name}/${branch}`, commit)
+  }
+  const own = { branch: 'bake', createBranch: true, startPoint: 'rye', worktreeRoot: testFolder().path }
+  const { path } = await addWorktree(folder.path, own)
+  expect(testFolder(path).git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/rye`))
+  const switched = await switchBranch(folder.path, { branch: 'oat', createNew: false })
+  expect(switched).toMatchObject({ tracking: `${remote}/oat` })
 })

@@ -8,7 +8,7 @@ import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
 import { lookAtAll } from '../files/silentFolders.ts'
-import { deleteBranch, hasBranch } from './branches.ts'
+import { deleteBranch, findRemoteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
@@ -289,9 +289,8 @@ async function startCommit(folder: string, name: string): Promise<string> {
   // Git prefers a tag of the same name, as many releases have.
   if (await hasBranch(folder, name)) return `refs/heads/${name}`
   if (await hasCommit(folder, name)) return name
-  const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${name}`])
-  const refs = listed.split('\n').filter(Boolean)
-  return refs.find((ref) => ref.startsWith('refs/remotes/origin/')) ?? refs[0] ?? name
+  const remote = await findRemoteBranch(folder, name)
+  return remote === undefined ? name : `refs/remotes/${remote}`
 }
 
 /** Such a branch is checked out, not begun: what others push to it is to be pulled. */
