@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
@@ -89,6 +90,30 @@ journey(
       await run('again')
       await expect.poll(onPhone.screen).toMatch(/^Ask anything\nheard again\s*$/)
     }
+  },
+)
+
+journey(
+  'lets an agent sleep whose finished thread is opened in a window of its own',
+  { on: ['desktop'], prepare: installClaude },
+  async (app) => {
+    const { page, world } = app
+    const { screen, run } = await watchTerminalScreen(app)
+    await startOwnInterface(app, '')
+    await run('before')
+    await expect.poll(screen).toContain('heard before')
+    await page.keyboard.press('Control+d')
+    const isAsleep = () =>
+      world.waitForThread({ id: 'own', title: 'Own interface' }, ({ status }) => status === 'inactive')
+    await isAsleep()
+    await world.client.post('/api/threads/own/command', { kind: 'set-done', done: true })
+    await page.getByRole('button', { name: 'Mark as not done' }).first().waitFor()
+    const window = await app.nextWindow(() =>
+      page.getByRole('button', { name: 'Open in its own window' }).click(),
+    )
+    await window.page.locator('[data-terminal-id]').waitFor()
+    await wait(1500)
+    await isAsleep()
   },
 )
 

@@ -10,7 +10,7 @@ import { PaneDndProvider } from '../../shell/drag/PaneDndProvider.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import { useThread } from '../../state/selectors/records.ts'
-import { resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
+import { holdAutoResume, resumeThread } from '../../threads/actions/sessions/resumeThread.ts'
 import { ThreadPaneContainer } from '../pane/ThreadPaneContainer.tsx'
 import { ConversationPending } from './ConversationPending.tsx'
 import { ConversationWindow } from './ConversationWindow.tsx'
@@ -70,9 +70,12 @@ function ThreadWindowBody({ threadId, remoteServerId, title }: ThreadWindowInfo)
 function showThread(threadId: string): void {
   const { threads, openThreadStandalone, requestComposerFocus } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
+  const isPutAway = !thread || thread.archived || thread.done
+  // Its pane would wake an agent with an interface of its own.
+  if (isPutAway) holdAutoResume(threadId)
   openThreadStandalone(threadId)
   requestComposerFocus(threadId)
-  if (thread && !thread.archived && !thread.done) resumeThread(threadId)
+  if (!isPutAway) resumeThread(threadId)
 }
 
 function closeWindow(threadId: string): void {
