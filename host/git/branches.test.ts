@@ -238,14 +238,16 @@ describe('with a remote', () => {
     expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
   })
 
-  it('switches to the branch of origin where other remotes have one of that name', async () => {
+  it('switches to the branch of origin where other remotes have one of that name, unless one was named', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
-    theirs.git('branch', 'fix')
-    theirs.git('push', '--quiet', 'origin', 'fix')
+    for (const branch of ['fix', 'oat']) theirs.git('branch', branch)
+    theirs.git('push', '--quiet', 'origin', 'fix', 'oat')
     mine.git('remote', 'add', 'fork', theirs.path)
     mine.git('fetch', '--quiet', '--all')
     const options = { projectLocation: mine.location, branch: 'fix', createNew: false }
     expect(await call('gitSwitchBranch', options)).toMatchObject({ tracking: 'origin/fix' })
+    const named = { ...options, branch: 'oat', remote: 'fork' }
+    expect(await call('gitSwitchBranch', named)).toMatchObject({ tracking: 'fork/oat' })
   })
 
   it("lets a worktree that checks out a remote's branch pull from it", async () => {

@@ -105,13 +105,13 @@ export async function findPullRequestBases(
 
 export async function switchBranch(
   folder: string,
-  { branch, createNew }: { branch: string; createNew: boolean },
+  { branch, createNew, remote }: { branch: string; createNew: boolean; remote?: string | undefined },
 ): Promise<ProcedureResult<'gitSwitchBranch'>> {
   const name = checkRef(branch)
   if (!createNew) await refuseToLeaveCommits(folder)
   const switchTo = (...settings: string[]) =>
     takeBranch(folder, [...settings, 'switch', '--quiet', ...(createNew ? ['--create'] : []), name])
-  await switchTo()
+  await switchTo(...(remote === undefined ? [] : ['-c', `checkout.defaultRemote=${checkRemote(remote)}`]))
     .catch(async (error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
       // Other remotes have it too, as in the clone of a fork.

@@ -182,11 +182,11 @@ export function createGitProcedures(
         await git(folder, ['init', '--quiet'])
       }),
     ),
-    procedure('gitSwitchBranch', ({ projectLocation, branch, createNew }) =>
+    procedure('gitSwitchBranch', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
         // A new branch begins with what is there: often it is made for what the agent does.
-        if (!createNew) await refuseToSwitchUnderAgents(host, folder)
-        return switchBranch(folder, { branch, createNew })
+        if (!options.createNew) await refuseToSwitchUnderAgents(host, folder)
+        return switchBranch(folder, options)
       }),
     ),
     procedure('gitDeleteBranch', ({ projectLocation, ...options }) =>

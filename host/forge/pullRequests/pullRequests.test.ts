@@ -90,6 +90,21 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await call('forgeGetPrDetails', { ...pr, prNumber: 2, forgeRepository })).details.number).toBe(2)
   })
 
+  it("tells which remote has a colleague's branch where the user's own are in a fork", async () => {
+    const { project, call } = world
+    project.git('remote', 'rename', 'origin', 'upstream')
+    project.git('config', 'remote.upstream.gh-resolved', 'base')
+    project.git('remote', 'add', 'origin', 'https://github.com/Robin/shop.git')
+    openOne({ author: 'grace' })
+    openOne({ isCrossRepository: true, headRepository: 'eve/shop' })
+    openOne({ isCrossRepository: true, headRepository: 'Robin/shop' })
+    const { pullRequests } = await call('ghListPullRequests', {})
+    const remotes = pullRequests.map(({ pr }) => [pr.number, pr.headRemote])
+    expect(Object.fromEntries(remotes)).toEqual({ 1: 'upstream', 2: undefined, 3: undefined })
+    // One of the user's own may have the same name.
+    expect((await call('ghPollPullRequests', {})).prs.fix).toMatchObject({ number: 3 })
+  })
+
   it('reads a list to its end, or says that there is more', async () => {
     const first = openOne()
     for (let number = 2; number <= 60; number += 1)

@@ -139,7 +139,7 @@ const CHECKS: Record<string, string> = { ERROR: 'FAILURE', EXPECTED: 'PENDING' }
 
 type HeadOf = Pick<Summary, 'isCrossRepository' | 'headRepository' | 'headRefName'>
 
-/** Whether the branch is out of the user's reach. From the user's own fork it isn't, though the forge says so. */
+/** Whether the branch is somebody else's. From the user's own fork it isn't, though the forge says so. */
 export function isFromElsewhere(head: HeadOf, forge: Pick<ForgeReach, 'fork' | 'branches'>): boolean {
   return forge.fork ? !isIn(forge.fork, head) : head.isCrossRepository && !ownFork(head, forge)
 }
@@ -165,10 +165,14 @@ export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach):
     ...same
   } = answer
   const fork = ownFork(answer, forge)
+  const isCrossRepository = isFromElsewhere(answer, forge)
+  const isInOriginal = isCrossRepository && !answer.isCrossRepository
   const checks = head.nodes[0]?.commit.statusCheckRollup?.state
   return {
     ...same,
-    isCrossRepository: isFromElsewhere(answer, forge),
+    isCrossRepository,
+    // Not every clone of a fork has a remote for the original.
+    ...(isInOriginal && forge.remote !== forge.fork?.remote && { headRemote: forge.remote }),
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,
     baseBranch: baseRefName,

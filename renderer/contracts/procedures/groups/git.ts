@@ -238,7 +238,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitSwitchBranch: {
-    payload: () => inProject.extend({ branch: nonEmpty, createNew: flag }),
+    /** `remote`: whose branch is meant where only remotes have it. */
+    payload: () => inProject.extend({ branch: nonEmpty, createNew: flag, remote }),
     result: () => z.object({ branch: text, tracking: text, ahead: count, behind: count }),
     remote: operates('projectLocation'),
   },

@@ -99,6 +99,8 @@ export const PrSummarySchema = lazy(() =>
     headSha: text,
     baseBranch: text,
     isCrossRepository: flag,
+    /** The git remote with a colleague's branch, where that is in the original and the user's own are in a fork. */
+    headRemote: text.optional(),
     source: PrSourceSchema.optional(),
     reviewDecision: text.optional(),
     checksStatus: text.optional(),

@@ -7,6 +7,7 @@ const facts = {
   headBranch: 'fix',
   headSha: 'b',
   isCrossRepository: false,
+  headRemote: undefined,
   readOnly: false,
   unreachable: false,
   worktrees: [],
@@ -17,6 +18,11 @@ const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
 it.each([
   ['a clean project', {}, [undefined, undefined, undefined]],
   ["a stranger's branch", { isCrossRepository: true, readOnly: true }, Array(3).fill('cross-repository')],
+  [
+    "a colleague's branch in the original of a fork",
+    { isCrossRepository: true, headRemote: 'upstream' },
+    [undefined, undefined, undefined],
+  ],
   [
     'a name that git would take for an option',
     { headBranch: '--upload-pack=x' },

@@ -45,6 +45,7 @@ export const findPrWorktree = (
   )
 
 type Facts = Head & {
+  headRemote: string | undefined
   readOnly: boolean
   unreachable: boolean
   worktrees: readonly WorktreeInfo[]
@@ -73,7 +74,7 @@ export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailabilit
 }
 
 function reasonForAll(facts: Facts): CheckoutReason | undefined {
-  if (facts.isCrossRepository) return 'cross-repository'
+  if (facts.isCrossRepository && !facts.headRemote) return 'cross-repository'
   if (facts.readOnly) return 'read-only'
   if (facts.unreachable) return 'unreachable'
   // Git would take it for an option.

@@ -33,16 +33,25 @@ const git = useGitStatusStore.getState
 export function usePrCheckout() {
   const { projectId, prNumber, prKey, cacheKey, headSha, readOnly, worktreePath, location, source, onClose } =
     usePrScope()
-  const remote = source?.remote ?? 'origin'
   const project = useProject(projectId)
   const isUnreachable = useIsProjectUnreachable(project)
   const headBranch = usePrDetails(cacheKey)?.headBranch || undefined
-  const isCrossRepository = usePrSummary(prKey)?.isCrossRepository ?? false
+  const { isCrossRepository = false, headRemote } = usePrSummary(prKey) ?? {}
+  const remote = headRemote ?? source?.remote ?? 'origin'
   const worktrees = useGitStatusStore((state) => state.worktrees[projectId]) ?? []
   const status = useGitStatusStore((state) => state.statuses[projectId])
   const busy = useRunningCheckouts((running) => running[cacheKey]) ?? null
   const unreachable = !project || isUnreachable
-  const facts = { headBranch, headSha, isCrossRepository, readOnly, unreachable, worktrees, status }
+  const facts = {
+    headBranch,
+    headSha,
+    isCrossRepository,
+    headRemote,
+    readOnly,
+    unreachable,
+    worktrees,
+    status,
+  }
   const availability = resolvePrCheckoutAvailability(facts)
   const { existingWorktree } = availability
 
@@ -134,7 +143,7 @@ export function usePrCheckout() {
             toast.danger(t('The project has uncommitted changes. Commit or stash them first.'))
             return
           }
-          const request = { projectLocation: location, branch, createNew: false }
+          const request = { projectLocation: location, branch, createNew: false, remote }
           const head = await callHost('gitSwitchBranch', request)
           const held = git().statuses[projectId]
           if (held) git().setStatus(projectId, { ...held, ...head })
