@@ -11,3 +11,11 @@ it.each([
 ])('knows %s', (_name, status, head, isThere) => {
   expect(isCheckedOut(status, { head }, { branches })).toBe(isThere)
 })
+
+it.each([
+  ['upstream/fix', true],
+  ['origin/fix', false],
+])("takes a branch that follows %s for a colleague's in upstream: %s", (tracking, isThere) => {
+  const head = { head: 'fix', headRemote: 'upstream' }
+  expect(isCheckedOut({ branch: 'fix', tracking }, head, { branches })).toBe(isThere)
+})

@@ -198,12 +198,13 @@ export function usePrActions(options: Options) {
   const folder = options.localSyncLocation ?? projectLocation
 
   /** Nothing where another branch is checked out: the folder may have moved on, or a fork's main is meant. */
-  async function readCheckout({ number, isCrossRepository, source }: PrSummary) {
-    if (isCrossRepository) return undefined
+  async function readCheckout({ number, isCrossRepository, headRemote, source }: PrSummary) {
+    if (isCrossRepository && !headRemote) return undefined
     const head = (projectId && store().prDetails[prDetailsKey(projectId, number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
     const branches = projectId === undefined ? undefined : store().branches[projectId]
-    const isThere = head !== undefined && isCheckedOut(status, { head, remote: source?.remote }, branches)
+    const isThere =
+      head !== undefined && isCheckedOut(status, { head, headRemote, remote: source?.remote }, branches)
     return isThere ? status : undefined
   }
 
@@ -214,7 +215,7 @@ export function usePrActions(options: Options) {
   }
 
   async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
-    const pull = { projectLocation: folder, remote: pr.source?.remote ?? 'origin' }
+    const pull = { projectLocation: folder, remote: pr.headRemote ?? pr.source?.remote ?? 'origin' }
     const work = async () => {
       if (await readCheckout(pr)) await callHost(rebase ? 'gitPullRebase' : 'gitPull', pull)
     }

@@ -7,7 +7,6 @@ const facts = {
   headBranch: 'fix',
   headSha: 'b',
   isCrossRepository: false,
-  headRemote: undefined,
   readOnly: false,
   unreachable: false,
   worktrees: [],
@@ -22,6 +21,11 @@ it.each([
     "a colleague's branch in the original of a fork",
     { isCrossRepository: true, headRemote: 'upstream' },
     [undefined, undefined, undefined],
+  ],
+  [
+    "a worktree where a colleague's branch went on",
+    { isCrossRepository: true, headRemote: 'upstream', worktrees: [worktree] },
+    [undefined, 'worktree-exists', 'checked-out-in-worktree'],
   ],
   [
     'a name that git would take for an option',

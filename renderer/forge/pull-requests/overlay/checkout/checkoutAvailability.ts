@@ -32,20 +32,22 @@ type Head = {
   headBranch: string | undefined
   headSha: string | undefined
   isCrossRepository: boolean
+  headRemote?: string | undefined
 }
 
-/** The worktree that has the pull request's branch. One from elsewhere may only be called like a branch of the user. */
-export const findPrWorktree = (
-  worktrees: readonly WorktreeInfo[],
-  { headBranch, headSha, isCrossRepository }: Head,
-): WorktreeInfo | undefined =>
+const isStrangers = ({ isCrossRepository, headRemote }: Head) => isCrossRepository && !headRemote
+
+/** The worktree that has the pull request's branch. A stranger's may only be called like a branch of the user. */
+export const findPrWorktree = (worktrees: readonly WorktreeInfo[], head: Head): WorktreeInfo | undefined =>
   worktrees.find(
     ({ isMain, branch, commit }) =>
-      !isMain && branch !== '' && branch === headBranch && (!isCrossRepository || commit === headSha),
+      !isMain &&
+      branch !== '' &&
+      branch === head.headBranch &&
+      (!isStrangers(head) || commit === head.headSha),
   )
 
 type Facts = Head & {
-  headRemote: string | undefined
   readOnly: boolean
   unreachable: boolean
   worktrees: readonly WorktreeInfo[]
@@ -74,7 +76,7 @@ export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailabilit
 }
 
 function reasonForAll(facts: Facts): CheckoutReason | undefined {
-  if (facts.isCrossRepository && !facts.headRemote) return 'cross-repository'
+  if (isStrangers(facts)) return 'cross-repository'
   if (facts.readOnly) return 'read-only'
   if (facts.unreachable) return 'unreachable'
   // Git would take it for an option.
