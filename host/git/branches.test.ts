@@ -405,6 +405,10 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
 
     mine.write({ 'lib/ä [1]': 'mine\n' })
+    expect(await call('getGitStatus', { projectLocation })).toMatchObject({
+      isPartOfRepository: true,
+      unstaged: [],
+    })
     const switched = call('gitSwitchBranch', { projectLocation, branch: 'other', createNew: false })
     await expect(switched).rejects.toMatchObject(named('Changes outside'))
     const stashed = call('gitPull', { projectLocation, preserveLocalChanges: true })

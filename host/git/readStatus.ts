@@ -55,6 +55,7 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
   return {
     detail,
     isRepo: true,
+    ...(repository.prefix && { isPartOfRepository: true }),
     branch,
     ...(commit !== undefined && { headSha: commit }),
     tracking,

@@ -132,6 +132,7 @@ export function GitReviewPanelBody({
             hasRemote={status.hasRemote}
             // Right after the first one, only its number is known.
             hasCommit={status.headSha !== undefined || status.ahead > 0}
+            isPartOfRepository={status.isPartOfRepository === true}
             isShown={facts.emptyState === 'no-changes' && !isOutdated && !isMovingChanges}
           />
         </div>

@@ -42,23 +42,26 @@ export function FolderGone({ review: { project, projectLocation, isWorktree } }:
   )
 }
 
-type NoChangesProps = { review: Review; hasRemote: boolean; hasCommit: boolean; isShown: boolean }
+type NoChangesProps = {
+  review: Review
+  hasRemote: boolean
+  hasCommit: boolean
+  isPartOfRepository: boolean
+  isShown: boolean
+}
 
 /** Always mounted: a file that changes meanwhile must not close the dialog under the user's hands. */
-export function NoChanges({ review, hasRemote, hasCommit, isShown }: NoChangesProps) {
+export function NoChanges({ review, hasRemote, hasCommit, isPartOfRepository, isShown }: NoChangesProps) {
   const [isAdding, setAdding] = useState(false)
+  function describe() {
+    if (!hasRemote) return t('Add a remote to push and pull.')
+    if (!hasCommit) return t('Nothing is committed yet.')
+    return t(isPartOfRepository ? 'Everything in this folder is committed.' : 'Everything is committed.')
+  }
   return (
     <>
       {isShown && (
-        <EmptyState
-          icon={CircleCheck}
-          title={t('No changes')}
-          description={
-            hasRemote
-              ? t(hasCommit ? 'Everything is committed.' : 'Nothing is committed yet.')
-              : t('Add a remote to push and pull.')
-          }
-        >
+        <EmptyState icon={CircleCheck} title={t('No changes')} description={describe()}>
           {!hasRemote && !review.watchingReason && (
             <Button variant="secondary" onPress={() => setAdding(true)}>
               {t('Add remote')}

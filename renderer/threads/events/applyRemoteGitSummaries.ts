@@ -28,7 +28,8 @@ export function applyRemoteGitSummaries(
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary
   const { staged = [], unstaged = [], headSha, mergeInProgress, mergeMessage, conflictFiles } = held ?? {}
-  const { unfinishedCommand, isFolderGone, isPushedElsewhere, unallowedPrograms } = held ?? {}
+  const { unfinishedCommand, isFolderGone, isPartOfRepository, isPushedElsewhere, unallowedPrograms } =
+    held ?? {}
   const files = [...staged, ...unstaged]
   const isSame =
     held !== undefined &&
@@ -55,6 +56,7 @@ export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSum
     ...(mergeMessage !== undefined && { mergeMessage }),
     ...(conflictFiles !== undefined && { conflictFiles }),
     ...(!isRepo && isFolderGone && { isFolderGone }),
+    ...(isPartOfRepository && { isPartOfRepository }),
     ...(isPushedElsewhere && { isPushedElsewhere }),
     ...(unallowedPrograms !== undefined && { unallowedPrograms }),
   }

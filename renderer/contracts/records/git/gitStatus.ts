@@ -37,6 +37,8 @@ export const GitStatusEntrySchema = lazy(() =>
     isRepo: flag,
     /** Moved or deleted, so that there is nothing to make a repository of either. */
     isFolderGone: flag.optional(),
+    /** What lies in the repository beside the folder is not told of. */
+    isPartOfRepository: flag.optional(),
     branch: text,
     headSha: text.optional(),
     tracking: text,
