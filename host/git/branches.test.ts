@@ -147,6 +147,19 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'merged')).toContain('merged')
   })
 
+  it('brings back no main branch that was renamed on the remote, unless that is wanted', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    const { location: projectLocation } = mine
+    mine.git('remote', 'set-head', 'origin', 'main')
+    remote.git('branch', '--move', 'main', 'trunk')
+    for (const way of ['gitSync', 'gitPush'] as const)
+      await expect(call(way, { projectLocation })).rejects.toThrow(`isn't called "main" any more`)
+    expect(remote.git('branch', '--list', 'main')).toBe('')
+    mine.git('remote', 'set-head', 'origin', '--auto')
+    await call('gitPush', { projectLocation })
+    expect(remote.git('branch', '--list', 'main')).toContain('main')
+  })
+
   it('pushes to an empty repository that it was cloned from, or where it follows a deleted branch of its own', async () => {
     const remote = testFolder()
     remote.git('init', '--quiet', '--bare', '--initial-branch=main')

@@ -136,14 +136,27 @@ export async function fetchForPull(folder: string, remote: string | undefined): 
 /** A sync would push it anew, mostly after a merge that has deleted it. */
 async function requireRemoteBranch(folder: string, branch: string): Promise<void> {
   const fields = '--format=%(upstream:track)%00%(upstream:remotename)%00%(upstream)'
-  const [track, remote, ref] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
+  const [track, remote = '', ref] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
     .trimEnd()
     .split('\0')
   if (track !== '[gone]' || !ref?.startsWith('refs/remotes/')) return
   // The clone of an empty repository follows what is yet to be pushed.
   if (!(await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`]))) return
+  await refuseFormerMain(folder, branch, remote)
   const sentence = `The branch "${branch}" is not on the remote. Push it if you want it there.`
   throw new HostError(409, 'remote_branch_gone', sentence)
+}
+
+/** A forge lets nobody delete its main branch, only rename it. A push would bring the old one back beside the new. */
+async function refuseFormerMain(folder: string, branch: string, remote: string): Promise<void> {
+  const place = `refs/remotes/${remote}`
+  const { output } = await runGit(folder, ['symbolic-ref', '--quiet', `${place}/HEAD`])
+  if (output.toString('utf8').trim() !== `${place}/${branch}`) return
+  const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
+  // Nothing was pushed to an empty repository yet.
+  if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
+  const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
+  throw new HostError(409, 'main_branch_renamed', sentence)
 }
 
 async function sourceOfPull(folder: string, branch: string, remote: string | undefined) {
@@ -226,6 +239,7 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   }
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
+  if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
   // One that follows a local branch would stay ahead of that by what was pushed. An address can't be followed.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
