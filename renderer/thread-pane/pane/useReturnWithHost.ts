@@ -4,6 +4,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { connectionGeneration } from '../../runtime/connections/connectionGeneration.ts'
 import { connectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { resumeUnlessHeld } from '../../threads/actions/sessions/resumeThread.ts'
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
 
@@ -33,6 +34,8 @@ export function useReturnWithHost({ id, remoteServerId }: Thread, isShown: boole
     return () => {
       isWanted = false
       release()
+      // While no window shows it, as when a laptop sleeps, its host ends it after some time.
+      if (getThread(id)?.status !== 'inactive') seenToIn.delete(id)
     }
   }, [id, remoteServerId, isShown, connection])
 }
