@@ -822,8 +822,14 @@ describe('worktrees', () => {
     folder.git('mv', 'lib/old', 'lib/new')
     folder.git('init', '--quiet', 'lib/clone')
     const projectLocation = testFolder(join(folder.path, 'app')).location
-    const { changesOutside } = await call('gitListOwnWorkInside', { projectLocation })
-    expect(changesOutside?.toSorted()).toEqual(['lib/a b', 'lib/new', 'lib/old', 'lib/ä'])
+    const list = async () =>
+      (await call('gitListOwnWorkInside', { projectLocation })).changesOutside?.toSorted()
+    expect(await list()).toEqual(['lib/a b', 'lib/new', 'lib/old', 'lib/ä'])
+
+    const head = folder.git('rev-parse', 'HEAD').trim()
+    folder.git('update-index', '--add', '--cacheinfo', `160000,${head},lib/sub`)
+    folder.write({ 'lib/sub/.git': 'gitdir: ../gone' })
+    expect(await list()).toEqual(['lib/a b', 'lib/new', 'lib/old', 'lib/sub', 'lib/ä'])
   })
 
   it('is neither listed nor committed where an agent makes one inside the checkout, unlike other repositories', async () => {

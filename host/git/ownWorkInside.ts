@@ -28,8 +28,11 @@ export async function listOwnWorkInside(folder: string): Promise<string[]> {
 export async function listChangesOutside(folder: string): Promise<string[]> {
   const { prefix } = await requireRepository(folder)
   if (prefix === '') return []
-  const args = ['status', '--porcelain', '--untracked-files=all', '--no-renames', '-z', '--', ...OUTSIDE]
-  const records = (await git(folder, args)).split('\0').filter(Boolean)
+  const args = ['status', '--porcelain', '--untracked-files=all', '--no-renames', '-z']
+  const list = (...options: string[]) => git(folder, [...args, ...options, '--', ...OUTSIDE])
+  // Git tells of no change at all where a submodule's own repository is gone.
+  const listed = await list().catch(() => list('--ignore-submodules=dirty'))
+  const records = listed.split('\0').filter(Boolean)
   // Other repositories end with a slash.
   return records.filter((record) => !record.endsWith('/')).map((record) => record.slice(3))
 }
