@@ -70,10 +70,22 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
   return ref.slice('refs/remotes/'.length)
 }
 
-/** Settings with which git makes a branch from that of a remote, where only remotes have it. */
-export async function preferredRemote(folder: string, branch: string): Promise<string[]> {
-  const found = await findRemoteBranch(folder, branch)
-  return found === undefined ? [] : ['-c', `checkout.defaultRemote=${found.slice(0, -`/${branch}`.length)}`]
+/**
+ * Runs a command that needs a branch, also where only remotes have it. One that begins at the original's still follows the copy
+ * in the user's fork: a push to the original would be refused, or come between everybody's work.
+ */
+export async function takeWithRemotes(
+  folder: string,
+  branch: string,
+  args: readonly string[],
+): Promise<void> {
+  const found = (await hasBranch(folder, branch)) ? undefined : await findRemoteBranch(folder, branch)
+  if (found === undefined) return takeBranch(folder, args)
+  const remote = found.slice(0, -`/${branch}`.length)
+  await takeBranch(folder, ['-c', `checkout.defaultRemote=${remote}`, ...args])
+  const copy = `refs/remotes/origin/${branch}`
+  if (remote !== 'origin' && (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])))
+    await git(folder, ['branch', '--quiet', `--set-upstream-to=${copy}`, '--', branch])
 }
 
 /**
@@ -109,13 +121,13 @@ export async function switchBranch(
 ): Promise<ProcedureResult<'gitSwitchBranch'>> {
   const name = checkRef(branch)
   if (!createNew) await refuseToLeaveCommits(folder)
-  const switchTo = (...settings: string[]) =>
-    takeBranch(folder, [...settings, 'switch', '--quiet', ...(createNew ? ['--create'] : []), name])
-  await switchTo(...(remote === undefined ? [] : ['-c', `checkout.defaultRemote=${checkRemote(remote)}`]))
-    .catch(async (error: unknown) => {
+  const command = ['switch', '--quiet', ...(createNew ? ['--create'] : []), name]
+  const named = remote === undefined ? [] : ['-c', `checkout.defaultRemote=${checkRemote(remote)}`]
+  await takeBranch(folder, [...named, ...command])
+    .catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
       // Other remotes have it too, as in the clone of a fork.
-      return switchTo(...(await preferredRemote(folder, name)))
+      return takeWithRemotes(folder, name, command)
     })
     .catch(async (error: unknown) => {
       throw (await describeChangesOutside(folder, error)) ?? error

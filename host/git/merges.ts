@@ -7,7 +7,7 @@ import { discardFolder } from '../discardFolder.ts'
 import { isInside } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import type { HostContext } from '../hostContext.ts'
-import { findRemoteBranch, hasBranch, preferredRemote } from './branches.ts'
+import { findRemoteBranch, hasBranch, takeWithRemotes } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
@@ -31,7 +31,6 @@ import {
   stillInStash,
   type StashOutcome,
 } from './stash.ts'
-import { takeBranch } from './takeBranch.ts'
 import { listConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
@@ -179,8 +178,7 @@ async function withCheckout<T>(
   const parent = await mkdtemp(join(tmpdir(), `${MERGE_FOLDER}${process.pid}-`))
   const checkout = join(parent, 'checkout')
   try {
-    const settings = await preferredRemote(folder, branch)
-    await takeBranch(folder, [...settings, 'worktree', 'add', '--quiet', '--', checkout, branch])
+    await takeWithRemotes(folder, branch, ['worktree', 'add', '--quiet', '--', checkout, branch])
     return await work(checkout)
   } finally {
     await runGit(folder, ['worktree', 'remove', '--force', '--', checkout])

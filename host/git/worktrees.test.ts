@@ -138,5 +138,7 @@ it.each([
   const { path } = await addWorktree(folder.path, own)
   expect(testFolder(path).git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/rye`))
   const switched = await switchBranch(folder.path, { branch: 'oat', createNew: false })
-  expect(switched).toMatchObject({ tracking: `${remote}/oat` })
+  expect(folder.git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/oat`))
+  // Pushes go to the user's fork all the same.
+  expect(switched).toMatchObject({ tracking: 'origin/oat' })
 })
