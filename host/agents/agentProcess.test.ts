@@ -41,6 +41,16 @@ it.each([
     `console.error('All is well.'); process.kill(process.pid, 'SIGKILL')`,
     'Test agent was killed by the system. It may have run out of memory.',
   ],
+  [
+    'that imports what only a later Node has',
+    `import('data:text/javascript,import { later } from "node:zlib"')`,
+    `Test agent needs a newer Node.js than ${process.version}. Install one, then start Quorvane again.`,
+  ],
+  [
+    'that requires a module which only a later Node has',
+    `require('node:later')`,
+    `Test agent needs a newer Node.js than ${process.version}. Install one, then start Quorvane again.`,
+  ],
 ])('tells why an agent is gone %s', async (_which, program, reason) => {
   await expect(start(program)).rejects.toHaveProperty('message', reason)
 })

@@ -125,6 +125,11 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       return new AgentGoneError(
         `${definition.label} was killed by the system. It may have run out of memory.`,
       )
+    const node = nodeThatIsTooOld(log)
+    if (node)
+      return new AgentGoneError(
+        `${definition.label} needs a newer Node.js than ${node}. Install one, then start Quorvane again.`,
+      )
     const how = endedBy ?? (code === null ? undefined : `exit code ${code}`)
     const what = how === undefined ? 'stopped answering' : `ended unexpectedly (${how})`
     return new AgentGoneError([`${definition.label} ${what}.`, log.trim()].filter(Boolean).join('\n'))
@@ -148,6 +153,14 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
     await stop()
     throw reason
   }
+}
+
+/** Its version, where a program asked it for a part of Node that only later ones have. Many packages don't say what they need. */
+function nodeThatIsTooOld(log: string): string | undefined {
+  const lacks = /requested module 'node:\S+' does not provide an export|No such built-in module: node:/.test(
+    log,
+  )
+  return lacks ? /^Node\.js (v\S+)$/m.exec(log)?.[1] : undefined
 }
 
 function connect(child: ChildProcess, handlers: AgentHandlers): ClientConnection {
