@@ -285,6 +285,24 @@ describe('a message to an agent', () => {
     expect(await outcomeOf(sent)).toBe('accepted')
   })
 
+  it('does not wait for one at all when the phone is put away', async () => {
+    vi.useFakeTimers()
+    const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
+    vi.stubGlobal('document', page)
+    const never = () => new Promise(() => undefined)
+    const host = startFakeHost({ sendThreadInput: accept, createFileCheckpoint: never })
+    const sent = sendPromptToThread('t1', 'Go on')
+    await vi.advanceTimersByTimeAsync(100)
+    expect(host.called('sendThreadInput')).toHaveLength(0)
+    page.visibilityState = 'hidden'
+    page.dispatchEvent(new Event('visibilitychange'))
+    await vi.advanceTimersByTimeAsync(100)
+    expect(host.called('sendThreadInput')).toHaveLength(1)
+    vi.unstubAllGlobals()
+    vi.useRealTimers()
+    expect(await outcomeOf(sent)).toBe('accepted')
+  })
+
   it('is typed into a terminal without a trace in the timeline', async () => {
     showChat({ presentationMode: 'terminal' })
     startFakeHost({ sendThreadInput: refused })

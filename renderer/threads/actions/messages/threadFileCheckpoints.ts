@@ -19,7 +19,23 @@ export function captureThreadFileCheckpoint(
     const { checkpoint } = await callHost('createFileCheckpoint', request)
     useAppStore.getState().upsertThreadFileCheckpoint(request.threadId, checkpoint)
   }
-  return quietly(() => withTimeLimit(capture(), CAPTURE_WAIT_MS))
+  return quietly(() => unlessPageIsLeft(withTimeLimit(capture(), CAPTURE_WAIT_MS)))
+}
+
+/**
+ * Whoever has sent a message puts the phone away. The system then stops the page, or throws it away, and a message that
+ * still waited would reach its agent hours later, or never.
+ */
+async function unlessPageIsLeft(work: Promise<void>): Promise<void> {
+  const page = globalThis.document as Document | undefined
+  if (!page) return work
+  const seen = new AbortController()
+  const left = new Promise<void>((resolve) => {
+    const look = () => page.visibilityState === 'hidden' && resolve()
+    page.addEventListener('visibilitychange', look, { signal: seen.signal })
+    look()
+  })
+  await Promise.race([work, left]).finally(() => seen.abort())
 }
 
 export function loadThreadFileCheckpoints(request: ProcedurePayload<'listFileCheckpoints'>): Promise<void> {
