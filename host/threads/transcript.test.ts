@@ -56,7 +56,8 @@ it('tells the whole of what user and agent said to each other, and nothing of wh
   add('3', 'user_message', { content: [{ kind: 'text', text: 'Look for prices' }] }, '2')
   const questions = [{ question: 'Which currency?', selected: [{ label: 'Euro' }], customAnswer: 'No cents' }]
   add('4', 'question_answer', { questions })
+  add('5', 'tool_call', { name: 'ExitPlanMode', args: { plan: '1. List the prices' } })
   expect(transcriptOf(histories, 't')).toBe(
-    'User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents',
+    "User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents\n\nAgent's plan: 1. List the prices",
   )
 })

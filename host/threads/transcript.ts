@@ -1,6 +1,8 @@
 import { questionAnswersText } from '../../renderer/contracts/helpers/questionAnswersText.ts'
+import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
 import type { Histories } from '../history/histories.ts'
 import { messageText } from '../history/messageText.ts'
 
@@ -35,6 +37,8 @@ export function transcriptOf({ items }: Histories, threadId: string, exceptItemI
 
 function itemText({ type, payload, streams }: HostRuntimeItem): string | undefined {
   if (type === 'question_answer') return questionAnswersText(payload)
+  const plan = payload.name === PLAN_PROPOSAL && valueAtPath(payload, ['args', 'plan'])
+  if (typeof plan === 'string') return `Agent's plan: ${plan}`
   if (type === 'assistant_message') return `Agent: ${streams.assistant_text ?? ''}`
   if (type !== 'user_message') return undefined
   const content = (payload.content ?? []) as MessageContentPart[]

@@ -11,6 +11,7 @@ import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
 import { readFirstRequest } from '../../threads/history/readFirstRequest.ts'
 import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
+import { planProposalText } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { readableValue, toolResultText } from '../../timeline/rows/tools/readableValue.ts'
 
@@ -82,15 +83,16 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
     case 'tool_call':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
+      // Cut to the length of other arguments, a plan would be lost just when the user asks about it.
+      if (planProposalText(payload)) break
       return [
         `Tool: ${(field('name') || field('title') || type).slice(0, FIELD_MAX_CHARS)}`,
         status,
         readableValue(payload.args).slice(0, FIELD_MAX_CHARS),
         boundToolOutput(result()),
       ].join('\n')
-    default:
-      return transcriptEntryForItem(item as RuntimeItem, ITEM_MAX_CHARS)?.text
   }
+  return transcriptEntryForItem(item as RuntimeItem, ITEM_MAX_CHARS)?.text
 }
 
 function boundToolOutput(output: string): string {

@@ -121,6 +121,13 @@ it.each([
   expect(snapshot?.split('\n\n').slice(1)).toEqual(parts)
 })
 
+it('tells the whole plan about which a side chat may ask', async () => {
+  const plan = '1. Bake\n'.repeat(200)
+  const proposal = item('tool_call', { name: 'ExitPlanMode', args: { plan } })
+  const snapshot = await buildParentConversationSnapshot([proposal], 20_000, async () => undefined)
+  expect(snapshot).toContain(plan)
+})
+
 it('makes no snapshot of a conversation without text', async () => {
   expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
 })

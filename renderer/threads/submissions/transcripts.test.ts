@@ -41,6 +41,19 @@ it('tells all that a message held', () => {
   )
 })
 
+it('tells the plan that was proposed, and what the user answered to questions', () => {
+  const questions = [{ question: 'Which oven?', selected: [{ label: 'The old one' }], customAnswer: 'Today' }]
+  const args = { plan: '1. Bake', planFilePath: '/plans/bake.md' }
+  const items = [
+    item('question_answer', { questions }),
+    item('tool_call', { name: 'Read', args: { path: 'a.ts' } }),
+    item('tool_call', { name: 'ExitPlanMode', args }),
+  ]
+  expect(buildThreadTranscript(items)).toBe(
+    'Question: Which oven?\nUser answer: The old one\nToday\n\nProposed plan:\n@/plans/bake.md\n1. Bake',
+  )
+})
+
 it('gives a side chat a share of the context, whatever its size is called', () => {
   expect(['200k', '1M', 'default', undefined].map(sideChatSnapshotBudget)).toEqual([
     280_000, 1_400_000, 400_000, 400_000,

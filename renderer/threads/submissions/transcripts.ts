@@ -1,3 +1,4 @@
+import { questionAnswersText } from '../../contracts/helpers/questionAnswersText.ts'
 import { CHAT_TRANSCRIPT_MAX_CHARS } from '../../contracts/wire/limits.ts'
 import type { DiffCommentSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -5,6 +6,7 @@ import type { KnownRuntimeItemType } from '../../contracts/records/threads/runti
 import type { ExtractedContext } from '../../contracts/records/threads/threadInput.ts'
 import { reviewCommentText } from '../../runtime/values/segments.ts'
 import { assistantItemText } from '../../state/conversation/projection/assistantText.ts'
+import { planProposalText } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /* A conversation as plain text for another agent to read. Agents read it, so it is English in every language. */
@@ -98,9 +100,13 @@ export function transcriptEntryForItem(
       return did('Command', field('command'))
     case 'file_change':
       return did(`File ${field('changeKind') || 'change'}`, field('path'))
-    case 'reasoning':
-    case 'question_answer':
+    case 'question_answer': {
+      const answers = questionAnswersText(item.payload)
+      return answers ? { tier: 'conversation', text: keepHead(answers, cap) } : undefined
+    }
     case 'tool_call':
+      return said('Proposed plan', planProposalText(item.payload) ?? '')
+    case 'reasoning':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
     case 'image_view':

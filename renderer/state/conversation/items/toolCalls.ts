@@ -85,6 +85,14 @@ export function isPlanProposalCall(payload: RuntimePayload): boolean {
   return firstText(argumentsOf(payload), 'plan', 'planFilePath', 'plan_filename') !== undefined
 }
 
+/** The proposed plan and its file, for another agent to read. */
+export function planProposalText(payload: RuntimePayload): string | undefined {
+  if (!isPlanProposalCall(payload)) return undefined
+  const args = argumentsOf(payload)
+  const path = firstText(args, 'planFilePath', 'plan_filename')
+  return [path && `@${path}`, firstText(args, 'plan')].filter(Boolean).join('\n')
+}
+
 export function isRunningSubAgentToolCall(item: RuntimeItem): boolean {
   return (
     item.type === 'tool_call' &&
