@@ -283,6 +283,13 @@ it('leaves Enter to an input method, and undoes its word as one step', async () 
   expect(editor.serialize()).toBe('a')
 })
 
+it('tells no line of a word that was taken back in an input method', async () => {
+  const { onTextChange } = await open()
+  for (const word of ['に', ''])
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: 0, selectionEnd: 0 })
+  await expect.poll(() => onTextChange.mock.lastCall).toEqual([''])
+})
+
 it.each([true, false])(
   'deletes a chip for a keyboard that names no key (can be stopped: %s)',
   async (cancelable) => {

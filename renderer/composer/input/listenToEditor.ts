@@ -74,6 +74,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('compositionend', () => {
     normalizeComposerDom(root)
     history.compositionEnd()
+    // Of a word that was taken back, the last input told the BR that the browser had put in its place.
+    editor.announce()
   })
 
   on('dragstart', () => (isOwnDrag = true))
