@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { i18n } from '../text/i18n.ts'
 import { formatDurationSeconds } from './formatDurationSeconds.ts'
 import { formatRelativeTime } from './formatRelativeTime.ts'
 import { registerRelativeTime } from './relativeTimeLabels.ts'
@@ -32,6 +33,12 @@ it.each([
   [90_061, '1d 1h'],
 ])('writes %d seconds as %s', (seconds, text) => {
   expect(formatDurationSeconds(seconds)).toBe(text)
+})
+
+it('tells no weeks that read as hours', () => {
+  onTestFinished(() => i18n.activate('en'))
+  i18n.loadAndActivate({ locale: 'tr', messages: {} })
+  expect(formatRelativeTime(ago(21 * 24 * 60))).toContain('hf')
 })
 
 it('tells the same age in an older label as in a new one', async () => {
