@@ -32,6 +32,8 @@ export type HostFetch = (
     signal?: AbortSignal
     /** The certificate to insist on, for an exchange that can check it. */
     certFingerprint: string | null
+    /** Arrives although the page that sends it is being closed. */
+    keepalive?: boolean
   },
 ) => Promise<Response>
 
@@ -65,6 +67,8 @@ export type RemoteRequestOptions = {
   isMessage?: boolean
   /** The host knows it by an id in its body, and takes it only once. */
   comesOnce?: boolean
+  /** Arrives although the page was closed right after it. */
+  outlivesPage?: boolean
 }
 
 export type RequestFlags = {
@@ -307,7 +311,9 @@ export class HostRequests extends CertPinnedEndpoint {
     const lane = options.priority ?? classifyRequestLane(method, path, body)
     const headers = lowerCaseKeys(options.headers)
     if (body !== undefined) headers['content-type'] = 'application/json'
-    const request = { method, headers, body: body === undefined ? options.rawBody : JSON.stringify(body) }
+    const text = body === undefined ? undefined : JSON.stringify(body)
+    const keepalive = options.outlivesPage === true && mayOutlivePage(text)
+    const request = { method, headers, body: text ?? options.rawBody, ...(keepalive && { keepalive }) }
     for (let attempt = 0; ; attempt += 1) {
       try {
         return await this.withScheduledSlot(lane, call.signal, () => this.#sendOnce(path, request, call))
@@ -326,7 +332,12 @@ export class HostRequests extends CertPinnedEndpoint {
 
   async #sendOnce(
     path: string,
-    request: { method: string; headers: Record<string, string>; body: string | Uint8Array | undefined },
+    request: {
+      method: string
+      headers: Record<string, string>
+      body: string | Uint8Array | undefined
+      keepalive?: true
+    },
     call: RequestCall,
   ): Promise<Attempt> {
     this.syncAccessToken()
@@ -383,8 +394,12 @@ export class HostRequests extends CertPinnedEndpoint {
  * No host redirects its clients, and a redirect would take the tokens along. The type of bodies leaves out bytes in
  * shared memory, which nobody here has.
  */
-export const platformFetch: HostFetch = (url, { method, headers, body, signal }) =>
-  fetch(url, { method, headers, body: body as BodyInit | undefined, signal, redirect: 'error' })
+export const platformFetch: HostFetch = (url, { method, headers, body, signal, keepalive }) =>
+  fetch(url, { method, headers, body: body as BodyInit | undefined, signal, keepalive, redirect: 'error' })
+
+/** Browsers refuse such requests once they come to 64 KB together, so only those get it that need it. */
+const mayOutlivePage = (text = '') =>
+  globalThis.document?.visibilityState === 'hidden' && text.length < 10_000
 
 function lowerCaseKeys(headers: Record<string, string> = {}): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))

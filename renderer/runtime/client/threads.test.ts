@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ThreadInput } from '../../contracts/records/threads/threadInput.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
+import type { HostFetch } from './core.ts'
 import { noteEndedOperation } from './endedOperations.ts'
 import { HostProjects } from './projects.ts'
 import { HostProcedureCalls } from './remoteProcedures.ts'
@@ -127,6 +128,21 @@ test('a message without an answer may have arrived, on whatever road', async () 
     client.callRemoteProcedure('queueThreadFollowUp', input),
   ]
   for (const road of roads) await expect(road).rejects.toMatchObject({ requestMayHaveCommitted: true })
+})
+
+test.each([
+  ['hidden', 'Go on', true],
+  // Browsers refuse it.
+  ['hidden', 'Go on. '.repeat(10_000), undefined],
+  ['visible', 'Go on', undefined],
+])('a message from a %s page outlives it where that can be', async (visibilityState, prompt, expected) => {
+  vi.stubGlobal('document', { visibilityState })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const fetchImpl = vi.fn<HostFetch>(async () => Response.json({}))
+  const client = new HostProjects('http://host', 'token', fetchImpl)
+  await client.sendThreadInput({ ...input, prompt })
+  await client.startThread({ ...start, prompt, threadId: 't1' }).catch(() => undefined)
+  expect(fetchImpl.mock.calls.map(([, { keepalive }]) => keepalive)).toEqual([expected, expected])
 })
 
 test('a command that could be applied twice is not sent without an id', async () => {

@@ -64,6 +64,7 @@ export class HostThreads extends HostCatalog {
       }),
       headers: { [HEADERS.commandId]: commandId },
       mutation: true,
+      outlivesPage: true,
       timeoutMs: TIME_LIMITS.threadStart,
       record: StartedThreadSchema,
       label: 'thread',
@@ -79,6 +80,7 @@ export class HostThreads extends HostCatalog {
       body: definedOnly({ ...input, userMessageItemId }),
       headers: { [HEADERS.commandId]: userMessageItemId ?? crypto.randomUUID() },
       mutation: true,
+      outlivesPage: true,
     }
     await this.deliverMessage(() => this.tell(message))
   }
