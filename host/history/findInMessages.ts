@@ -1,3 +1,4 @@
+import { shownAnswersText } from '../../renderer/contracts/helpers/shownAnswersText.ts'
 import {
   textMatchOffsets,
   withoutMarkup,
@@ -21,7 +22,9 @@ export function findInMessages(
       const text =
         item.type === 'assistant_message'
           ? withoutMarkup(item.streams.assistant_text ?? '')
-          : withoutUsersMarkup(messageText(item.payload.content as MessageContentPart[] | undefined))
+          : item.type === 'question_answer'
+            ? withoutMarkup(shownAnswersText(item.payload))
+            : withoutUsersMarkup(messageText(item.payload.content as MessageContentPart[] | undefined))
       const count = textMatchOffsets(text, query, caseSensitive).length
       return count > 0 ? [{ itemId: item.id, count }] : []
     })

@@ -153,7 +153,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
     get('/api/threads/:threadId/history/matches', 'session:read', ({ params, query }): HistoryMatches => {
       requireThread(params.threadId)
       const { items } = histories
-      const messages = ['user_message', 'assistant_message'].flatMap((type) =>
+      const messages = ['user_message', 'assistant_message', 'question_answer'].flatMap((type) =>
         items.allOf(params.threadId, type),
       )
       return { matches: findInMessages(messages, query.get('query') ?? '', query.has('caseSensitive')) }

@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { shownAnswersText } from '../../renderer/contracts/helpers/shownAnswersText.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { Store } from '../store/openStore.ts'
 import { messageText } from './messageText.ts'
@@ -36,7 +37,7 @@ async function indexAll(store: Store): Promise<void> {
   // By itself, the database would go through all messages for each slice.
   const waiting = store.prepare(
     `SELECT key, type, payload, streams FROM items INDEXED BY items_to_index
-     WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message')
+     WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message', 'question_answer')
      ORDER BY key DESC LIMIT ${SLICE_ROWS}`,
   )
   const drop = store.prepare('DELETE FROM message_words WHERE rowid = ?')
@@ -64,6 +65,7 @@ export type MessageRow = { key: number; type: string; payload: string; streams: 
 export function textOfMessage({ type, payload, streams }: MessageRow): string {
   if (type === 'assistant_message')
     return (JSON.parse(streams) as { assistant_text?: string }).assistant_text ?? ''
+  if (type === 'question_answer') return shownAnswersText(JSON.parse(payload))
   return messageText((JSON.parse(payload) as { content?: MessageContentPart[] }).content)
 }
 

@@ -52,6 +52,14 @@ it.each([
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
+it('finds what the user answered to questions', async () => {
+  const questions = [
+    { question: 'Which halls?', selected: [{ label: 'The first' }], customAnswer: 'And Lübeck' },
+  ]
+  add('question_answer', { questions }, {})
+  expect((await search('lubeck')).entries).toMatchObject([{ excerpt: 'Which halls? The first And Lübeck' }])
+})
+
 it('finds words without blanks as they were written, and not each of their signs somewhere', async () => {
   for (const text of ['修改配置和颜色', '配色方案']) say(text)
   expect((await search('配色')).entries.map(({ excerpt }) => excerpt)).toEqual(['配色方案'])

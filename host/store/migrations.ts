@@ -212,4 +212,9 @@ export const migrations: readonly string[] = [
   // A word after a Japanese long vowel was taken for one with it.
   `UPDATE items SET is_indexed = 0
    WHERE key IN (SELECT rowid FROM message_words WHERE message_words MATCH '"ー"*')`,
+  `
+  DROP INDEX items_to_index;
+  CREATE INDEX items_to_index ON items (key)
+    WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message', 'question_answer');
+  `,
 ]

@@ -1,4 +1,5 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { firstText } from '../../state/conversation/items/payload.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
@@ -9,6 +10,7 @@ export function itemPlainText({
   streams,
 }: Pick<RuntimeItem, 'type' | 'payload' | 'streams'>): string {
   if (type.endsWith('_message')) return streams.assistant_text || contentSearchText(payload)
+  if (type === 'question_answer') return shownAnswersText(payload)
   return streams.reasoning_text ?? firstText(payload, 'command', 'title', 'path', 'name') ?? type
 }
 

@@ -1,9 +1,12 @@
+import { shownAnswersText } from '../../../contracts/helpers/shownAnswersText.ts'
 import { withoutMarkup, withoutUsersMarkup } from '../../../contracts/helpers/textMatches.ts'
 import type { HistoryMatches } from '../../../contracts/records/threads/historyPages.ts'
 import { countTextMatches } from '../../../shell/find/findInPage.ts'
 import { assistantItemText } from '../../../state/conversation/projection/assistantText.ts'
 import { planDockStateOf } from '../../../state/conversation/projection/planSteps.ts'
 import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
+import { argumentsOf, firstText } from '../../../state/conversation/items/payload.ts'
+import { isPlanProposalCall } from '../../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { contentSearchText } from '../../../timeline/rows/itemPlainText.ts'
 import { activityRowModel } from '../../../timeline/rows/tools/rowModels.ts'
@@ -45,6 +48,9 @@ function shownText(item: RuntimeItem): string {
   if (item.type === 'user_message') return withoutUsersMarkup(contentSearchText(item.payload))
   if (item.type === 'assistant_message') return withoutMarkup(assistantItemText(item))
   if (item.type === 'plan') return (planDockStateOf(item)?.steps ?? []).map(({ text }) => text).join('\n')
+  if (item.type === 'question_answer') return withoutMarkup(shownAnswersText(item.payload))
+  if (isPlanProposalCall(item.payload))
+    return withoutMarkup(firstText(argumentsOf(item.payload), 'plan') ?? '')
   const model = activityRowModel(item)
   // Rows leave out most of a file's folder.
   return (model?.parts?.filePath ? model.parts.path.split(/[\\/]/).at(-1) : model?.title) ?? ''
