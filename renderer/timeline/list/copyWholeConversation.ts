@@ -1,6 +1,9 @@
+import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { t } from '../../frame/text/t.ts'
 import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { argumentsOf, firstText } from '../../state/conversation/items/payload.ts'
+import { isPlanProposalCall } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
@@ -35,7 +38,10 @@ async function readMessages(threadId: string): Promise<string | undefined> {
   return newestFirst.reverse().join('\n\n')
 }
 
-function messageText(item: RuntimeItem): string {
+/** Nothing for what the agent did meanwhile. */
+export function messageText(item: RuntimeItem): string {
   if (item.type === 'user_message') return userMessageText(item.payload)
-  return item.type === 'assistant_message' ? assistantMessageText(item) : ''
+  if (item.type === 'assistant_message') return assistantMessageText(item)
+  if (item.type === 'question_answer') return shownAnswersText(item.payload)
+  return isPlanProposalCall(item.payload) ? (firstText(argumentsOf(item.payload), 'plan') ?? '') : ''
 }
