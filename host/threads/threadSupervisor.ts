@@ -46,6 +46,7 @@ import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { ThreadSession } from './threadSession.ts'
+import { isNamedAfter } from './titleOfAgent.ts'
 import { transcriptOf } from './transcript.ts'
 import { watchSleep } from './watchSleep.ts'
 
@@ -355,6 +356,8 @@ export function createThreadSupervisor(
     if (!thread || thread.isTitleChosen || thread.title === title) return
     // All candidates have one prompt, and would get one name from it.
     if (isCandidate(store, thread)) return
+    const [, ...later] = histories.items.allOf(threadId, 'user_message')
+    if (later.some(({ item }) => isNamedAfter(item, title))) return
     const named = { ...thread, title }
     catalog.saveThread(named)
     host.events.publish({ type: 'remote-threads-changed', rows: [named] })

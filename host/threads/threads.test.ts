@@ -257,6 +257,20 @@ describe('a turn', () => {
     expect((await thread.history()).thread.title).toBe('Bake bread')
   })
 
+  it('keeps its name when its agent calls it after a later message', async () => {
+    const named = (title: string) =>
+      script({ updates: [{ sessionUpdate: 'session_info_update', title }] }, { say: 'Done' })
+    const thread = await startThread(named('Bake bread'))
+    await thread.until('finished')
+    const titleAfter = async (prompt: string) => {
+      await thread.send(prompt)
+      await thread.until('finished')
+      return (await thread.history()).thread.title
+    }
+    expect(await titleAfter(`Yes,\ngo on\n${named('Yes, go on…')}`)).toBe('Bake bread')
+    expect(await titleAfter(named('Bake rolls'))).toBe('Bake rolls')
+  })
+
   it('spares a client the conversation that it has, until there is more of it', async () => {
     const thread = await startThread(script({ say: 'Once' }))
     await thread.until('finished')

@@ -1,5 +1,8 @@
 import { isHandoffIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
+import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { plainTitle } from '../agents/plainTitle.ts'
+import { messageText } from '../history/messageText.ts'
 
 /** How the texts begin that agents are told beside the user's words. */
 const TOLD_BESIDE = [
@@ -37,4 +40,14 @@ export function titleOfAgent(given: string): string | undefined {
     return []
   })
   return title.slice(0, Math.min(title.length, ...ends)).trim() || undefined
+}
+
+/**
+ * Whether the name is but the message, which may be cut off. Claude calls a session that has no name after the latest one,
+ * and a conversation that was found by its task would be called "Yes, go on".
+ */
+export function isNamedAfter({ payload }: HostRuntimeItem, title: string): boolean {
+  const words = plainTitle(messageText(payload.content as MessageContentPart[]).replace(/\s+/g, ' '))
+  const start = title.replace(/\s*(…|\.\.\.)$/, '')
+  return start === title ? words === title : words.startsWith(start)
 }
