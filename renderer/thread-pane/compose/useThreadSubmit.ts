@@ -108,7 +108,7 @@ export function useThreadSubmit({
         : t('Answer above, or write instead')
     }
     if (!namesKeys) return behavior === 'steer' ? t('Steer the agent') : t('Queue a message')
-    const chord = devicePlatform() === 'darwin' ? '⌘↵' : 'Ctrl+Enter'
+    const chord = devicePlatform() === 'darwin' ? '⌘↵' : t('Ctrl+Enter')
     return behavior === 'steer'
       ? t('Steer the agent, or queue a message with {chord}', { chord })
       : t('Queue a message, or steer the agent with {chord}', { chord })
