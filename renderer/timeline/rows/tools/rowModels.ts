@@ -1,6 +1,7 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
+import { colon } from '../../../frame/text/colon.ts'
 import { showHidden } from '../../../frame/text/showHidden.ts'
 import { t } from '../../../frame/text/t.ts'
 import { cleanTerminalText } from '../../../state/conversation/projection/cleanTerminalText.ts'
@@ -157,7 +158,7 @@ function summaryTitle({ kind, title, path }: CommandSummary): ToolTitle {
   if (title.kind === 'label' && title.text) {
     return {
       ...line,
-      parts: { prefix: `${commandTitleLabels.label(title.label)}: `, path: title.text, filePath: false },
+      parts: { prefix: commandTitleLabels.label(title.label) + colon(), path: title.text, filePath: false },
     }
   }
   if (title.kind !== 'view' || !path) return line
@@ -182,7 +183,7 @@ function fileChangeRowModel(item: RuntimeItem): CompactRowModel {
   const { args, result, changes, fileCount: count } = payload
   return {
     ...(typeof count === 'number'
-      ? { icon, title: `${label}: ${t('{count, plural, one {# file} other {# files}}', { count })}` }
+      ? { icon, title: label + colon() + t('{count, plural, one {# file} other {# files}}', { count }) }
       : path
         ? pathTitle(icon, label, path)
         : labelledTitle(icon, label, fallback?.toLowerCase() === label.toLowerCase() ? undefined : fallback)),
@@ -242,12 +243,12 @@ export function describeWebSearchCall(payload: RuntimePayload): ToolTitle {
   const queries = Array.isArray(fields.queries) ? fields.queries.flatMap((one) => trimmedText(one) ?? []) : []
   const labelled = (label: string, text: string): ToolTitle => ({
     ...labelledTitle('web', label, text),
-    parts: { prefix: `${label}: `, path: text, filePath: false },
+    parts: { prefix: label + colon(), path: text, filePath: false },
   })
   if (action === 'find_in_page' && pattern) {
     return {
       icon: 'web',
-      title: url ? t('Find “{pattern}” in {url}', { pattern, url }) : `${t('Find')}: "${pattern}"`,
+      title: url ? t('Find “{pattern}” in {url}', { pattern, url }) : `${t('Find')}${colon()}"${pattern}"`,
     }
   }
   if ((action === 'open_page' || action === 'find_in_page') && url) return labelled(t('Open page'), url)

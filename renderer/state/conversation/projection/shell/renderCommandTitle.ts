@@ -1,3 +1,4 @@
+import { colon } from '../../../../frame/text/colon.ts'
 import type { CommandLabel, CommandTitle } from './commandSummary.ts'
 
 export type CommandTitleLabels = {
@@ -8,12 +9,12 @@ export type CommandTitleLabels = {
 export function renderCommandTitle(title: CommandTitle, { label, searchIn }: CommandTitleLabels): string {
   switch (title.kind) {
     case 'label':
-      return title.text ? `${label(title.label)}: ${title.text}` : label(title.label)
+      return title.text ? `${label(title.label)}${colon()}${title.text}` : label(title.label)
     case 'view':
       return `${viewPrefix(title, label)}${title.text}`
     case 'search': {
       const { query, scope, additionalPatterns } = title
-      const found = scope ? searchIn(query, scope) : `${label('search')}: "${query}"`
+      const found = scope ? searchIn(query, scope) : `${label('search')}${colon()}"${query}"`
       return additionalPatterns ? `${found} +${additionalPatterns}` : found
     }
   }
@@ -24,5 +25,5 @@ export function viewPrefix(
   { lines }: Extract<CommandTitle, { kind: 'view' }>,
   label: CommandTitleLabels['label'],
 ): string {
-  return `${label('view')}${lines ? ` ${lines}` : ''}: `
+  return `${label('view')}${lines ? ` ${lines}` : ''}${colon()}`
 }

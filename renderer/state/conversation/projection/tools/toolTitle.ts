@@ -1,3 +1,4 @@
+import { colon } from '../../../../frame/text/colon.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { shortScope } from '../shell/commandSummary.ts'
 
@@ -29,7 +30,7 @@ export type ToolTitle = {
 /** A label, and after a colon what it is about. */
 export function labelledTitle(icon: ToolIcon, label: string, text?: string): ToolTitle {
   if (!text) return { title: label, icon }
-  const prefix = `${label}: `
+  const prefix = label + colon()
   return { title: prefix + text, icon, parts: { prefix, path: text, filePath: false } }
 }
 
