@@ -7,7 +7,7 @@ import { leadBriefing } from '../crossagents/briefings.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import { findNamedFiles } from './namedFiles.ts'
 import { toPromptBlocks } from './promptInput.ts'
-import { titleOfAgent } from './titleOfAgent.ts'
+import { isNamedAfter, titleOfAgent } from './titleOfAgent.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
 const crew = { policy: 'crew-only', roles: [{ id: 'baker', label: 'Baker' }] }
@@ -51,4 +51,26 @@ it.each([
   ['Compare [@a.txt](file:///data/a.txt) with its draft', 'Compare @a.txt with its draft'],
 ])('calls no conversation by its attached files alone: %s', (given, title) => {
   expect(titleOfAgent(given)).toBe(title)
+})
+
+const photo = { kind: 'image', name: 'shop window.png', source: 'attachment' }
+const look = { kind: 'text', text: 'Look at ' }
+const file = { kind: 'file', path: 'src/a.ts', source: 'mention' }
+
+it.each([
+  ['Yes, go on', [photo, { kind: 'text', text: 'Yes,\ngo on' }], true],
+  ['Look at @a.ts , then go on', [look, file, { kind: 'text', text: ', then go on' }], true],
+  ['Look at [@a.ts](file:///shop/sr…', [look, file, { kind: 'text', text: ', then go on' }], true],
+  [
+    '/bake bread',
+    [
+      { kind: 'skill', name: 'bake', invocation: '/bake' },
+      { kind: 'text', text: ' bread' },
+    ],
+    true,
+  ],
+  ['Look', [look, file], false],
+  ['Bake bread', [photo], false],
+])('knows the name that is but a message: %s', (title, content, expected) => {
+  expect(isNamedAfter({ payload: { content } } as never, title)).toBe(expected)
 })

@@ -47,7 +47,17 @@ export function titleOfAgent(given: string): string | undefined {
  * and a conversation that was found by its task would be called "Yes, go on".
  */
 export function isNamedAfter({ payload }: HostRuntimeItem, title: string): boolean {
-  const words = plainTitle(messageText(payload.content as MessageContentPart[]).replace(/\s+/g, ' '))
+  const content = (payload.content ?? []) as MessageContentPart[]
+  const words = wordsBesideFiles(plainTitle(content.map(toldText).join('').replace(/\s+/g, ' ')))
   const start = title.replace(/\s*(…|\.\.\.)$/, '')
-  return start === title ? words === title : words.startsWith(start)
+  const given = wordsBesideFiles(start)
+  return start === title ? words === given : words.startsWith(given)
 }
+
+function toldText(part: MessageContentPart): string {
+  if (part.kind === 'file' || part.kind === 'image') return ' '
+  return part.kind === 'skill' ? part.invocation : messageText([part])
+}
+
+/** Agents call files by other names than we do, pictures by none, and put blanks around both. */
+const wordsBesideFiles = (text: string) => text.replace(/\[?@\S+/g, '').replace(/[^\p{L}\p{N}]+/gu, '')
