@@ -73,6 +73,7 @@ export class HostProcedureCalls extends HostThreads {
       mutation: messages.has(name) || RemoteOwnerRouteTable[name].mutation === true,
       readsOnly: onlyReads(name),
       isMessage: messages.has(name),
+      outlivesPage: messages.has(name),
       comesOnce: messages.has(name) && (payload as ThreadInput).userMessageItemId !== undefined,
       timeoutMs: timeLimitOf(name),
       ...(name === 'startThread' && { headers: { [HEADERS.commandId]: commandIdOf(payload) } }),

@@ -141,8 +141,15 @@ test.each([
   const fetchImpl = vi.fn<HostFetch>(async () => Response.json({}))
   const client = new HostProjects('http://host', 'token', fetchImpl)
   await client.sendThreadInput({ ...input, prompt })
-  await client.startThread({ ...start, prompt, threadId: 't1' }).catch(() => undefined)
-  expect(fetchImpl.mock.calls.map(([, { keepalive }]) => keepalive)).toEqual([expected, expected])
+  const roads = [
+    client.setPendingSteer({ ...input, prompt }),
+    client.startThread({ ...start, prompt, threadId: 't1' }),
+    client.startNewThread({ ...start, prompt, projectId: 'p1' }),
+    client.callRemoteProcedure('queueThreadFollowUp', { ...input, prompt }),
+  ]
+  await Promise.allSettled(roads)
+  const sent = fetchImpl.mock.calls.map(([, { keepalive }]) => keepalive)
+  expect(sent).toEqual(Array.from({ length: 5 }, () => expected))
 })
 
 test('a command that could be applied twice is not sent without an id', async () => {

@@ -98,6 +98,7 @@ export class HostThreads extends HostCatalog {
       body,
       ...(commandId && { headers: { [HEADERS.commandId]: commandId } }),
       mutation: true,
+      outlivesPage: true,
       timeoutMs: commandTimeLimits[command.kind],
     })
   }
@@ -180,6 +181,7 @@ export class HostThreads extends HostCatalog {
       body: definedOnly(input),
       mutation: true,
       isMessage: true,
+      outlivesPage: true,
       comesOnce: input.userMessageItemId !== undefined,
     })
   }
