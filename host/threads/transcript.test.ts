@@ -57,7 +57,8 @@ it('tells the whole of what user and agent said to each other, and nothing of wh
   const questions = [{ question: 'Which currency?', selected: [{ label: 'Euro' }], customAnswer: 'No cents' }]
   add('4', 'question_answer', { questions })
   add('5', 'tool_call', { name: 'ExitPlanMode', args: { plan: '1. List the prices' } })
+  add('6', 'tool_call', { name: 'ExitPlanMode', args: { plan: '1. Hide them' }, wasCancelled: true })
   expect(transcriptOf(histories, 't')).toBe(
-    "User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents\n\nAgent's plan: 1. List the prices",
+    "User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents\n\nAgent's plan: 1. List the prices\n\nAgent's plan, which the user did not accept: 1. Hide them",
   )
 })

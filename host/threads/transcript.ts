@@ -38,7 +38,8 @@ export function transcriptOf({ items }: Histories, threadId: string, exceptItemI
 function itemText({ type, payload, streams }: HostRuntimeItem): string | undefined {
   if (type === 'question_answer') return questionAnswersText(payload)
   const plan = payload.name === PLAN_PROPOSAL && valueAtPath(payload, ['args', 'plan'])
-  if (typeof plan === 'string') return `Agent's plan: ${plan}`
+  if (typeof plan === 'string')
+    return `Agent's plan${payload.wasCancelled ? ', which the user did not accept' : ''}: ${plan}`
   if (type === 'assistant_message') return `Agent: ${streams.assistant_text ?? ''}`
   if (type !== 'user_message') return undefined
   const content = (payload.content ?? []) as MessageContentPart[]

@@ -47,10 +47,16 @@ it('tells the plan that was proposed, and what the user answered to questions', 
   const items = [
     item('question_answer', { questions }),
     item('tool_call', { name: 'Read', args: { path: 'a.ts' } }),
+    item('tool_call', {
+      name: 'ExitPlanMode',
+      args: { plan: '1. Fry' },
+      status: 'error',
+      wasCancelled: true,
+    }),
     item('tool_call', { name: 'ExitPlanMode', args }),
   ]
   expect(buildThreadTranscript(items)).toBe(
-    'Question: Which oven?\nUser answer: The old one\nToday\n\nProposed plan:\n@/plans/bake.md\n1. Bake',
+    'Question: Which oven?\nUser answer: The old one\nToday\n\nProposed plan, which the user did not accept:\n1. Fry\n\nProposed plan:\n@/plans/bake.md\n1. Bake',
   )
 })
 

@@ -104,8 +104,12 @@ export function transcriptEntryForItem(
       const answers = questionAnswersText(item.payload)
       return answers ? { tier: 'conversation', text: keepHead(answers, cap) } : undefined
     }
-    case 'tool_call':
-      return said('Proposed plan', planProposalText(item.payload) ?? '')
+    case 'tool_call': {
+      const label = item.payload.wasCancelled
+        ? 'Proposed plan, which the user did not accept'
+        : 'Proposed plan'
+      return said(label, planProposalText(item.payload) ?? '')
+    }
     case 'reasoning':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
