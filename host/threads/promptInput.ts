@@ -3,6 +3,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import type {
   MessageContentPart,
+  DiffCommentSegment,
   PromptSegment,
 } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -134,6 +135,12 @@ const fileLink = (path: string): ContentBlock => ({
   uri: pathToFileURL(path).href,
 })
 
+export function toldComment(comment: DiffCommentSegment): string {
+  const place = `${comment.path}:${comment.side === 'old' ? '-' : '+'}${comment.lineNumber}`
+  const said = `${comment.lineText ? `> ${comment.lineText}\n\n` : ''}${comment.body.trim()}`
+  return `Review comment on ${place} (${comment.staged ? 'staged' : 'unstaged'}):\n${said}`
+}
+
 function toBlocks(segment: PromptSegment, cwd: string, { pictures }: NamedFiles): ContentBlock[] {
   switch (segment.kind) {
     case 'text':
@@ -155,11 +162,8 @@ function toBlocks(segment: PromptSegment, cwd: string, { pictures }: NamedFiles)
       return [text(`@${segment.name}`)]
     case 'thread':
       return [text(`@${segment.title || segment.threadId}`)]
-    case 'diff_comment': {
-      const place = `${segment.path}:${segment.side === 'old' ? '-' : '+'}${segment.lineNumber}`
-      const said = `${segment.lineText ? `> ${segment.lineText}\n\n` : ''}${segment.body.trim()}`
-      return [text(`Review comment on ${place} (${segment.staged ? 'staged' : 'unstaged'}):\n${said}`)]
-    }
+    case 'diff_comment':
+      return [text(toldComment(segment))]
     default:
       return segment satisfies never
   }

@@ -53,23 +53,21 @@ it.each([
   expect(titleOfAgent(given)).toBe(title)
 })
 
+const say = (text: string) => ({ kind: 'text', text })
 const photo = { kind: 'image', name: 'shop window.png', source: 'attachment' }
-const look = { kind: 'text', text: 'Look at ' }
-const file = { kind: 'file', path: 'src/a.ts', source: 'mention' }
+const look = [say('Look at '), { kind: 'file', path: 'src/a.ts', source: 'mention' }, say(', then go on')]
+const skill = { kind: 'skill', name: 'bake', invocation: '/bake' }
+const comment = { kind: 'diff_comment', path: 'a.ts', side: 'new', lineNumber: 3, body: 'Why?' }
 
 it.each([
-  ['Yes, go on', [photo, { kind: 'text', text: 'Yes,\ngo on' }], true],
-  ['Look at @a.ts , then go on', [look, file, { kind: 'text', text: ', then go on' }], true],
-  ['Look at [@a.ts](file:///shop/sr…', [look, file, { kind: 'text', text: ', then go on' }], true],
-  [
-    '/bake bread',
-    [
-      { kind: 'skill', name: 'bake', invocation: '/bake' },
-      { kind: 'text', text: ' bread' },
-    ],
-    true,
-  ],
-  ['Look', [look, file], false],
+  ['Yes, go on', [say('**Yes**,\ngo on')], true],
+  ['Yes, go on', [photo, say('Yes, go on')], true],
+  ['Look at', look, true],
+  ['Look at @a.ts , then go on', look, true],
+  ['Look at [@a.ts](file:///shop/sr…', look, true],
+  ['/bake bread', [skill, say(' bread')], true],
+  ['Review comment on a.ts:+3 (unstaged): W…', [comment], true],
+  ['Look', look, false],
   ['Bake bread', [photo], false],
 ])('knows the name that is but a message: %s', (title, content, expected) => {
   expect(isNamedAfter({ payload: { content } } as never, title)).toBe(expected)

@@ -1,8 +1,10 @@
+import { plainWords } from '../../renderer/contracts/helpers/plainWords.ts'
 import { isHandoffIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { plainTitle } from '../agents/plainTitle.ts'
 import { messageText } from '../history/messageText.ts'
+import { toldComment } from './promptInput.ts'
 
 /** How the texts begin that agents are told beside the user's words. */
 const TOLD_BESIDE = [
@@ -43,21 +45,28 @@ export function titleOfAgent(given: string): string | undefined {
 }
 
 /**
- * Whether the name is but the message, which may be cut off. Claude calls a session that has no name after the latest one,
- * and a conversation that was found by its task would be called "Yes, go on".
+ * Whether the name is but the message, or its start. Claude calls a session that has no name after what the latest one says
+ * before the first file that it names, and a conversation that was found by its task would be called "Yes, go on".
  */
 export function isNamedAfter({ payload }: HostRuntimeItem, title: string): boolean {
   const content = (payload.content ?? []) as MessageContentPart[]
-  const words = wordsBesideFiles(plainTitle(content.map(toldText).join('').replace(/\s+/g, ' ')))
   const start = title.replace(/\s*(…|\.\.\.)$/, '')
-  const given = wordsBesideFiles(start)
-  return start === title ? words === given : words.startsWith(given)
+  const name = wordsAlone(start)
+  const ends = content.flatMap((part, position) => (part.kind === 'file' ? position : []))
+  return [...ends, content.length].some((end) => {
+    const words = wordsAlone(content.slice(0, end).map(toldText).join(''))
+    return start === title ? words === name : words.startsWith(name)
+  })
 }
 
 function toldText(part: MessageContentPart): string {
-  if (part.kind === 'file' || part.kind === 'image') return ' '
+  if (part.kind === 'file' || part.kind === 'image') return ''
+  if (part.kind === 'diff_comment') return toldComment(part)
   return part.kind === 'skill' ? part.invocation : messageText([part])
 }
 
-/** Agents call files by other names than we do, pictures by none, and put blanks around both. */
-const wordsBesideFiles = (text: string) => text.replace(/\[?@\S+/g, '').replace(/[^\p{L}\p{N}]+/gu, '')
+/** Names come without marks of Markdown, and some with a link in place of a file. */
+const wordsAlone = (text: string) =>
+  plainWords(text)
+    .replace(/\[?@\S+/g, '')
+    .replace(/[^\p{L}\p{N}]+/gu, '')
