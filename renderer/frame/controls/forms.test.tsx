@@ -15,6 +15,8 @@ import { Tooltip } from './Tooltip.tsx'
 afterEach(async () => {
   vi.unstubAllGlobals()
   await page.viewport(1280, 800)
+  // What a phone's window had for fingers goes a moment later.
+  await expect.poll(() => document.documentElement.dataset.compactLayout).toBeUndefined()
 })
 
 const agents = [
