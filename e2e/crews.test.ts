@@ -16,6 +16,9 @@ journey(
     const roster = page.getByRole('group', { name: 'Lead' })
     async function closeRoster() {
       await page.keyboard.press('Escape')
+      // On a busy machine, the menu of the last choice is still closing, and takes the key.
+      const isGone = roster.waitFor({ state: 'detached', timeout: 5000 })
+      await isGone.catch(() => page.keyboard.press('Escape'))
       await roster.waitFor({ state: 'detached' })
     }
 
