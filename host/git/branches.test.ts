@@ -663,8 +663,9 @@ const IDENTITY = ['-c', 'user.name=Test', '-c', 'user.email=test@example.com']
 
 type Folder = ReturnType<typeof testFolder>
 
-const mergeFeature = (folder: Folder, worktree: Folder) =>
+const mergeFeature = (folder: Folder, worktree: Folder, options: { keepsWorktree?: boolean } = {}) =>
   call('gitMergeToSource', {
+    ...options,
     projectLocation: folder.location,
     worktreeLocation: worktree.location,
     worktreeBranch: 'feature',
@@ -1012,14 +1013,7 @@ describe('worktrees', () => {
     folder.write({ b: '1' })
     folder.git(...IDENTITY, 'stash', '--quiet', '--include-untracked')
     worktree.write({ 'lib/new': '1' })
-    const merge = (keepsWorktree: boolean) =>
-      call('gitMergeToSource', {
-        keepsWorktree,
-        projectLocation: folder.location,
-        worktreeLocation: worktree.location,
-        worktreeBranch: 'feature',
-        sourceBranch: 'main',
-      })
+    const merge = (keepsWorktree: boolean) => mergeFeature(folder, worktree, { keepsWorktree })
     expect(await merge(false)).toMatchObject({ merged: false })
     expect(await merge(true)).toEqual({ merged: true })
     worktree.write({ 'lib/a': '2' })
@@ -1033,14 +1027,7 @@ describe('worktrees', () => {
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
     worktree.git('worktree', 'add', '--quiet', '-b', 'helper', 'inner')
     worktree.write({ 'inner/new': '2' })
-    const merge = (keepsWorktree: boolean) =>
-      call('gitMergeToSource', {
-        keepsWorktree,
-        projectLocation: folder.location,
-        worktreeLocation: worktree.location,
-        worktreeBranch: 'feature',
-        sourceBranch: 'main',
-      })
+    const merge = (keepsWorktree: boolean) => mergeFeature(folder, worktree, { keepsWorktree })
     expect(await merge(false)).toMatchObject({
       merged: false,
       error: expect.stringContaining(': inner.') as string,
@@ -1062,13 +1049,7 @@ describe('worktrees', () => {
       worktreeRoot,
     })
     const worktree = testFolder(path)
-    const merge = () =>
-      call('gitMergeToSource', {
-        projectLocation,
-        worktreeLocation: worktree.location,
-        worktreeBranch: 'feature',
-        sourceBranch: 'main',
-      })
+    const merge = () => mergeFeature(folder, worktree)
     commit(worktree, { a: 'feature\n' })
     expect(await call('gitGetWorktreeSourceBranch', { projectLocation, branch: 'feature' })).toEqual({
       sourceBranch: 'main',

@@ -2,8 +2,7 @@ import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { t } from '../../frame/text/t.ts'
 import { copyAwaitedText } from '../../frame/toast/onFreshPress.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { argumentsOf, firstText } from '../../state/conversation/items/payload.ts'
-import { isPlanProposalCall } from '../../state/conversation/items/toolCalls.ts'
+import { proposedPlan } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
@@ -43,5 +42,5 @@ export function messageText(item: RuntimeItem): string {
   if (item.type === 'user_message') return userMessageText(item.payload)
   if (item.type === 'assistant_message') return assistantMessageText(item)
   if (item.type === 'question_answer') return shownAnswersText(item.payload)
-  return isPlanProposalCall(item.payload) ? (firstText(argumentsOf(item.payload), 'plan') ?? '') : ''
+  return proposedPlan(item.payload) ?? ''
 }

@@ -85,12 +85,16 @@ export function isPlanProposalCall(payload: RuntimePayload): boolean {
   return firstText(argumentsOf(payload), 'plan', 'planFilePath', 'plan_filename') !== undefined
 }
 
+/** What the user reads of a proposed plan. One that lies in a file may have no words here. */
+export const proposedPlan = (payload: RuntimePayload): string | undefined =>
+  isPlanProposalCall(payload) ? (firstText(argumentsOf(payload), 'plan') ?? '') : undefined
+
 /** The proposed plan and its file, for another agent to read. */
 export function planProposalText(payload: RuntimePayload): string | undefined {
-  if (!isPlanProposalCall(payload)) return undefined
-  const args = argumentsOf(payload)
-  const path = firstText(args, 'planFilePath', 'plan_filename')
-  return [path && `@${path}`, firstText(args, 'plan')].filter(Boolean).join('\n')
+  const plan = proposedPlan(payload)
+  if (plan === undefined) return undefined
+  const path = firstText(argumentsOf(payload), 'planFilePath', 'plan_filename')
+  return [path && `@${path}`, plan].filter(Boolean).join('\n')
 }
 
 export function isRunningSubAgentToolCall(item: RuntimeItem): boolean {

@@ -5,8 +5,7 @@ import { countTextMatches } from '../../../shell/find/findInPage.ts'
 import { assistantItemText } from '../../../state/conversation/projection/assistantText.ts'
 import { planDockStateOf } from '../../../state/conversation/projection/planSteps.ts'
 import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
-import { argumentsOf, firstText } from '../../../state/conversation/items/payload.ts'
-import { isPlanProposalCall } from '../../../state/conversation/items/toolCalls.ts'
+import { proposedPlan } from '../../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { contentSearchText } from '../../../timeline/rows/itemPlainText.ts'
 import { activityRowModel } from '../../../timeline/rows/tools/rowModels.ts'
@@ -49,8 +48,8 @@ function shownText(item: RuntimeItem): string {
   if (item.type === 'assistant_message') return withoutMarkup(assistantItemText(item))
   if (item.type === 'plan') return (planDockStateOf(item)?.steps ?? []).map(({ text }) => text).join('\n')
   if (item.type === 'question_answer') return withoutMarkup(shownAnswersText(item.payload))
-  if (isPlanProposalCall(item.payload))
-    return withoutMarkup(firstText(argumentsOf(item.payload), 'plan') ?? '')
+  const plan = proposedPlan(item.payload)
+  if (plan !== undefined) return withoutMarkup(plan)
   const model = activityRowModel(item)
   // Rows leave out most of a file's folder.
   return (model?.parts?.filePath ? model.parts.path.split(/[\\/]/).at(-1) : model?.title) ?? ''
