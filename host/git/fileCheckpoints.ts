@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import type {
   FileCheckpoint,
@@ -30,6 +31,18 @@ export type FilesReverted = { files: string[]; copyItemId?: string; left: string
 
 /** By thread. Turns end in one place and are asked about in others. */
 const ending = new Map<string, Promise<unknown>>()
+
+/** By thread and message: those that are being made. Whoever sends a message and its thread both ask for them. */
+const beginning = new Map<string, Beginning>()
+
+type Beginning = {
+  made: Promise<FileCheckpoint>
+  /** Settles when an agent has waited long enough for it. */
+  inTime: Promise<unknown>
+}
+
+/** Large repositories may need longer. By then the agent works, and the files may show its first changes. */
+const AGENT_WAIT_MS = 5_000
 
 /** By repository. Git writes its whole list of references anew for each removal, and refuses two at once. */
 const inForgettingQueue = createKeyedQueue()
@@ -68,7 +81,27 @@ export class FileCheckpoints {
    * A message that is sent again keeps its first checkpoint: the agent may have changed files since. Not so the last ones
    * that reached none, whether this is one of them or takes them along: what has changed meanwhile is the user's work.
    */
-  async create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
+  create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
+    return this.#begin(folder, threadId, itemId).made
+  }
+
+  /** Wait for it before an agent may touch the files. It can do without one. */
+  async createInTime(folder: string, threadId: string, itemId: string): Promise<void> {
+    await this.#begin(folder, threadId, itemId).inTime
+  }
+
+  #begin(folder: string, threadId: string, itemId: string): Beginning {
+    const key = `${threadId} ${itemId}`
+    const known = beginning.get(key)
+    if (known) return known
+    const made = this.#create(folder, threadId, itemId).finally(() => beginning.delete(key))
+    const inTime = Promise.race([made, wait(AGENT_WAIT_MS, undefined, { ref: false })]).catch(() => undefined)
+    const begun = { made, inTime }
+    beginning.set(key, begun)
+    return begun
+  }
+
+  async #create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
     const { commonDir: repository } = await requireRepository(folder)
     const unsent = this.#lastUnsent(threadId)
     const known = this.#find(threadId, 'before', itemId)

@@ -32,9 +32,6 @@ export type FirstMessages = {
 
 export type WorktreeMove = Omit<NonNullable<FirstMessage['newWorktree']>, 'createBranch'> & { branch: string }
 
-/** Large repositories may need longer. By then the agent works, and the files may show its first changes. */
-const CHECKPOINT_WAIT_MS = 5_000
-
 type Inner = ThreadSupervisor & TerminalThreads
 type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }
 
@@ -145,9 +142,7 @@ export function withFirstMessages(
   async function keepFiles(threadId: string, itemId: string | undefined): Promise<void> {
     const thread = catalog.thread(threadId)
     if (!thread || !itemId || isHomeProjectId(thread.projectId)) return
-    const folder = locationHostPath(threads.locationOf(threadId))
-    const kept = checkpoints.create(folder, threadId, itemId).catch(() => undefined)
-    await Promise.race([kept, new Promise((resolve) => setTimeout(resolve, CHECKPOINT_WAIT_MS).unref())])
+    await checkpoints.createInTime(locationHostPath(threads.locationOf(threadId)), threadId, itemId)
   }
 
   function stop(threadId: string): void {

@@ -22,6 +22,8 @@ export type PromptInput = {
   config: ThreadConfig
   clientContext?: ClientContext
   questionAnswer?: QuestionAnswerRecord
+  /** Its place in the history, which what agents tell each other doesn't have. */
+  userMessageItemId?: string | undefined
   /** What was said before, for an agent that was not there. */
   transcript?: string
   /** What the apps in the conversation tell the agent. */

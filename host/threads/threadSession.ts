@@ -94,6 +94,8 @@ type Options = {
   nextInput(): PromptInput | undefined
   /** The agent rests, though its turn goes on: what was meant to steer it can reach it now. */
   onResting(): void
+  /** Notes the files as they are before the agent gets a message, so that its changes can be taken back. */
+  keepFiles(input: PromptInput): Promise<void>
   /** The agent is about to get the message, and perhaps all that was said before it. */
   onHandedOver(withTranscript: boolean): void
   onTurnEnded(): void
@@ -492,7 +494,7 @@ export class ThreadSession {
     let failure: unknown
     try {
       await this.#configure(session)
-      const files = await this.findFiles(input)
+      const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
       // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
       if (this.#isCancelled) reason = 'cancelled'
       else {

@@ -5,7 +5,7 @@ import {
   locationHostPath,
   type ProjectLocation,
 } from '../../renderer/contracts/records/projects/location.ts'
-import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import { isHomeProjectId, type Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import {
@@ -29,6 +29,7 @@ import { withLearned } from '../crossagents/learnSelections.ts'
 import { isCandidate, refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { isSameFolder } from '../files/hostPath.ts'
 import { isInside } from '../files/projectPath.ts'
+import { FileCheckpoints } from '../git/fileCheckpoints.ts'
 import { HostError } from '../http/hostError.ts'
 import { showMcpApps } from '../mcp/threadServers.ts'
 import { createMemories } from '../memory/memories.ts'
@@ -135,6 +136,7 @@ export function createThreadSupervisor(
   /** Worktrees on their way out, each as often as somebody deletes it. */
   const leaving: string[] = []
   const memories = createMemories(store)
+  const checkpoints = new FileCheckpoints(store)
   const starter = createAgentStarter(host, agents)
   const messages = createMessageRecord(parts)
   const { inOneWrite } = messages
@@ -296,6 +298,10 @@ export function createThreadSupervisor(
       onResting() {
         const waiting = followUps.steering(thread.id)
         if (waiting) ignoreFailure(steerNow(session, thread.id, waiting))
+      },
+      async keepFiles({ userMessageItemId: itemId }) {
+        if (itemId && !isHomeProjectId(thread.projectId))
+          await checkpoints.createInTime(session.cwd, thread.id, itemId)
       },
       onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
       onTurnEnded() {

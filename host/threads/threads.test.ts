@@ -548,6 +548,18 @@ describe('a session', () => {
     expect(await thread.lines()).toHaveLength(3)
   })
 
+  it('takes files back also for a message whose client was gone before it could note them', async () => {
+    const thread = await startThread(script({ say: 'Ready' }))
+    await thread.until('finished')
+    const input = { prompt: 'edit README.md', config: { model: 'quick', approvalPolicy: 'bypass' } }
+    await thread.post('send', { ...input, userMessageItemId: 'user-3' })
+    await expect.poll(() => readFile(join(folder, 'README.md'), 'utf8')).not.toBe('# A small project\n')
+    await thread.until('finished')
+    const answer = await thread.post('checkpoint-revert', { checkpointItemId: 'user-3', operationKey: 'k' })
+    expect(answer).toMatchObject({ outcome: 'completed', files: ['README.md'] })
+    expect(await readFile(join(folder, 'README.md'), 'utf8')).toBe('# A small project\n')
+  })
+
   it('leaves nothing to a client that only asks for changes when all of it is taken back', async () => {
     const thread = await startThread(script({ say: 'Gone' }))
     await thread.until('finished')
