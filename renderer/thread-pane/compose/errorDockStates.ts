@@ -109,16 +109,22 @@ export function errorDockState(item: RuntimeItem | undefined): ErrorDockState | 
 /** Some agents report the user's own Stop as an error. */
 const STOPPED_BY_USER = /^\[?request (?:was )?(?:interrupted|aborted|cancell?ed)(?: by user)?\.?\]?$/i
 
-/** The time in its id makes a later failure a new entry, which an earlier dismissal doesn't hide. */
+const STATUS_ERROR = 'thread-status-error:'
+
+/** Its id holds no time: window and host each note their own, and the same failure would come back once it was dismissed. */
 export function statusErrorDockState(
-  thread: Pick<Thread, 'status' | 'errorMessage' | 'lastTurnEndedAt'> | undefined,
+  thread: Pick<Thread, 'status' | 'errorMessage'> | undefined,
 ): ErrorDockState | undefined {
   if (thread?.status !== 'error') return undefined
-  return {
-    sourceItemId: `thread-status-error:${thread.lastTurnEndedAt ?? ''}`,
-    message: thread.errorMessage?.trim() || unexplainedFailure(),
-  }
+  const message = thread.errorMessage?.trim() || unexplainedFailure()
+  return { sourceItemId: `${STATUS_ERROR}${message}`, message }
 }
+
+/** The thread has gone on. Should it fail again in the same way, that is news. */
+export const withoutStatusErrors = (dismissedIds: readonly string[]): readonly string[] =>
+  dismissedIds.some((id) => id.startsWith(STATUS_ERROR))
+    ? dismissedIds.filter((id) => !id.startsWith(STATUS_ERROR))
+    : dismissedIds
 
 const unexplainedFailure = () => t('The agent stopped with an error.')
 

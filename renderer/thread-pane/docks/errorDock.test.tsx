@@ -1,12 +1,27 @@
 import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
+import { render, renderHook } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { ERROR_DETAILS_SEPARATOR, WRITTEN_BEFORE } from '../../contracts/wire/names.ts'
 import { ToastRegion } from '../../frame/toast/ToastRegion.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat } from '../../threads/actions/testActions.ts'
+import { useThreadDockState } from '../pane/useThreadDockState.ts'
 import { ErrorDocks } from './ErrorDock.tsx'
+
+it('keeps a dismissed failure away when the host tells its own time of it, until the thread fails anew', async () => {
+  const failed = { status: 'error', errorMessage: 'No flour.' } as const
+  showChat({ ...failed, lastTurnEndedAt: '2026-01-01T08:00:00.000Z' })
+  const { result, act } = await renderHook(() => useThreadDockState('t1'))
+  const errors = () => result.current.errorDockStates.map(({ message }) => message)
+  expect(errors()).toEqual(['No flour.'])
+  await act(() => result.current.onDismissError(result.current.errorDockStates[0]!.sourceItemId))
+  await act(() => showChat({ ...failed, lastTurnEndedAt: '2026-01-01T07:59:58.000Z' }))
+  expect(errors()).toEqual([])
+  await act(() => showChat({ status: 'working' }))
+  await act(() => showChat(failed))
+  expect(errors()).toEqual(['No flour.'])
+})
 
 it.each(['at once', 'after its error was dismissed'])(
   'gives a message back that no agent got, %s',

@@ -15,6 +15,7 @@ import {
   type ErrorDockState,
   selectErrorDockStates,
   statusErrorDockState,
+  withoutStatusErrors,
   withStatusError,
 } from '../compose/errorDockStates.ts'
 import type { ThreadDockPlacement } from '../docks/kit/dockContexts.tsx'
@@ -51,6 +52,8 @@ export function useThreadDockState(threadId: string): ThreadDockState {
     useShallow(({ threads }) => statusErrorDockState(threadsById(threads).get(threadId))),
   )
   const [dismissedIds, setDismissedIds] = useState<readonly string[]>([])
+  const stillDismissed = statusError ? dismissedIds : withoutStatusErrors(dismissedIds)
+  if (stillDismissed !== dismissedIds) setDismissedIds(stillDismissed)
   useRevivedPlan(threadId)
 
   return useTextMemo(() => {
