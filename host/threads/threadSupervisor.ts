@@ -15,7 +15,7 @@ import {
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
-import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { NO_LIVE_SESSION_CODE, REQUEST_CLOSED_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import type { SessionMove } from '../agents/claudeMoves.ts'
 import { sessionToResume } from '../agents/sessionToResume.ts'
@@ -641,7 +641,7 @@ export function createThreadSupervisor(
     },
     answer(threadId, requestId, response) {
       if (sessions.get(threadId)?.answer(requestId, response)) return
-      throw new HostError(404, 'request_not_found', 'The agent no longer waits for this answer.')
+      throw new HostError(404, REQUEST_CLOSED_CODE, 'The agent no longer waits for this answer.')
     },
     act(threadId, actionId, payload) {
       const result = live(threadId).act(actionId, payload)

@@ -1,4 +1,4 @@
-import { HEADERS, NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
+import { HEADERS, NO_LIVE_SESSION_CODE, REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
 
 export type RequestPhase = 'presend' | 'dispatched'
@@ -143,6 +143,11 @@ export function isRefusedRefreshGrant(error: unknown): boolean {
 /** Given the failure of a send: the thread's agent does not run, so the thread can be started again instead. */
 export function isResumableSendError(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === NO_LIVE_SESSION_CODE
+}
+
+/** Given the failure of an answer: the agent has another one, or was stopped. Nothing is left to be answered. */
+export function isAnswerTooLate(error: unknown): boolean {
+  return error instanceof RemoteRequestError && error.code === REQUEST_CLOSED_CODE
 }
 
 /** The host doesn't offer the procedure to its clients. An older one may do instead. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
 import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
@@ -66,6 +67,21 @@ it.each([
     )
   },
 )
+
+it('reaches the agent also where another device has just answered what the message says no to', async () => {
+  showChat({ status: 'needs_approval' })
+  const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
+  const request = { requestId: 'gone', threadId: 't1', requestType: 'permission', receivedAt: '', payload }
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+  const tooLate = () => Promise.reject(new RemoteRequestError('Too late.', 404, REQUEST_CLOSED_CODE))
+  const host = startFakeHost({ [ANSWER]: tooLate, sendThreadInput: () => undefined })
+  const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
+  await deliverSubmission(
+    { content: { segments, attachments: [] }, intent: 'send', prompt: 'Rye, please', segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect([host.called(ANSWER).length, host.called('sendThreadInput').length]).toEqual([1, 1])
+})
 
 it.each([
   ['the agent asked after the press', false, undefined],

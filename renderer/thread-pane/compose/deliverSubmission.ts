@@ -18,7 +18,7 @@ import { submissionMessageId } from '../../threads/submissions/submissionRecord.
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { isResumableSendError } from '../../runtime/client/errors.ts'
+import { isAnswerTooLate, isResumableSendError } from '../../runtime/client/errors.ts'
 import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -261,8 +261,13 @@ function seenRequestOf(threadId: string): RuntimeRequest | undefined {
 /** To write to an agent that asks for permission is to say no first. Not to what it has asked only since. */
 async function declineApproval(threadId: string, request: RuntimeRequest | undefined): Promise<void> {
   const deny = request && denialByMessage(request)
-  if (deny && openRequestOf(threadId)?.requestId === request.requestId)
+  if (!deny || openRequestOf(threadId)?.requestId !== request.requestId) return
+  try {
     await answerRequest(threadId, request, { optionId: deny.optionId }, 'declined')
+  } catch (error) {
+    // Another device has answered. The message is for the agent all the same.
+    if (!isAnswerTooLate(error)) throw error
+  }
 }
 
 /** The message has arrived: a failure here must not bring it back. */

@@ -6,8 +6,10 @@ import { useTextMemo } from '../../frame/text/memo.ts'
 import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
 import { useThreadRight } from '../../projects/machines/useHostRight.ts'
+import { isAnswerTooLate } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { useThread } from '../../state/selectors/records.ts'
@@ -77,7 +79,9 @@ export function RuntimeRequestDock({
     try {
       return await answerRequest(threadId, request, response, outcome)
     } catch (error) {
-      showFailure(error)
+      if (isAnswerTooLate(error))
+        toast.info(t('Your answer came too late: the agent no longer waits for it.'))
+      else showFailure(error)
       return false
     }
   }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { isAnswerTooLate } from '../../runtime/client/errors.ts'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveThreadRequest } from '../../threads/actions/input/resolveThreadRequest.ts'
@@ -52,6 +53,8 @@ export async function answerRequest(
     await resolveThreadRequest(threadId, resolution)
   } catch (error) {
     undo()
+    // What tells of the end of the request is on its way, or got lost.
+    if (isAnswerTooLate(error)) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     throw error
   }
   // The host's event closes the request. Should that get lost, the history tells.
