@@ -6,8 +6,9 @@ import {
 } from '../../renderer/contracts/helpers/textMatches.ts'
 import type { HistoryMatches } from '../../renderer/contracts/records/threads/historyPages.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { PlacedItem } from './itemStore.ts'
-import { messageText } from './messageText.ts'
+import { messageText, proposedPlan } from './messageText.ts'
 
 /** What a client's own search would find if it had these messages. Those within a sub-agent's run stand elsewhere. */
 export function findInMessages(
@@ -19,13 +20,14 @@ export function findInMessages(
     .filter(({ item }) => !item.parentItemId)
     .toSorted((one, other) => one.position - other.position)
     .flatMap(({ item }) => {
-      const text =
-        item.type === 'assistant_message'
-          ? withoutMarkup(item.streams.assistant_text ?? '')
-          : item.type === 'question_answer'
-            ? withoutMarkup(shownAnswersText(item.payload))
-            : withoutUsersMarkup(messageText(item.payload.content as MessageContentPart[] | undefined))
-      const count = textMatchOffsets(text, query, caseSensitive).length
+      const count = textMatchOffsets(shownText(item), query, caseSensitive).length
       return count > 0 ? [{ itemId: item.id, count }] : []
     })
+}
+
+function shownText({ type, payload, streams }: HostRuntimeItem): string {
+  if (type === 'assistant_message') return withoutMarkup(streams.assistant_text ?? '')
+  if (type === 'question_answer') return withoutMarkup(shownAnswersText(payload))
+  if (type === 'tool_call') return withoutMarkup(proposedPlan(payload) ?? '')
+  return withoutUsersMarkup(messageText(payload.content as MessageContentPart[] | undefined))
 }

@@ -20,6 +20,7 @@ import {
   pageLimit,
   TIMELINE_ENTRY_LIMIT,
 } from '../../renderer/contracts/wire/readLimits.ts'
+import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { numberOf, readsCapability } from '../http/query.ts'
 import { get, type Route } from '../http/route.ts'
@@ -156,6 +157,7 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const messages = ['user_message', 'assistant_message', 'question_answer'].flatMap((type) =>
         items.allOf(params.threadId, type),
       )
+      messages.push(...items.callsOf(params.threadId, PLAN_PROPOSAL))
       return { matches: findInMessages(messages, query.get('query') ?? '', query.has('caseSensitive')) }
     }),
     get('/api/threads/:threadId/history/changes', 'session:read', ({ params, query }): HistoryResume => {

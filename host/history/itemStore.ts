@@ -31,6 +31,8 @@ export type ItemStore = {
   firstRequest(threadId: string): HostRuntimeItem | undefined
   /** Every item of this type, oldest first. */
   allOf(threadId: string, type: string): PlacedItem[]
+  /** Every call of the tool with this name, oldest first. */
+  callsOf(threadId: string, tool: string): PlacedItem[]
   /** Ids of items that are not complete. */
   unfinished(threadId: string): string[]
 }
@@ -62,6 +64,10 @@ export function createItemStore(store: Store): ItemStore {
   )
   const ofType = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position`,
+  )
+  // There may be thousands of others, and long ones.
+  const ofTool = store.prepare(
+    `SELECT ${columns} FROM items WHERE thread_id = ? AND type = 'tool_call' AND instr(payload, ?) ORDER BY position`,
   )
   const request = store.prepare(`
     SELECT ${columns} FROM items WHERE thread_id = ? AND type = 'user_message' AND parent_item_id IS NULL
@@ -175,6 +181,7 @@ export function createItemStore(store: Store): ItemStore {
     },
     newest: (threadId) => newest.get<{ id: string }>(threadId)?.id,
     allOf: (threadId, type) => ofType.all<Row>(threadId, type).map(placed),
+    callsOf: (threadId, tool) => ofTool.all<Row>(threadId, `"name":${JSON.stringify(tool)}`).map(placed),
     unfinished: (threadId) => open.all<{ id: string }>(threadId).map(({ id }) => id),
     firstRequest(threadId) {
       const row = request.get<Row>(threadId)

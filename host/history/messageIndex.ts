@@ -2,7 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { shownAnswersText } from '../../renderer/contracts/helpers/shownAnswersText.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { Store } from '../store/openStore.ts'
-import { messageText } from './messageText.ts'
+import { messageText, proposedPlan } from './messageText.ts'
 
 /** A few milliseconds of work: whoever streams or types meanwhile must not notice. */
 const SLICE_LENGTH = 100_000
@@ -37,7 +37,9 @@ async function indexAll(store: Store): Promise<void> {
   // By itself, the database would go through all messages for each slice.
   const waiting = store.prepare(
     `SELECT key, type, payload, streams FROM items INDEXED BY items_to_index
-     WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message', 'question_answer')
+     WHERE NOT is_indexed AND state = 'completed'
+       AND (type IN ('user_message', 'assistant_message', 'question_answer')
+            OR (type = 'tool_call' AND instr(payload, '"name":"ExitPlanMode"')))
      ORDER BY key DESC LIMIT ${SLICE_ROWS}`,
   )
   const drop = store.prepare('DELETE FROM message_words WHERE rowid = ?')
@@ -66,6 +68,7 @@ export function textOfMessage({ type, payload, streams }: MessageRow): string {
   if (type === 'assistant_message')
     return (JSON.parse(streams) as { assistant_text?: string }).assistant_text ?? ''
   if (type === 'question_answer') return shownAnswersText(JSON.parse(payload))
+  if (type === 'tool_call') return proposedPlan(JSON.parse(payload)) ?? ''
   return messageText((JSON.parse(payload) as { content?: MessageContentPart[] }).content)
 }
 
@@ -82,4 +85,5 @@ export function matchAllWords(query: string): string {
 export const namesEndingInSigns = (query: string): string[] =>
   query.split(/[\s"\\\0]+/).filter((word) => /[\p{L}\p{N}][+#]+$/u.test(word))
 
-const separateSigns = (text: string) => text.replace(SIGNS_WITHOUT_BLANKS, ' $& ')
+/** Whoever has no ß on the keyboard, or writes as the Swiss do, means the same word. */
+const separateSigns = (text: string) => text.replace(/[ßẞ]/g, 'ss').replace(SIGNS_WITHOUT_BLANKS, ' $& ')

@@ -44,6 +44,8 @@ it.each([
   ['words in any order, the last one only begun', 'the tide tables of the harbour', 'harbour tab'],
   ['other letters, in any case', 'Сказал: Привет, мир', 'привет'],
   ['accents', 'Das Café überprüfen', 'cafe uberprufen'],
+  ['a sharp s by two', 'Die Straße nach Bern', 'strasse bern'],
+  ['two by a sharp s', 'Die Gasse nach Basel', 'Gaße'],
   ['a language without blanks', '请检查购物车的价格', '购物车'],
   ['a name after a Japanese word', 'サーバーAPIの設計', 'api'],
   ['names in code', 'call addToCart(lines) first', 'addtocart'],
@@ -58,6 +60,12 @@ it('finds what the user answered to questions', async () => {
   ]
   add('question_answer', { questions }, {})
   expect((await search('lubeck')).entries).toMatchObject([{ excerpt: 'Which halls? The first And Lübeck' }])
+})
+
+it('finds a plan that an agent proposed, and nothing else of its calls', async () => {
+  add('tool_call', { name: 'ExitPlanMode', args: { plan: '1. Dredge the **basin**' } }, {})
+  add('tool_call', { name: 'Read', args: { plan: 'the basin' }, result: 'the basin' }, {})
+  expect((await search('basin')).entries).toMatchObject([{ excerpt: '1. Dredge the basin' }])
 })
 
 it('finds words without blanks as they were written, and not each of their signs somewhere', async () => {

@@ -82,7 +82,9 @@ function excerptOf(text: string, wanted: string): string {
 
 /** Of the whole query, or else of the first of its words that stands there; signs and accents are not looked at. */
 function placeOf(text: string, wanted: string): { start: number; end: number } {
-  const words = [wanted, ...wanted.split(/\s+/), ...wanted.split(/[^\p{L}\p{M}\p{N}]+/u)].filter(Boolean)
+  const words = [wanted, ...wanted.split(/\s+/), ...wanted.split(/[^\p{L}\p{M}\p{N}]+/u)]
+    .filter(Boolean)
+    .flatMap((word) => [word, word.replace(/ss/gi, 'ß'), word.replace(/ß/gi, 'ss')])
   for (const fold of [(each: string) => each.toLowerCase(), withoutAccents]) {
     const folded = fold(text)
     const word = words.map(fold).find((each) => folded.includes(each))

@@ -217,4 +217,13 @@ export const migrations: readonly string[] = [
   CREATE INDEX items_to_index ON items (key)
     WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message', 'question_answer');
   `,
+  // Proposed plans are searched, too, and "ß" is found by "ss".
+  `
+  DROP INDEX items_to_index;
+  UPDATE items SET is_indexed = 0 WHERE is_indexed AND (instr(streams, 'ß') OR instr(payload, 'ß'));
+  CREATE INDEX items_to_index ON items (key)
+    WHERE NOT is_indexed AND state = 'completed'
+      AND (type IN ('user_message', 'assistant_message', 'question_answer')
+           OR (type = 'tool_call' AND instr(payload, '"name":"ExitPlanMode"')));
+  `,
 ]
