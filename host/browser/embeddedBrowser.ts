@@ -335,6 +335,9 @@ export function createEmbeddedBrowser({
     else forget()
   }
 
+  const isWatched = (tabId: string) =>
+    views.viewersOf(tabId).length > 0 || [...mirrors].some((mirror) => mirror.tabId === tabId)
+
   /** A page may hold what the user has typed, and asks first. */
   async function closeUnlessAsked(tabId: string) {
     const page = starting.has(tabId) ? undefined : await pages.get(tabId)?.catch(() => undefined)
@@ -492,7 +495,10 @@ export function createEmbeddedBrowser({
       const ofAgent = tabs.read().tabs.filter(({ groupId }) => groupId === group.id)
       for (const { tabId } of ofAgent) {
         const page = await pages.get(tabId)?.catch(() => undefined)
-        if (!page || page.target.profileId) ignoreFailure(closeUnlessAsked(tabId))
+        if (page && !page.target.profileId) continue
+        // What the agent has filled in asks first, too, and only who looks at it can answer.
+        if (isWatched(tabId)) ignoreFailure(closeUnlessAsked(tabId))
+        else closeTab(tabId)
       }
       tabs.change((state) => ungroup(state, group.id))
     },

@@ -25,6 +25,8 @@ const PAGES: Record<string, string> = {
     <a id="list" href="/list" download="Preise für März.csv">Prices</a>
     <iframe src="http://localhost:PORT/done"></iframe>
     <iframe srcdoc="<button onclick='top.document.title = &quot;Inside&quot;'>Framed</button>"></iframe>`,
+  '/basket': `<title>Shop</title><a href="/done" target="_blank" rel="noopener">Elsewhere</a>
+    <script>onbeforeunload = () => true</script>`,
   '/done':
     '<title>Done</title><p>Thank you</p><script>console.error("no receipt", { order: 7 }); fetch("/missing")</script>',
   '/account':
@@ -125,7 +127,7 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
     step('list_tabs'),
     open('/whoami'),
     step('get_title', { tab: users }),
-    step('navigate', { url: `${address}/shop` }),
+    step('navigate', { url: `${address}/basket` }),
     step('click', { element: 'a' }),
   ])
   expect(thread.answers).toMatchObject([
