@@ -198,6 +198,26 @@ describe('staging and reverting', () => {
     expect(folder.git('status', '--porcelain')).toBe('')
   })
 
+  it('lists a submodule with changed files once, also beside more conflicts than a command can name', async () => {
+    const inner = testRepository({ a: '1' })
+    const names = Array.from({ length: 90 }, (_one, index) => `${index}`.padEnd(200, 'x'))
+    const withAll = (content: string) => Object.fromEntries(names.map((name) => [name, content]))
+    const folder = testRepository(withAll('1'))
+    const commitAll = () => folder.git('commit', '--quiet', '--all', '--message=x')
+    folder.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', inner.path, 'inner')
+    commitAll()
+    folder.git('switch', '--quiet', '--create', 'other')
+    folder.write(withAll('2'))
+    commitAll()
+    folder.git('switch', '--quiet', '-')
+    folder.write(withAll('3'))
+    commitAll()
+    expect(() => folder.git('merge', 'other')).toThrow()
+    folder.write({ 'inner/a': '2' })
+    const { conflicts, unstaged } = await status(folder)
+    expect([conflicts.length, unstaged]).toEqual([names.length, ['M inner +0 -0']])
+  })
+
   it('shows new files of a submodule, and blames them for no commit that finds nothing', async () => {
     const inner = testRepository({ a: '1' })
     const folder = testRepository({ 'part/b': '1' })

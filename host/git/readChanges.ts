@@ -39,7 +39,11 @@ export async function readChanges(folder: string, { staged, among, signal }: Opt
   const paths = (among ?? []).flatMap(({ path, oldPath }) => (oldPath === undefined ? path : [path, oldPath]))
   const canName = paths.length > 0 && paths.join(' ').length < MAX_NAMED_CHARACTERS
   const command = canName ? [LITERAL, ...ONLY_NAMED, ...args, '--', ...paths] : [...args, ...HERE]
-  return parseChanges(await git(folder, command, { signal }), staged)
+  const found = parseChanges(await git(folder, command, { signal }), staged)
+  if (canName || !among) return found
+  // Git then also tells of others, such as submodules that have nothing for a commit.
+  const wanted = new Set(paths)
+  return { ...found, files: found.files.filter(({ path }) => wanted.has(path)) }
 }
 
 /** Git would go through the whole index once more, with several threads, to prepare for a few files. */
