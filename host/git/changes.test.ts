@@ -189,10 +189,16 @@ describe('staging and reverting', () => {
     expect(folder.read('inner/a')).toBe('2')
     // Another commit there is something to commit here, too.
     const { git: gitInside } = testFolder(join(folder.path, 'inner'))
-    gitInside('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
-    const [moved] = (await call('getGitStatus', { projectLocation })).unstaged
+    const moveOn = async () => {
+      const identity = ['-c', 'user.name=x', '-c', 'user.email=x']
+      gitInside(...identity, 'commit', '--quiet', '--allow-empty', '--message=x')
+      return (await call('getGitStatus', { projectLocation })).unstaged[0]
+    }
+    const moved = await moveOn()
     expect(moved).toMatchObject({ path: 'inner', isRepository: true })
     expect(moved).not.toHaveProperty('hasOnlyOwnChanges')
+    // What windows show of it is another commit then.
+    expect((await moveOn())?.revision).not.toBe(moved?.revision)
     rmSync(join(folder.path, 'inner'), { recursive: true })
     await call('gitRevert', { projectLocation, filePath: 'inner' })
     expect(folder.git('status', '--porcelain')).toBe('')

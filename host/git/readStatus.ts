@@ -13,7 +13,7 @@ import { countUnpushed, isPushedUntracked } from './readHead.ts'
 import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
-import { findRepository, misread, type Repository } from './repository.ts'
+import { findRepository, misread, movesOf, type Repository } from './repository.ts'
 import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
@@ -104,7 +104,10 @@ function withFileTimes(folder: string, changes: GitFileChange[]): Promise<GitFil
   return Promise.all(
     changes.map(async (change, index) => {
       if (index >= MAX_TIMED_FILES) return change
-      const found = await lstat(join(folder, change.path)).catch(() => undefined)
+      const path = join(folder, change.path)
+      // A folder doesn't change when a commit is made in it.
+      const written = (change.isRepository && (await movesOf(path))) || path
+      const found = await lstat(written).catch(() => undefined)
       if (!found) return change
       return { ...change, revision: `${change.revision ?? ''}:${found.mtimeMs}:${found.size}` }
     }),

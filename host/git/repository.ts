@@ -49,6 +49,12 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
   return { root, gitDir, commonDir, ...(isMisread && { isMisread }) }
 }
 
+/** The file in which git notes each commit that a checkout is moved to, if the folder is one. */
+export async function movesOf(root: string): Promise<string | undefined> {
+  const checkout = await findCheckout(root)
+  return checkout && join(checkout.gitDir, 'logs', 'HEAD')
+}
+
 export async function requireRepository(folder: string): Promise<Repository> {
   const repository = await findRepository(folder)
   if (repository?.isMisread) throw misread()

@@ -3,7 +3,7 @@ import { basename, dirname, join, relative } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import { listIgnoredFolders } from './ignoredFolders.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
-import { findCheckout, findRepository } from './repository.ts'
+import { findRepository, movesOf } from './repository.ts'
 
 /**
  * `files`: something in the folder changed. `git`: a commit or what is staged. `branches`: what all checkouts of the
@@ -135,12 +135,9 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 }
 
-/** The files in which git notes each commit that a submodule is moved to. */
 async function listSubmoduleMoves(folder: string): Promise<string[]> {
-  const checkouts = await Promise.all(
-    (await listLinks(folder)).map((path) => findCheckout(join(folder, path))),
-  )
-  return checkouts.flatMap((checkout) => (checkout ? join(checkout.gitDir, 'logs', 'HEAD') : []))
+  const moves = await Promise.all((await listLinks(folder)).map((path) => movesOf(join(folder, path))))
+  return moves.filter((path) => path !== undefined)
 }
 
 /** Looking at more takes longer than asking git again. */
