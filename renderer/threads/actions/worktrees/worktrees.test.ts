@@ -3,6 +3,7 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import { resolveWorktreeRoot } from '../../../contracts/settings/resolveWorktreeRoot.ts'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -123,11 +124,19 @@ it('stops only the agents of which the user knew when they were asked', async ()
   stopFakeHosts()
 })
 
-it.each([{ repositories: ['clones/cake'] }, { repositories: [], changesOutside: ['lib/cake'] }])(
-  'asks before what nobody thinks of is lost, also those who want no questions: %j',
-  async (losses) => {
+const damagedIndex = () => {
+  throw new RemoteRequestError('The index of /cake is damaged.', 422, 'git_failed')
+}
+
+it.each([
+  ['repositories', () => ({ repositories: ['clones/cake'] })],
+  ['changes beside the project', () => ({ repositories: [], changesOutside: ['lib/cake'] })],
+  ['what the host could not read', damagedIndex],
+])(
+  'asks before what nobody thinks of is lost, also those who want no questions: %s',
+  async (_name, gitListOwnWorkInside) => {
     const { commands } = startOwningHost()
-    startFakeHost({ gitListOwnWorkInside: () => losses })
+    startFakeHost({ gitListOwnWorkInside })
     useAppStore.setState({
       projects: [testProject('p1')],
       threads: [testThread('a', { worktreePath: '/wt' })],
