@@ -9,6 +9,7 @@ import { foldersToLeaveOut } from './ignoredFolders.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
 import type { WatchedCheckout } from './watchedCheckout.ts'
+import { readFollowed } from './worktreeOwner.ts'
 import { listWorktrees } from './worktrees.ts'
 
 type StatusOptions = Parameters<typeof readStatus>[1] & Patience
@@ -67,9 +68,14 @@ export class CheckoutReads {
 
   /** Never patient: no watch sees worktrees come and go. */
   worktrees(folder: string): Promise<WorktreeInfo[]> {
-    return this.#readShared(folder, 'worktrees', {}, async () =>
-      (await listWorktrees(folder)).map(({ root: _whole, ...worktree }) => worktree),
-    )
+    return this.#readShared(folder, 'worktrees', {}, async () => {
+      const found = await listWorktrees(folder)
+      const followed = await readFollowed(
+        folder,
+        found.map(({ branch }) => branch),
+      )
+      return found.map(({ root: _whole, ...worktree }, index) => ({ ...worktree, tracking: followed[index] }))
+    })
   }
 
   sourceBranch(folder: string, branch: string, patience: Patience = {}): Promise<SourceBranch> {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 import { git } from './git.ts'
-import { findRepository } from './repository.ts'
+import { findRepository, type Repository } from './repository.ts'
 
 /*
  * What the host notes about a branch that it made. It stands in the branch's own settings, so git forgets it with
@@ -22,12 +22,30 @@ export async function readBranchNote(
 ): Promise<string | undefined> {
   const repository = await findRepository(folder)
   if (!repository) return undefined
-  // Windows ask for every worktree, and a file takes much less time than git.
-  const settings = await readFile(join(repository.commonDir, 'config'), 'utf8').catch(() => '')
+  return findBranchSetting(await readSettings(repository), branch, `quorvane-${note}`)
+}
+
+/** The remote's branch that each of these follows, as git shortens it. Empty for one that follows none. */
+export async function readFollowed(folder: string, branches: readonly string[]): Promise<string[]> {
+  const repository = await findRepository(folder)
+  const settings = repository ? await readSettings(repository) : ''
+  return branches.map((branch) => {
+    const remote = findBranchSetting(settings, branch, 'remote')
+    const followed = findBranchSetting(settings, branch, 'merge')?.replace(/^refs\/heads\//, '')
+    if (!remote || !followed) return ''
+    return remote === '.' ? followed : `${remote}/${followed}`
+  })
+}
+
+/** Windows ask for every worktree, and a file takes much less time than git. */
+const readSettings = ({ commonDir }: Repository) =>
+  readFile(join(commonDir, 'config'), 'utf8').catch(() => '')
+
+function findBranchSetting(settings: string, branch: string, name: string): string | undefined {
   const header = `[branch "${branch.replaceAll('"', '\\"')}"]`
   const values = settings.split(/^\s*(?=\[)/m).flatMap((section) => {
     if (!section.replace(/^\[branch/i, '[branch').startsWith(header)) return []
-    const [, value] = new RegExp(`^\\s*quorvane-${note}\\s*=\\s*(.*?)\\s*$`, 'm').exec(section) ?? []
+    const [, value] = new RegExp(`^\\s*${name}\\s*=\\s*(.*?)\\s*$`, 'm').exec(section) ?? []
     return value?.replace(/^"(.*)"$/, '$1').replace(/\\(.)/g, '$1') ?? []
   })
   return values.at(-1)

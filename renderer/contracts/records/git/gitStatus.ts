@@ -65,14 +65,21 @@ export const GitStatusEntrySchema = lazy(() =>
 export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
 
 export const hasCommittable = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
-  staged.length > 0 || unstaged.some(isCommittable)
+  staged.length > 0 || unstaged.some(isTakenWithAll)
 
 /** Whether there is anything that a merge or a switch of branches should wait for. */
 export const hasUncommitted = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
-  staged.length > 0 || unstaged.some(({ hasOnlyNewFiles }) => !hasOnlyNewFiles)
+  staged.length > 0 || unstaged.some((change) => !change.hasOnlyNewFiles && !isOtherRepository(change))
 
 export const WorktreeInfoSchema = lazy(() =>
-  z.looseObject({ path: nonEmpty, branch: text, commit: text, isMain: flag }),
+  z.looseObject({
+    path: nonEmpty,
+    branch: text,
+    commit: text,
+    isMain: flag,
+    /** As in a status. Older hosts don't tell. */
+    tracking: text.optional(),
+  }),
 )
 export type WorktreeInfo = z.infer<typeof WorktreeInfoSchema>
 export const WorktreeInfoListSchema = lazy(() => z.array(WorktreeInfoSchema))

@@ -40,6 +40,22 @@ it.each([
   expect([openExisting, newWorktree, inRepository]).toEqual(expected)
 })
 
+it.each([
+  ["a colleague's", { viewerDidAuthor: false }, 'origin/fix', true],
+  ["a colleague's", { viewerDidAuthor: false }, '', false],
+  ["a colleague's, as an older host tells it", { viewerDidAuthor: false }, undefined, true],
+  ["the user's own", { viewerDidAuthor: true }, '', true],
+  ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'upstream/fix', true],
+  ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'origin/fix', false],
+])(
+  'with %s: %j, takes a branch of its name that follows "%s" for it: %s',
+  (_name, head, tracking, isTaken) => {
+    const worktrees = [{ ...worktree, tracking }]
+    const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
+    expect(existingWorktree !== undefined).toBe(isTaken)
+  },
+)
+
 it("takes a worktree for a stranger's only when it has their commit", () => {
   const find = (commit: string) =>
     resolvePrCheckoutAvailability({

@@ -33,19 +33,26 @@ type Head = {
   headSha: string | undefined
   isCrossRepository: boolean
   headRemote?: string | undefined
+  viewerDidAuthor?: boolean | undefined
 }
 
 const isStrangers = ({ isCrossRepository, headRemote }: Head) => isCrossRepository && !headRemote
 
-/** The worktree that has the pull request's branch. A stranger's may only be called like a branch of the user. */
+type Checkout = { branch: string; commit: string | undefined; tracking?: string | undefined }
+
+/** Whether a checkout has the pull request's branch. One of the user's own may only be called like somebody else's. */
+function hasHeadBranch({ branch, commit, tracking }: Checkout, head: Head): boolean {
+  const { headBranch, headSha, headRemote, viewerDidAuthor } = head
+  if (branch === '' || branch !== headBranch) return false
+  if (commit && commit === headSha) return true
+  if (isStrangers(head)) return false
+  if (headRemote) return tracking === undefined || tracking === `${headRemote}/${branch}`
+  // Agents push without setting what the branch follows.
+  return viewerDidAuthor !== false || tracking === undefined || tracking.endsWith(`/${branch}`)
+}
+
 export const findPrWorktree = (worktrees: readonly WorktreeInfo[], head: Head): WorktreeInfo | undefined =>
-  worktrees.find(
-    ({ isMain, branch, commit }) =>
-      !isMain &&
-      branch !== '' &&
-      branch === head.headBranch &&
-      (!isStrangers(head) || commit === head.headSha),
-  )
+  worktrees.find((worktree) => !worktree.isMain && hasHeadBranch(worktree, head))
 
 type Facts = Head & {
   readOnly: boolean
@@ -55,7 +62,7 @@ type Facts = Head & {
 }
 
 export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailability {
-  const { headBranch, worktrees, status } = facts
+  const { worktrees, status } = facts
   const existingWorktree = findPrWorktree(worktrees, facts)
   const all = reasonForAll(facts)
   if (all) return { openExisting: all, newWorktree: all, inRepository: all, existingWorktree }
@@ -66,7 +73,7 @@ export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailabilit
       ? 'checked-out-in-worktree'
       : !status
         ? 'status-unknown'
-        : status.branch === headBranch
+        : hasHeadBranch({ ...status, commit: status.headSha }, facts)
           ? 'already-current'
           : hasUncommittedChanges(status)
             ? 'dirty'

@@ -36,7 +36,7 @@ export function usePrCheckout() {
   const project = useProject(projectId)
   const isUnreachable = useIsProjectUnreachable(project)
   const headBranch = usePrDetails(cacheKey)?.headBranch || undefined
-  const { isCrossRepository = false, headRemote } = usePrSummary(prKey) ?? {}
+  const { isCrossRepository = false, headRemote, viewerDidAuthor } = usePrSummary(prKey) ?? {}
   const remote = headRemote ?? source?.remote ?? 'origin'
   const worktrees = useGitStatusStore((state) => state.worktrees[projectId]) ?? []
   const status = useGitStatusStore((state) => state.statuses[projectId])
@@ -47,6 +47,7 @@ export function usePrCheckout() {
     headSha,
     isCrossRepository,
     headRemote,
+    viewerDidAuthor,
     readOnly,
     unreachable,
     worktrees,
