@@ -279,6 +279,8 @@ describe('with a remote', () => {
       detail: 'summary',
     })
     expect(status).toMatchObject({ branch: 'fix', tracking: 'origin/fix' })
+    const { worktrees } = await call('gitListWorktrees', { projectLocation: mine.location })
+    expect(worktrees.map(({ tracking }) => tracking)).toEqual(['origin/main', 'origin/fix'])
   })
 
   it.each<[place: string, settings: Record<string, string>, name: string]>([
@@ -740,6 +742,29 @@ describe('worktrees', () => {
     const { worktrees } = await call('gitListWorktrees', { projectLocation: folder.location })
     expect(worktrees[1]?.path).toBe(path)
     expect(folder.git('status', '--porcelain')).toBe('')
+  })
+
+  it('gets only the changes that the user sees, and leaves those beside the project as they are', async () => {
+    const folder = testRepository({ 'app/a': '1', 'lib/b': '1', 'lib/c': '1', 'lib/d': '1' })
+    folder.write({ 'app/a': '2', 'app/new': 'n', 'lib/b': '2', 'lib/new': 'n', 'lib/c': '2' })
+    folder.git('add', 'lib/b', 'app/a')
+    folder.git('rm', '--quiet', 'lib/d')
+    folder.write({ 'lib/b': '3' })
+    folder.git('init', '--quiet', 'app/clone')
+    const before = folder.git('status', '--porcelain', 'lib')
+    const { path, changesTransferred } = await call('gitAddWorktree', {
+      projectLocation: testFolder(join(folder.path, 'app')).location,
+      branch: 'x',
+      createBranch: true,
+      worktreeRoot: testFolder().path,
+      transferUncommitted: true,
+    })
+    expect(changesTransferred).toBe(true)
+    expect(testFolder(path).git('status', '--porcelain')).toBe('M  app/a\n?? app/new\n')
+    expect(folder.git('status', '--porcelain', 'lib')).toBe(before)
+    expect(folder.git('status', '--porcelain', 'app')).toBe('?? app/clone/\n')
+    expect([folder.read('lib/b'), folder.read('app/a')]).toEqual(['3', '1'])
+    expect(folder.git('stash', 'list')).toBe('')
   })
 
   it('is the same part of its repository that the project is', async () => {

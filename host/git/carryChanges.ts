@@ -1,8 +1,17 @@
 import { HostError } from '../http/hostError.ts'
-import { git, gitSucceeds } from './git.ts'
+import { git, gitSucceeds, LITERAL } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
-import { leftInStashSentence, putChangesBack, setChangesAside, stillInStash } from './stash.ts'
+import { keepOnlyPart, leftInStashSentence, putChangesBack, setChangesAside, stillInStash } from './stash.ts'
+
+type Options = {
+  keepInSource: boolean
+  /**
+   * The folder of the checkout whose changes are to move. Those beside a project that is a part of its repository are nowhere
+   * to be seen there, and somebody may be at work on them.
+   */
+  part?: string | undefined
+}
 
 /**
  * Brings the uncommitted changes of one checkout into another. Says whether they arrived; when they don't fit
@@ -11,9 +20,9 @@ import { leftInStashSentence, putChangesBack, setChangesAside, stillInStash } fr
 export async function carryChanges(
   from: string,
   to: string,
-  { keepInSource }: { keepInSource: boolean },
+  { keepInSource, part = '' }: Options,
 ): Promise<boolean> {
-  return keepInSource ? copyChanges(from, to) : moveChanges(from, to)
+  return keepInSource ? copyChanges(from, to) : moveChanges(from, to, part)
 }
 
 async function copyChanges(from: string, to: string): Promise<boolean> {
@@ -34,10 +43,13 @@ async function copyChanges(from: string, to: string): Promise<boolean> {
   return true
 }
 
-async function moveChanges(from: string, to: string): Promise<boolean> {
-  const stash = await setChangesAside(from, 'Changes on their way to a worktree').catch(() => 'refused')
-  if (stash === undefined) return true
-  if (stash === 'refused') return false
+async function moveChanges(from: string, to: string, part: string): Promise<boolean> {
+  const status = [LITERAL, 'status', '--porcelain', '--untracked-files=normal', '--', part]
+  if (part !== '' && (await git(from, status)) === '') return true
+  const all = await setChangesAside(from, 'Changes on their way to a worktree').catch(() => 'refused')
+  if (all === undefined) return true
+  if (all === 'refused') return false
+  const stash = part === '' ? all : await keepOnlyPart(from, all, part).catch(() => all)
   if ((await putChangesBack(to, stash)).stashReapplied) return true
   const { stashReapplied, leftInStash } = await putChangesBack(from, stash)
   await clear(to)

@@ -1,12 +1,13 @@
 import { decodeLines } from '../files/textEncoding.ts'
 import { runGit } from './git.ts'
+import { HERE } from './readChanges.ts'
 
 /**
- * Submodules with changes of their own, or on another commit than the repository names. No stash takes these along. None where
+ * Submodules below a folder with changes of their own, or on another commit than the repository names. No stash takes these along. None where
  * git can't tell: the others have arrived by then.
  */
 export async function listChangedSubmodules(folder: string): Promise<string[]> {
-  const args = ['status', '--porcelain=v2', '-z', '--untracked-files=no', '--ignore-submodules=none']
+  const args = ['status', '--porcelain=v2', '-z', '--untracked-files=no', '--ignore-submodules=none', ...HERE]
   const { exitCode, output } = await runGit(folder, args)
   if (exitCode !== 0) return []
   const entries = decodeLines(output).split('\0')

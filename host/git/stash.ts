@@ -135,22 +135,60 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
   if (left.length === 0 || left.length === stashed.length) return undefined
 
   const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
+  const paths = left.map((path) => `:(top,literal)${path}`)
   /** The stash with the left files as another commit has them. */
-  const split = (from: string, leftFrom: string) =>
-    withPrivateIndex(folder, async (env) => {
-      await git(folder, ['read-tree', from], { env })
-      const input = left.map((path) => `:(top,literal)${path}`).join('\0')
-      const named = ['--pathspec-from-file=-', '--pathspec-file-nul']
-      await git(folder, ['reset', '--quiet', ...named, leftFrom], { env, input })
-      const tree = (await git(folder, ['write-tree'], { env })).trim()
-      const commit = ['commit-tree', tree, '-p', base, '-p', staged, '-m', message]
-      return (await git(folder, commit, { env: OWN_IDENTITY })).trim()
-    })
+  const split = async (from: string, leftFrom: string) => {
+    const tree = await mixTrees(folder, from, leftFrom, paths)
+    return commitStash(folder, { tree, base, staged, message })
+  }
   const [others, rest] = [await split(stash, base), await split(base, stash)]
   if (!(await gitSucceeds(folder, ['stash', 'apply', '--quiet', others]))) return undefined
   await storeStash(folder, message, rest)
   await dropStash(folder, stash)
   return left
+}
+
+/** The tree of a commit, with some paths as another has them. */
+const mixTrees = (folder: string, from: string, other: string, paths: readonly string[]) =>
+  withPrivateIndex(folder, async (env) => {
+    await git(folder, ['read-tree', from], { env })
+    const named = ['--pathspec-from-file=-', '--pathspec-file-nul']
+    await git(folder, ['reset', '--quiet', ...named, other], { env, input: paths.join('\0') })
+    return (await git(folder, ['write-tree'], { env })).trim()
+  })
+
+type StashParts = { tree: string; base: string; staged: string; message: string }
+
+async function commitStash(folder: string, { tree, base, staged, message }: StashParts): Promise<string> {
+  const commit = ['commit-tree', tree, '-p', base, '-p', staged, '-m', message]
+  return (await git(folder, commit, { env: OWN_IDENTITY })).trim()
+}
+
+/**
+ * Git can set aside what is below one folder alone, but not where other repositories lie in it. So this puts everything else
+ * back. Answers the stash with that folder's changes; where the others don't fit any more, the one that has all.
+ */
+export async function keepOnlyPart(folder: string, stash: string, part: string): Promise<string> {
+  const [base, staged] = [`${stash}^1`, `${stash}^2`]
+  const others = [':(top)', `:(top,exclude,literal)${part}`]
+  const hasOthers = async (commit: string) =>
+    (await git(folder, ['diff-tree', '-r', '--name-only', base, commit, '--', ...others])) !== ''
+  if (!(await hasOthers(stash)) && !(await hasOthers(staged))) return stash
+  // New files that git keeps apart would be in neither half.
+  if (await gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${stash}^3`])) return stash
+  const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
+  const take = async (paths: readonly string[]) => {
+    const index = await mixTrees(folder, base, staged, paths)
+    const ofIndex = ['commit-tree', index, '-p', base, '-m', message]
+    const tree = await mixTrees(folder, base, stash, paths)
+    const stagedPart = (await git(folder, ofIndex, { env: OWN_IDENTITY })).trim()
+    return commitStash(folder, { tree, base, staged: stagedPart, message })
+  }
+  const [left, wanted] = [await take(others), await take([`:(top,literal)${part}`])]
+  if (!(await putChangesBack(folder, left)).stashReapplied) return stash
+  await storeStash(folder, message, wanted)
+  await dropStash(folder, stash)
+  return wanted
 }
 
 /** For those who were told that all changes would come back. */

@@ -189,9 +189,8 @@ export async function addWorktree(
       await copyIgnoredFiles(source, made, { patterns: options.copyIgnoredPatterns, prefix })
     if (!options.transferUncommitted) return { path, branch }
     const keepInSource = options.keepChangesInSource ?? false
-    const changesTransferred = await carryChanges(repository.root, made, { keepInSource })
-    const submodulesLeft =
-      keepInSource || !changesTransferred ? [] : await listChangedSubmodules(repository.root)
+    const changesTransferred = await carryChanges(source, made, { keepInSource, part: prefix })
+    const submodulesLeft = keepInSource || !changesTransferred ? [] : await listChangedSubmodules(folder)
     return { path, branch, changesTransferred, ...(submodulesLeft.length > 0 && { submodulesLeft }) }
   } catch (error) {
     // The client never hears of it, and another try would find its branch taken.

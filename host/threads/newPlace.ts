@@ -104,8 +104,8 @@ export async function makePlace(
       return undefined
     }
     if (transferUncommitted) {
-      const { root } = await requireRepository(folder)
-      const isMoved = await bringChanges(root, made)
+      const { root, prefix } = await requireRepository(folder)
+      const isMoved = await bringChanges(root, made, prefix)
       // The worktree would keep the only copy, and nobody would look for it there.
       if (!catalog.thread(threadId)) {
         if (!isMoved || (await carryChanges(made, root, { keepInSource: false }))) await remove()
@@ -120,7 +120,7 @@ export async function makePlace(
           "Your uncommitted changes couldn't be moved into the worktree. They are still in the project folder.",
         )
       }
-      const submodules = await listChangedSubmodules(root)
+      const submodules = await listChangedSubmodules(folder)
       if (isMoved && submodules.length > 0) {
         taken.submodulesLeft = submodules
         warn(`Changes in submodules stayed in the project folder: ${submodules.join(', ')}`)
@@ -173,12 +173,12 @@ export async function makePlace(
   }
 
   /** Whether they are there. Where an earlier attempt has brought something, the rest would not fit any more. */
-  async function bringChanges(from: string, to: string): Promise<boolean> {
+  async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string) => (await git(checkout, ['status', '--porcelain'])) === ''
     if (await isClean(from)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>
-      carryChanges(from, to, { keepInSource: false }),
+      carryChanges(from, to, { keepInSource: false, part }),
     )
   }
 
