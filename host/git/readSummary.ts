@@ -64,8 +64,11 @@ export async function readSummary(
       untracked.push({ ...change, ...(path.endsWith('/') && { isRepository: true }) })
     } else if (kind === '!') ignored.push(below(record.slice(2)))
     else if (kind === 'u') {
-      const revision = '0'.repeat(fieldsOf(record, 10)[9]!.length)
-      changed.conflicts.push({ ...fileChange(below(fieldsOf(record, 10)[10]), 'U', false), revision })
+      const fields = fieldsOf(record, 10)
+      const revision = '0'.repeat(fields[9]!.length)
+      const isSubmodule = fields[2]!.startsWith('S')
+      const change = fileChange(below(fields[10]), 'U', false)
+      changed.conflicts.push({ ...change, revision, ...(isSubmodule && { isRepository: true }) })
     } else if (kind === '1' || kind === '2') {
       const fields = fieldsOf(record, kind === '1' ? 8 : 9)
       const [, , submodule = '', , inIndex, inFolder, committed, indexed] = fields

@@ -5,7 +5,11 @@ import { ChevronRight, FolderGit2, Settings2 } from 'lucide-react'
 import { type DragEvent, use, useState } from 'react'
 import { PathLabel } from '../../frame/controls/PathLabel.tsx'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
-import { type GitFileChange, isCommittable } from '../../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  isOtherRepository,
+  isTakenWithAll,
+} from '../../contracts/records/git/gitStatus.ts'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { useLongPress } from '../../frame/controls/useLongPress.ts'
@@ -78,12 +82,14 @@ export const ChangedFileRow = memo(function ChangedFileRow({
             <Settings2 aria-hidden className="size-3" />
           </span>
         )}
-        {!isCommittable(file) && (
+        {!isTakenWithAll(file) && (
           <span
             title={
-              file.hasOnlyNewFiles
-                ? t('This submodule has new files. Commit them there.')
-                : t('This submodule has changed files. Commit them there.')
+              isOtherRepository(file)
+                ? t('This is a repository of its own. Commit its files there.')
+                : file.hasOnlyNewFiles
+                  ? t('This submodule has new files. Commit them there.')
+                  : t('This submodule has changed files. Commit them there.')
             }
             className="shrink-0 text-muted"
           >

@@ -33,6 +33,12 @@ it.each([
     { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: undefined },
   ],
   [
+    'one in which only another repository was cloned',
+    { unstaged: [testChange('clone', { status: '?', isRepository: true })] },
+    {},
+    { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: 'main' },
+  ],
+  [
     "an experiment's",
     {},
     { isExperimentWorktree: true },

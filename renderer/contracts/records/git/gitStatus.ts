@@ -25,6 +25,14 @@ export type GitFileChange = z.infer<typeof GitFileChangeSchema>
 export const isCommittable = ({ hasOnlyNewFiles, hasOnlyOwnChanges }: GitFileChange): boolean =>
   !hasOnlyNewFiles && !hasOnlyOwnChanges
 
+/** Cloned into this one, and no submodule. It can be staged by itself, but then git takes a mere link. */
+export const isOtherRepository = ({ status, isRepository }: GitFileChange): boolean =>
+  status === '?' && isRepository === true
+
+/** Whether a commit of everything takes it along. */
+export const isTakenWithAll = (change: GitFileChange): boolean =>
+  isCommittable(change) && !isOtherRepository(change)
+
 export const GitRemoteInfoSchema = lazy(() =>
   z.looseObject({ url: text, platform: text, owner: text, repo: text }),
 )
