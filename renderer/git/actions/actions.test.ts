@@ -396,11 +396,14 @@ it.each([
     if (name !== 'gitCommit') return getTargetStatus(review)
     throw new RemoteRequestError('It failed.', httpStatus, code)
   })
-  await commit(review, { pushAfter: false })
+  const info = vi.spyOn(toast, 'info')
+  await commit(review, { pushAfter: true })
   expect(panel().commitMessage).toBe('Mend it')
+  expect(info).not.toHaveBeenCalled()
   patchTargetStatus(review, { headSha: 'b', ahead: 1 })
   forgetCommittedMessage(review)
   expect(panel().commitMessage).toBe('')
+  expect(info).toHaveBeenCalledWith(expect.stringMatching(/not pushed/), expect.anything())
 })
 
 it("keeps the message where the commit that came since is an agent's", async () => {

@@ -3,6 +3,7 @@ import {
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
 import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -174,6 +175,12 @@ export function forgetCommittedMessage(review: ReviewTarget): void {
     sentCommit: null,
     ...(isMade && commitMessage.trim() === sentCommit.message && { commitMessage: '', commitGen: null }),
   })
+  if (isMade && sentCommit.pushAfter) tellOfMissingPush(status)
+}
+
+/** The user may long be at something else, so the push is theirs to begin. */
+function tellOfMissingPush(status: GitStatusEntry): void {
+  if (needsPush(status)) toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
 }
 
 async function commitTypedMessage(
@@ -257,9 +264,7 @@ export async function followCommit(review: ReviewTarget): Promise<void> {
     patchPanel(review, { sentCommit: null, ...(isLeft && { commitMessage: '', commitGen: null }) })
     await rereadGitStatus(review)
     const status = getTargetStatus(review)
-    // The user may long be at something else, so the push is theirs to begin.
-    if (pushAfter && status && needsPush(status))
-      toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
+    if (pushAfter && status) tellOfMissingPush(status)
   }
   await withActionPhase(review, 'committing', ({ withFlag }) =>
     withFlag('isCommitting', follow).catch((error: unknown) => {
