@@ -20,8 +20,8 @@ export class HeldAnswers {
    * A complete watch tells when the last change was that it may have missed, and what was read since then stays.
    */
   isWatched = false
-  /** What changes in submodules is not seen. It is no business of the branches here. */
-  missesFiles = false
+  /** What changes in submodules is not seen. It is no business of the branches here. The first one may come at any time. */
+  missesFiles = () => false
 
   changed(what: CheckoutChange, at = performance.now()): void {
     const kinds = what === 'files' ? (['files'] as const) : (['files', 'branches'] as const)
@@ -38,7 +38,7 @@ export class HeldAnswers {
     const answer = this.#answers.get(name)
     if (!answer || !this.#isCurrent(answer, { about })) return undefined
     const { value, ended } = answer
-    const isSeen = this.isWatched && !(this.missesFiles && about === 'files')
+    const isSeen = this.isWatched && !(about === 'files' && this.missesFiles())
     const isFresh = ended === undefined || (isSeen && performance.now() - ended < lastsMs)
     return isFresh ? (value as Promise<T>) : undefined
   }

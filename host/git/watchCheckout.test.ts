@@ -30,22 +30,38 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
   await watch.close()
 })
 
-it('tells of a commit in a submodule, after which there is something to commit here', async () => {
-  const library = testRepository({ a: '1' })
-  const folder = testRepository({ b: '1' })
-  folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
-  folder.git('commit', '--quiet', '--message=x')
-  const told = vi.fn()
-  const watch = await watchCheckout(folder.path, {
-    withBranches: true,
-    ignoredFolders: () => Promise.resolve([]),
-    changed: told,
-    failed: () => undefined,
-  })
-  await watch.complete
-  told.mockClear()
-  const { git } = testFolder(join(folder.path, 'my lib'))
-  git('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
-  await expect.poll(() => told.mock.calls).toContainEqual(['git'])
-  await watch.close()
-})
+it.each([
+  ['that was there', false],
+  ['that is added while it is watched', true],
+])(
+  'tells of a commit in a submodule %s, after which there is something to commit here',
+  async (_, isLate) => {
+    const library = testRepository({ a: '1' })
+    const folder = testRepository({ b: '1' })
+    const add = () => {
+      folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
+      folder.git('commit', '--quiet', '--message=x')
+    }
+    if (!isLate) add()
+    const told = vi.fn()
+    const watch = await watchCheckout(folder.path, {
+      withBranches: true,
+      ignoredFolders: () => Promise.resolve([]),
+      changed: told,
+      failed: () => undefined,
+    })
+    await watch.complete
+    if (isLate) {
+      told.mockClear()
+      add()
+      await expect.poll(() => watch.hasSubmodules).toBe(true)
+      // A watch that begins tells when it missed the last change.
+      await expect.poll(() => told.mock.calls).toContainEqual(['git', expect.any(Number)])
+    }
+    told.mockClear()
+    const { git } = testFolder(join(folder.path, 'my lib'))
+    git('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
+    await expect.poll(() => told.mock.calls).toContainEqual(['git'])
+    await watch.close()
+  },
+)

@@ -33,8 +33,8 @@ type Options = {
 export type CheckoutWatch = {
   /** Not where there was no repository when it began. */
   seesCommits: boolean
-  /** Nothing tells of commits in those that came since, or that lie in others. */
-  hasSubmodules: boolean
+  /** Nothing tells of changed files in them, or of commits in those that lie in others. */
+  readonly hasSubmodules: boolean
   /** Resolves when no change is missed any more. A large folder takes long. */
   complete: Promise<unknown>
   close(): Promise<void>
@@ -93,11 +93,17 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     if (event === 'rename' && name === '.git') options.changed('branches')
   })
   let lookAgain: NodeJS.Timeout | undefined
-  const hasSubmodules = repository !== undefined && existsSync(join(repository.root, '.gitmodules'))
-  if (hasSubmodules) {
+  let hasSubmodules = false
+  const watchedMoves = new Set<string>()
+  async function watchSubmodules(): Promise<void> {
+    hasSubmodules = repository !== undefined && existsSync(join(repository.root, '.gitmodules'))
+    if (!hasSubmodules) return
     const moves = await listSubmoduleMoves(folder).catch(() => [])
-    if (moves.length > 0) start(moves, 'git', () => false)
+    const fresh = moves.filter((path) => !watchedMoves.has(path))
+    for (const path of fresh) watchedMoves.add(path)
+    if (fresh.length > 0 && !files.closed) start(fresh, 'git', () => false)
   }
+  await watchSubmodules()
   if (repository) {
     const { gitDir, commonDir } = repository
     const isLock = (path: string) => path.endsWith('.lock')
@@ -113,20 +119,24 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
       // Compared as places: on Windows the watcher asks with slashes.
       start(shared, 'branches', (path) => !relative(own, path) || isLock(path))
     }
-    // The first build of a project makes its ignored folders while it is watched.
-    files.on('addDir', () => {
+    // The first build of a project makes its ignored folders while it is watched, and submodules come at any time.
+    files.on('all', (event, path) => {
+      if (event !== 'addDir' && basename(path) !== '.gitmodules') return
       lookAgain ??= setTimeout(async () => {
         const present = await listIgnoredFolders(folder).catch(() => [])
         const fresh = present.filter((path) => !ignored.has(path))
         for (const path of fresh) ignored.add(path)
         if (!files.closed) files.unwatch(fresh.map((path) => join(folder, path)))
         lookAgain = undefined
+        await watchSubmodules()
       }, LOOK_AGAIN_MS)
     })
   }
   return {
     seesCommits: repository !== undefined,
-    hasSubmodules,
+    get hasSubmodules() {
+      return hasSubmodules
+    },
     complete: Promise.all(beginnings),
     async close() {
       clearTimeout(lookAgain)

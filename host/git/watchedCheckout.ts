@@ -90,7 +90,7 @@ export class WatchedCheckout {
     await watch?.complete
     if (!this.answers || !watch) return
     this.answers.isWatched = watch.seesCommits
-    this.answers.missesFiles = watch.hasSubmodules
+    this.answers.missesFiles = () => watch.hasSubmodules
   }
 
   #schedule(delay: number): void {
