@@ -1,13 +1,14 @@
 import { usePrScope } from '../scope/usePrOverlayScope.ts'
-import { usePrDetails } from '../scope/usePrSummary.ts'
+import { usePrDetails, usePrSummary } from '../scope/usePrSummary.ts'
 import { PrWatchControl } from './PrWatchControl.tsx'
 
 type Props = Pick<Parameters<typeof PrWatchControl>[0], 'sheet' | 'triggerClassName'>
 
 /** The automation of the pull request that the overlay shows. */
 export function PrAutomationChip(props: Props) {
-  const { cacheKey, projectId, prNumber, worktreePath, reload, ...scope } = usePrScope()
+  const { cacheKey, prKey, projectId, prNumber, worktreePath, reload, ...scope } = usePrScope()
   const details = usePrDetails(cacheKey)
+  const isElsewhere = usePrSummary(prKey)?.isCrossRepository
   if (!details?.headBranch) return null
   const source = details.source ?? scope.source
   return (
@@ -18,7 +19,8 @@ export function PrAutomationChip(props: Props) {
       headBranch={details.headBranch}
       worktreePath={worktreePath}
       source={source}
-      autoFixAvailable={source?.capabilities.autoFix}
+      // No agent of the user's can push to somebody else's repository, and the host would do nothing.
+      autoFixAvailable={isElsewhere ? false : source?.capabilities.autoFix}
       autoMergeAvailable={source?.capabilities.autoMerge}
       onRefreshPr={reload}
     />
