@@ -273,7 +273,8 @@ it('offers what was typed for a request that was answered elsewhere, but not wha
 
 it('offers the comments on a plan that was answered without them', async () => {
   const offers = watchOffers()
-  startFakeHost({ resolveThreadServerRequest: () => undefined })
+  // Over a slow connection the request is gone long before the host's word that it took the answer.
+  startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 1500)) })
   const sent: string[] = []
   const onSubmitPlanFeedback = async (prompt: string) => void sent.push(prompt)
   const details = { toolName: 'ExitPlanMode', input: { plan: 'Bake' } }

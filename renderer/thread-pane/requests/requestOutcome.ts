@@ -26,6 +26,12 @@ export function usePendingRequestOutcome(
 export const wasAnsweredHere = (threadId: string, requestId: string): boolean =>
   keyOf(threadId, { requestId }) in useRequestOutcomes.getState().byRequest
 
+const underway = new Map<string, Promise<void>>()
+
+/** Once the host has taken or refused the answer that was given here, if any: its request may be gone long before. */
+export const whenAnswerIsThrough = (threadId: string, requestId: string): Promise<void> =>
+  underway.get(keyOf(threadId, { requestId })) ?? Promise.resolve()
+
 /** The answer takes the mark back. */
 function markRequestOutcome(threadId: string, request: RuntimeRequest, outcome: RequestOutcome): () => void {
   const key = keyOf(threadId, request)
@@ -48,14 +54,22 @@ export async function answerRequest(
     response,
     analytics: { outcome, requestType },
   }
+  const key = keyOf(threadId, request)
   const undo = markRequestOutcome(threadId, request, outcome)
+  const sending = resolveThreadRequest(threadId, resolution)
+  underway.set(
+    key,
+    sending.catch(() => undefined),
+  )
   try {
-    await resolveThreadRequest(threadId, resolution)
+    await sending
   } catch (error) {
     undo()
     // What tells of the end of the request is on its way, or got lost.
     if (isAnswerTooLate(error)) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     throw error
+  } finally {
+    underway.delete(key)
   }
   // The host's event closes the request. Should that get lost, the history tells.
   setTimeout(() => {
