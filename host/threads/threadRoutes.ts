@@ -11,9 +11,10 @@ import {
   ThreadInputSchema,
   ThreadStartSchema,
 } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import type { HostContext } from '../hostContext.ts'
-import { notFound } from '../http/hostError.ts'
+import { HostError, notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { post, type Route } from '../http/route.ts'
 import { importSession } from '../sessionImport/importSession.ts'
@@ -128,9 +129,17 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       InputSchema,
       async ({ params, body, commit }) => {
         await reachFolders(host, params.threadId)
+        const { startsAgent, ...message } = body
+        const { threadId } = params
         return apart(commit)(() => {
-          requireThread(host, params.threadId)
-          threads.send({ ...withHeldPermissions(host, params.threadId, body), threadId: params.threadId })
+          const { presentationMode, agentKind } = requireThread(host, threadId)
+          try {
+            threads.send({ ...withHeldPermissions(host, threadId, message), threadId })
+          } catch (error) {
+            const mayStart = startsAgent && presentationMode === 'gui' && isWithoutAgent(error)
+            if (!mayStart) throw error
+            startThread(parts, { ...message, threadId, agentKind })
+          }
           return {}
         })
       },
@@ -213,6 +222,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     ),
   ]
 }
+
+const isWithoutAgent = (error: unknown) => error instanceof HostError && error.code === NO_LIVE_SESSION_CODE
 
 /** Nobody waits for an agent on these any more. The side chats of archived threads can't be reached either. */
 function threadsAtRest({ catalog }: HostContext, command: ThreadCommand): string[] {

@@ -41,6 +41,19 @@ it('ends an idle agent without a trace, and takes its session up with the next m
   await asking.until('finished')
 })
 
+it('starts an idle agent again by the message itself, whose client may be gone by then', async () => {
+  const idle = await driveThread(host().client, script({ say: 'Done' }))
+  await idle.until('finished')
+  vi.advanceTimersByTime(2 * HOUR_MS)
+  await expect(idle.send('more')).rejects.toMatchObject({ code: 'thread_session_not_live' })
+  const { config, sessionRef } = (await idle.history()).thread
+  const message = { prompt: script({ say: 'Back' }), config, userMessageItemId: 'user-9', startsAgent: true }
+  for (const _time of ['first', 'again, for want of an answer']) await idle.post('send', message)
+  await idle.until('finished')
+  expect((await idle.lines()).slice(2)).toEqual([expect.stringContaining('Back'), 'agent: Back'])
+  expect((await idle.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
+})
+
 const IN_TERMINAL = { agentKind: 'claude', presentationMode: 'terminal' }
 
 /** Its agent has an interface of its own. */

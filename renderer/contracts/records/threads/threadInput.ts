@@ -64,6 +64,11 @@ export const ThreadInputSchema = lazy(() =>
   SteerInputSchema.extend({
     modelSwitchItemId: nonEmpty.optional(),
     questionAnswer: QuestionAnswerRecordSchema.optional(),
+    /**
+     * Should no agent run, the host starts it with this message. Whoever had to be told first, and to ask for that, may have
+     * been closed meanwhile. Older hosts refuse such a message.
+     */
+    startsAgent: z.literal(true).optional(),
   }),
 )
 export type ThreadInput = z.infer<typeof ThreadInputSchema>

@@ -175,6 +175,7 @@ async function send(
   { thread, prompt, segments, clientContext, questionAnswer, resumeLaunch }: DeliverThreadInputRequest,
   message: ShownMessage | undefined,
 ): Promise<SendOutcome> {
+  const canResume = resumeLaunch && (thread.sessionRef !== undefined || thread.canResumeWithConfig)
   const input = definedOnly({
     threadId: thread.id,
     prompt,
@@ -185,15 +186,14 @@ async function send(
     modelSwitchItemId: message?.modelSwitchItemId,
     questionAnswer,
     clientContext,
+    startsAgent: canResume && thread.presentationMode === 'gui' ? (true as const) : undefined,
   })
   try {
     await withThreadConfigSubmission(thread.id, thread.config, () => callHost('sendThreadInput', input))
     return { kind: 'accepted' }
   } catch (error) {
     if (isOutcomeUncertainError(error)) return { kind: 'uncertain', error }
-    const canResume = thread.sessionRef !== undefined || thread.canResumeWithConfig
-    if (resumeLaunch && canResume && isResumableSendError(error))
-      return { kind: 'session ended', resumeLaunch }
+    if (canResume && isResumableSendError(error)) return { kind: 'session ended', resumeLaunch }
     return { kind: 'refused', error }
   }
 }

@@ -149,7 +149,7 @@ describe('a message to an agent', () => {
   })
 
   it.each([
-    ['takes it', accept, 'sendThreadInput', {}],
+    ['takes it', accept, 'sendThreadInput', { startsAgent: true }],
     [
       'must be started again',
       sessionEnded,
