@@ -103,6 +103,18 @@ it.each([
   },
 )
 
+it('names conflicts that lie outside the project, which its review does not show', async () => {
+  let conflictFiles = ['a.ts']
+  hostAnswers((name) =>
+    name === 'gitPullFromSource' ? { merged: false, conflicting: true, error: 'No.', conflictFiles } : {},
+  )
+  await pullSourceBranch(review, 'main')
+  expect(danger).not.toHaveBeenCalled()
+  conflictFiles = ['../lib/a.ts']
+  await pullSourceBranch(review, 'main')
+  expect(danger).toHaveBeenCalledWith('No.', { description: 'Conflicts:\n../lib/a.ts' })
+})
+
 it('keeps one lock from the commit to the end of the push', async () => {
   hostAnswers(() => Promise.all([runSyncAction(review, 'pull'), mergeIntoSource(review, 'main')]))
   await Promise.all([shipAll(), shipAll()])

@@ -54,8 +54,11 @@ export function pullSourceBranch(target: ReviewTarget, knownSource?: string): Pr
         const result = await pullFromSource({ worktreeLocation, sourceBranch, preserveLocalChanges: false })
         if (result.needsStash && worktreePath) {
           useStashDialogStore.getState().setDialog({ projectId: project.id, worktreePath, sourceBranch })
-        } else if (result.conflicting) showConflicts(target)
-        else if (!result.merged) showMergeFailure(result)
+        } else if (result.conflicting) {
+          showConflicts(target)
+          // Those beside a project that is a part of its repository are in sight nowhere.
+          if (result.conflictFiles?.some((path) => path.startsWith('../'))) showMergeFailure(result)
+        } else if (!result.merged) showMergeFailure(result)
       })
     } catch (error) {
       showGitError(error)
