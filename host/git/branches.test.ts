@@ -424,11 +424,12 @@ describe('with a remote', () => {
       isPartOfRepository: true,
       unstaged: [],
     })
-    const switched = call('gitSwitchBranch', { projectLocation, branch: 'other', createNew: false })
-    await expect(switched).rejects.toMatchObject(named('Changes outside'))
+    const switchAway = () => call('gitSwitchBranch', { projectLocation, branch: 'other', createNew: false })
+    await expect(switchAway()).rejects.toMatchObject(named('Changes outside'))
     const stashed = call('gitPull', { projectLocation, preserveLocalChanges: true })
     await expect(stashed).rejects.toMatchObject({ ...named('Some conflicts'), code: 'stash_conflicts' })
     expect(mine.read('lib/ä [1]')).toContain('<<<<<<<')
+    await expect(switchAway()).rejects.toMatchObject(named('Some conflicts'))
 
     mine.git('reset', '--quiet', '--hard', 'HEAD~')
     commit(mine, { 'lib/ä [1]': 'mine\n' })

@@ -9,7 +9,7 @@ import { currentBranch, readTracking } from './readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import { takeBranch } from './takeBranch.ts'
-import { unfinishedCommand } from './unfinished.ts'
+import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
 import { requireOwner } from './worktreeOwner.ts'
 
 /** Local branches first, each kind with its latest work on top. */
@@ -138,7 +138,10 @@ export async function switchBranch(
 
 /** Who works on a part of the repository is shown no changes but those there, and would read that some are in the way. */
 async function describeChangesOutside(folder: string, error: unknown): Promise<Error | undefined> {
-  if (!(error instanceof GitFailure) || !error.printed.includes('would be overwritten')) return undefined
+  if (!(error instanceof GitFailure)) return undefined
+  const conflicts = / needs merge$/m.test(error.printed) && (await describeConflictsOutside(folder))
+  if (conflicts) return new HostError(409, 'conflicts_outside', conflicts)
+  if (!error.printed.includes('would be overwritten')) return undefined
   const { prefix } = await requireRepository(folder)
   const named = Array.from(error.printed.matchAll(/^\t(.+)$/gm), ([, path = '']) => path)
   const outside = named.filter((path) => !path.startsWith(prefix))
