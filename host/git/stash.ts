@@ -184,8 +184,9 @@ export async function keepOnlyPart(folder: string, stash: string, part: string):
     const stagedPart = (await git(folder, ofIndex, { env: OWN_IDENTITY })).trim()
     return commitStash(folder, { tree, base, staged: stagedPart, message })
   }
-  const [left, wanted] = [await take(others), await take([`:(top,literal)${part}`])]
-  if (!(await putChangesBack(folder, left)).stashReapplied) return stash
+  // These first: somebody may be at work on them.
+  if (!(await putChangesBack(folder, await take(others))).stashReapplied) return stash
+  const wanted = await take([`:(top,literal)${part}`])
   await storeStash(folder, message, wanted)
   await dropStash(folder, stash)
   return wanted
