@@ -30,6 +30,7 @@ import { answerRequest, usePendingRequestOutcome } from './requestOutcome.ts'
 import {
   handedTask,
   isAboutOutside,
+  isAskedByHelper,
   outcomeOfOption,
   type ReadRequest,
   readRequest,
@@ -132,14 +133,18 @@ export function RuntimeRequestDock({
             {...planActions}
           />
         )
-      case 'permission':
+      case 'permission': {
+        // What a helper asks begins with its name.
+        const from = isAskedByHelper(request) ? `${String(request.payload.asker)}: ` : ''
+        const asked = { ...read, summary: read.summary.slice(from.length) }
+        const title = permissionTitle(asked, nameOf)
         return (
           <RequestBlock
             icon={ShieldAlert}
             iconClassName="text-warning"
-            summary={permissionTitle(read, nameOf)}
+            summary={title ? from + title : read.summary}
             isSummaryLiteral
-            details={permissionDetails(threadId, read)}
+            details={permissionDetails(threadId, asked)}
           >
             <ApprovalOptionBar
               options={read.options}
@@ -148,6 +153,7 @@ export function RuntimeRequestDock({
             />
           </RequestBlock>
         )
+      }
     }
   }
 

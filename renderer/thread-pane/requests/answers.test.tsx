@@ -75,6 +75,13 @@ it('shows a command as it will run, also where it holds characters that turn oth
   expect(document.querySelector('[data-runtime-request]')?.textContent).toContain(shown)
 })
 
+it('asks for a helper by its name, and shows its command once', async () => {
+  const details = { toolName: 'Bash', input: { command: 'make bread' } }
+  await open('permission', { summary: 'Baker: make bread', asker: 'Baker', details, options })
+  await expect.element(page.getByText('Baker: Run this command?', { exact: true })).toBeVisible()
+  expect(document.querySelector('[data-runtime-request]')?.textContent.match(/make bread/g)).toHaveLength(1)
+})
+
 it('names the folder of a command that would run elsewhere, and only then', async () => {
   const ask = (cwd: string) =>
     open('permission', {
