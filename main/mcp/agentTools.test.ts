@@ -82,7 +82,7 @@ it('registers what can be reached, keeps its secrets from commands, and comes ba
 })
 
 it('waits beyond the limit for a tool that tells how far it is', async () => {
-  const timeoutMs = 1000
+  const timeoutMs = 2000
   const about = {
     protocolVersion: '2025-06-18',
     capabilities: { tools: {} },
@@ -101,8 +101,8 @@ it('waits beyond the limit for a tool that tells how far it is', async () => {
     const say = (message: object) =>
       response.write(`data: ${JSON.stringify({ jsonrpc: '2.0', ...message })}\n\n`)
     const progressToken = params?._meta?.progressToken
-    for (let progress = 1; method === 'tools/call' && progress <= 4; progress++) {
-      await wait(timeoutMs / 3)
+    for (let progress = 1; method === 'tools/call' && progress <= 10; progress++) {
+      await wait(timeoutMs / 8)
       if (progressToken !== undefined)
         say({ method: 'notifications/progress', params: { progressToken, progress } })
     }

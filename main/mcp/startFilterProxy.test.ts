@@ -5,15 +5,16 @@ import { expect, it, onTestFinished } from 'vitest'
 import * as z from 'zod'
 import { startFilterProxy } from './startFilterProxy.ts'
 
-const LIMIT_MS = 1000
+const LIMIT_MS = 2000
+const STEPS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]
 const anything = z.looseObject({})
 
 it('waits beyond the limit for a tool that tells how far it is, and passes that on', async () => {
   const server = new Server({ name: 'slow', version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler('tools/list', { params: anything }, () => ({ tools: [] }))
   server.setRequestHandler('tools/call', { params: anything }, async (_params, { mcpReq }) => {
-    for (const progress of [1, 2, 3, 4]) {
-      await wait(LIMIT_MS / 3)
+    for (const progress of STEPS) {
+      await wait(LIMIT_MS / 8)
       const progressToken = mcpReq._meta!.progressToken!
       await mcpReq.notify({ method: 'notifications/progress', params: { progressToken, progress } })
     }
@@ -39,5 +40,5 @@ it('waits beyond the limit for a tool that tells how far it is, and passes that 
   const onprogress = ({ progress }: { progress: number }) => void heard.push(progress)
   const answer = await agent.request(call, anything, { onprogress })
   expect(answer).toMatchObject({ content: [{ text: 'done' }] })
-  expect(heard).toEqual([1, 2, 3, 4])
+  expect(heard).toEqual(STEPS)
 })
