@@ -42,10 +42,16 @@ export function createRunLedger(
 
   function archive(id: string): void {
     const run = records.run(id)
-    if (!run?.result) return
-    const archivedAt = new Date(now()).toISOString()
-    putAway(run, archivedAt)
-    records.saveRun({ ...run, result: { ...run.result, archivedAt } })
+    if (run?.result)
+      records.saveRun({ ...run, result: { ...run.result, archivedAt: new Date(now()).toISOString() } })
+  }
+
+  /** Until then it has told in the list of threads that the work is not done. */
+  function putFirstAttemptAway({ scheduleId, iteration, attempt }: StoredRun): void {
+    if (attempt === 1) return
+    const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)
+    if (first?.result?.stopReason === 'agent-unavailable' && first.result.archivedAt)
+      putAway(first, first.result.archivedAt)
   }
 
   return {
@@ -90,7 +96,7 @@ export function createRunLedger(
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
         // The first attempt has told the user, and the last one will. Those between must not ring all night.
         if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
-      }
+      } else putFirstAttemptAway(run)
 
       const isUnworked = status === 'skipped' || (isUnavailable && !ended.phase)
       const iterations = isUnworked ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations

@@ -393,10 +393,12 @@ it('waits for an agent that is away, and pauses only for a fault of the task', a
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(12)
   expect(runs()).toEqual(['10 failed agent-unavailable', '11 failed retry-pending'])
-  expect([...agent.putAway]).toEqual([1, 2])
+  // The first attempt's thread tells of the failure until the work is done.
+  expect([...agent.putAway]).toEqual([2])
   agent.answer = DONE
   await until(17)
   expect(runs().at(-1)).toBe('16 succeeded')
+  expect([...agent.putAway]).toEqual([2, 1])
   agent.answer = { ...BROKEN, error: LIMIT }
   await until(21)
   expect(next()).toBe(30)
@@ -422,7 +424,7 @@ it('leaves the last thread in sight where an agent stays away', async () => {
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(335)
   expect(runs()).toContain('331 failed agent-unavailable')
-  expect([...agent.putAway]).toEqual([1, 2, 3, 4, 5, 6, 7, 8])
+  expect([...agent.putAway]).toEqual([2, 3, 4, 5, 6, 7, 8, 1])
 })
 
 it('counts no run in which no agent could work', async () => {
