@@ -94,6 +94,29 @@ journey(
 )
 
 journey(
+  "brings an agent's own interface back that its host has ended while a laptop slept",
+  { on: ['browser'], prepare: installClaude, expectedErrors: [/ERR_|WebSocket/] },
+  async (app) => {
+    const { page, world } = app
+    const connections: { close(): Promise<void> }[] = []
+    await page.routeWebSocket(/./, (socket) => void connections.push(socket, socket.connectToServer()))
+    await app.reload()
+    const { screen, run } = await watchTerminalScreen(app)
+    await startOwnInterface(app, '')
+    await run('before')
+    await expect.poll(screen).toContain('heard before')
+    await page.context().setOffline(true)
+    await Promise.all(connections.map((one) => one.close()))
+    await world.client.post('/api/threads/own/close', {})
+    await world.waitForThread({ id: 'own', title: 'Own interface' }, ({ status }) => status === 'inactive')
+    await page.context().setOffline(false)
+    await expect.poll(screen).toMatch(/^Ask anything\s*$/)
+    await run('after')
+    await expect.poll(screen).toContain('heard after')
+  },
+)
+
+journey(
   'lets an agent sleep whose finished thread is opened in a window of its own',
   { on: ['desktop'], prepare: installClaude },
   async (app) => {
