@@ -142,7 +142,7 @@ export async function prepareLater(
   const history = await client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
   const request = history.runtimeItems.find(({ type }) => type === 'pending_request')
   const send = {
-    send: () => client.post(`/api/threads/${threadId}/send`, message),
+    send: () => client.post(`/api/threads/${threadId}/send`, { ...message, startsAgent: true }),
     steer: () => client.post(`/api/threads/${threadId}/steer/set`, message),
     queue: () => client.call('queueThreadFollowUp', message),
     answer: () =>
