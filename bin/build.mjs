@@ -132,6 +132,10 @@ export const ensureBuilt = () => buildParts(partsToBuild())
 
 async function buildParts(wanted) {
   if (wanted.length === 0) return
+  // The bundler takes these for the end of a path, and its own errors don't say so.
+  const misread = /[#?]/.exec(root)?.[0]
+  if (misread)
+    fail(`Quorvane can't be built in a folder with "${misread}" in its path. Move or rename it: ${root}`)
   console.log(`Building the ${wanted.map(({ name }) => name).join(' and the ')}, which can take a minute …`)
   // Developers often have another value in their shell, and would get a slow client.
   process.env.NODE_ENV = 'production'

@@ -1,4 +1,4 @@
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { Plugin, Rolldown } from 'vite'
 
 const MARKER = /\s*<!-- preload (\S+) -->/g
@@ -15,8 +15,8 @@ export function pagePreloads(): Plugin {
       handler(html, { filename, bundle }) {
         const files = new Set<string>()
         for (const [, path = ''] of html.matchAll(MARKER)) {
-          if (bundle)
-            addWithImports(files, chunkOf(fileURLToPath(new URL(path, `file://${filename}`)), bundle), bundle)
+          const module = fileURLToPath(new URL(path, pathToFileURL(filename)))
+          if (bundle) addWithImports(files, chunkOf(module, bundle), bundle)
         }
         const isNew = (file: string) => !html.includes(`/${file}"`)
         return {
