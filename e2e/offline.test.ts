@@ -247,6 +247,32 @@ journey(
 )
 
 journey(
+  'takes a page without a worker over to a new build as soon as it lacks a file',
+  { on: ['phone'], loadsLate: true, expectedErrors: [...expectedErrors, /404/] },
+  async ({ page, press }) => {
+    const former = await page.evaluate(buildOfPage)
+    await page.route('**/assets/*.js', (route) => route.fulfill({ status: 404 }))
+    await page.route(
+      ({ pathname }) => pathname === '/',
+      async (route) => {
+        const response = await route.fetch()
+        if (route.request().isNavigationRequest()) await page.unroute('**/assets/*.js')
+        await route.fulfill({
+          response,
+          body: (await response.text()).replaceAll(former, 'feedfacefeedface'),
+        })
+      },
+    )
+    await press(page.getByRole('button', { name: 'More', exact: true }))
+    await press(page.getByRole('dialog').getByText('Schedules'))
+    await page.locator('#quorvane-boot[data-state=updating]').waitFor()
+    const lackedAt = Date.now()
+    await expect.poll(() => page.evaluate(buildOfPage).catch(() => ''), SLOW).toBe('feedfacefeedface')
+    expect(await page.evaluate(() => performance.timeOrigin)).toBeLessThan(lackedAt + 6000)
+  },
+)
+
+journey(
   'tells of a thread while nobody looks, and leads only to its own pages',
   { on: ['browser'], offline, notifies: true, expectedErrors },
   async ({ page, world, ready }) => {

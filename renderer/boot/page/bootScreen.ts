@@ -139,8 +139,8 @@ export function bootScreen() {
     } catch {
       // The address alone will tell.
     }
-    // A new worker mostly loads the page anew before that.
-    reloadWithin(workers ? 8000 : 0)
+    // A new worker mostly loads the page anew before that. Where the host's certificate isn't trusted, there is none.
+    reloadWithin(registration || workers?.controller ? 8000 : 0)
     registration?.update().catch(() => undefined)
   }
 
