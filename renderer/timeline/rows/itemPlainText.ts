@@ -1,6 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { firstText } from '../../state/conversation/items/payload.ts'
+import { proposedPlan } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /** What an item says, trusting nothing about its shape. */
@@ -11,6 +12,8 @@ export function itemPlainText({
 }: Pick<RuntimeItem, 'type' | 'payload' | 'streams'>): string {
   if (type.endsWith('_message')) return streams.assistant_text || contentSearchText(payload)
   if (type === 'question_answer') return shownAnswersText(payload)
+  const plan = proposedPlan(payload)
+  if (plan) return plan
   return streams.reasoning_text ?? firstText(payload, 'command', 'title', 'path', 'name') ?? type
 }
 
