@@ -1,7 +1,7 @@
 import { chmodSync, cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { testRepository } from '../git/testRepository.ts'
@@ -176,6 +176,41 @@ read -r line
     const starts = () => readFileSync(join(bin, 'starts'), 'utf8')
     await expect.poll(starts).toBe('\n--session ses_2\n')
   } finally {
+    await host.stop()
+    rmSync(bin, { recursive: true })
+  }
+})
+
+it('goes on with the session of a first turn of Codex in which the host has ended', async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
+  vi.stubEnv('CODEX_HOME', bin)
+  installStandInAgent({ bin }, 'codex-acp', { models: { one: 'One' } })
+  const program = `#!/bin/sh
+echo "$1 $2" >> "$CODEX_HOME/starts"
+printf '\\033[?2004hAsk anything'
+read -r line
+printf '\\033]7501;state=working\\007'
+sleep 0.5
+folder="$CODEX_HOME/sessions/$(date -u +%Y/%m/%d)"
+id=$(printf '%012x' "$(($(date +%s) * 1000 + 1000))" | sed 's/^.\\{8\\}/&-/')-7000-8000-000000000000
+mkdir -p "$folder"
+echo "{\\"cwd\\":\\"$PWD\\",\\"originator\\":\\"codex-tui\\"}" > "$folder/rollout-$id.jsonl"
+read -r line
+`
+  writeFileSync(join(bin, 'codex'), program, { mode: 0o755 })
+  const host = await startTestHost({ agentPath: bin })
+  try {
+    const start = { agentKind: 'codex', presentationMode: 'terminal' }
+    const thread = await driveThread(host.client, 'Hello', start)
+    await thread.until('working')
+    const session = async () => (await thread.history()).thread.sessionRef?.providerSessionId
+    await expect.poll(session).toMatch(/-7000-/)
+    const id = await session()
+    await host.restart()
+    await thread.restart({ prompt: '' })
+    await expect.poll(() => readFileSync(join(bin, 'starts'), 'utf8')).toBe(` \nresume ${id}\n`)
+  } finally {
+    vi.unstubAllEnvs()
     await host.stop()
     rmSync(bin, { recursive: true })
   }

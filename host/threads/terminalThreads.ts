@@ -41,6 +41,8 @@ const STATUS_OF = {
 /** What is typed into a terminal stands in no history. */
 const UNREAD = 'held-up'
 
+const LOOK_AGAIN_MS = 1000
+
 /** A program that was told to go ends so: by a command, Control+C, or a signal that asks for it. */
 const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
 
@@ -81,12 +83,18 @@ export function withTerminalThreads(
         if (!noted) return findCodexSession(definition, begun)
         return isTurnOver ? followCodexSession(definition, noted, { ...begun, turnAt }) : noted
       }
+      let lookAgain: NodeJS.Timeout | undefined
       /** Before its first message there is nothing to go on with. */
       async function noteSession(isTurnOver: boolean) {
+        clearTimeout(lookAgain)
         const providerSessionId = sessions?.toldBy
           ? ((await followed?.readId()) ?? noted ?? (sessions.begin && newId))
           : await findRecorded(isTurnOver).catch(() => noted)
-        if (!providerSessionId || providerSessionId === noted || running.get(threadId) !== agent) return
+        if (running.get(threadId) !== agent) return
+        // Codex writes it down only once its first turn has begun. That may last for hours, and the host end meanwhile.
+        if (!providerSessionId && !isTurnOver)
+          lookAgain = setTimeout(noteSession, LOOK_AGAIN_MS, false).unref()
+        if (!providerSessionId || providerSessionId === noted) return
         noted = providerSessionId
         const discoveredAt = new Date().toISOString()
         feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt, folder: cwd } })
