@@ -10,6 +10,8 @@ export type HostNames = {
   close(): void
   /** Whether it may be answered: it came by one of these names, and from this machine unless others are let in. */
   admits(request: IncomingMessage): boolean
+  /** Whether other devices are let in. */
+  isOpen(): boolean
   /** Tells that only this machine's own names are left: what came by another has to end. */
   onClosed(listener: () => void): void
 }
@@ -28,6 +30,7 @@ export function createHostNames(): HostNames {
       for (const listener of listeners) listener()
     },
     onClosed: (listener) => void listeners.push(listener),
+    isOpen: () => admitted !== undefined,
     admits(request) {
       const name = hostNameOf(request).toLowerCase()
       const isOwn = LOOPBACK_NAMES.includes(name)
@@ -47,7 +50,9 @@ export function refuseForeignHost(request: IncomingMessage, names: HostNames): v
   throw new HostError(
     403,
     'foreign_host',
-    'This host does not answer here. To let other devices in, switch on its remote access.',
+    names.isOpen()
+      ? 'This host does not answer to this name. Open it by its address, or enter the name as its public address.'
+      : 'This host does not answer here. To let other devices in, switch on its remote access.',
   )
 }
 
