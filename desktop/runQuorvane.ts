@@ -62,8 +62,7 @@ async function run(options: RunOptions): Promise<Running | undefined> {
       `Quorvane still runs as it was before its update. Press Ctrl+C where it runs, then run ${START} again.`,
     )
   }
-  if (options.opensToNetwork)
-    console.log('Quorvane runs already. Let other devices in from its settings, under Remote access.')
+  if (options.opensToNetwork) await openRunningToNetwork(dataDir)
   if (reply.kind === 'shown') return undefined
   const attached =
     view !== 'browser' && (await runAttached(options, new URL(reply.pairingUrl).origin).catch(explain))
@@ -158,6 +157,16 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
   return { close }
 }
 
+/** Without ending its agents. One from before an update has never heard of the wish, and gives no such link. */
+async function openRunningToNetwork(dataDir: string): Promise<void> {
+  const reply = await askRunning(dataDir, 'network')
+  console.log(
+    reply?.kind === 'link' && reply.pairingUrl.startsWith('https:')
+      ? `Other devices can pair with this link: ${reply.pairingUrl}`
+      : 'Quorvane runs already. Let other devices in from its settings, under Remote access.',
+  )
+}
+
 async function askForLink(dataRoot: string, wish: 'link' | 'attach') {
   const reply = await askRunning(dataRoot, wish)
   if (reply?.kind !== 'link') throw new StartError('The host of this window has ended.')
@@ -207,6 +216,9 @@ async function serve(
 ): Promise<() => Promise<void>> {
   const ownerGeneration = randomUUID()
   const stopAnswering = await answerSecondStarts(dataDir, async (wish, scopes) => {
+    // Such a link gives all rights, which nobody may have who names the most that theirs may give.
+    if (wish === 'network' && !scopes)
+      return { kind: 'link', pairingUrl: (await host.openToNetwork())(), ownerGeneration }
     const desktop = await showing
     if (!desktop || wish === 'link' || wish === 'attach') {
       const pairingUrl = host.pairingLink({ isWindow: wish === 'attach', ...(scopes && { scopes }) })

@@ -21,12 +21,15 @@ import { normalizeScopes, type Scope } from '../renderer/contracts/wire/scopes.t
 
 /* How a second start reaches the process that serves its data folder: a local socket that only the owner can open. */
 
-/** `link` is for a browser, `attach` for a window that works with the other process. */
-export type Wish = 'window' | 'quick' | 'link' | 'attach'
+/**
+ * `link` is for a browser, `attach` for a window that works with the other process. `network` lets other devices in, and
+ * wants a link for them.
+ */
+export type Wish = 'window' | 'quick' | 'link' | 'attach' | 'network'
 
 export type Reply =
   | { kind: 'shown' }
-  /** For `link` and `attach`, and for any wish where the host has no windows of its own. */
+  /** For `link`, `attach` and `network`, and for any wish where the host has no windows of its own. */
   | { kind: 'link'; pairingUrl: string; ownerGeneration: string }
   | { kind: 'failed'; reason: string }
 

@@ -139,7 +139,8 @@ it('attaches a window to a host that runs on its own, and leaves that host runni
     await pairClient({ address: new URL(link).origin, pairingLink: () => link, close: host.stop }),
   )
 
-  const attached = start()
+  const attached = start(['--lan'])
+  await expect.poll(attached.output).toMatch(/Other devices can pair with this link: https:\S+#token=/)
   const { page } = await nextMainWindow(join(place.dataDir, 'attached'))
   await page.addInitScript(() => {
     localStorage.setItem('quorvane-welcome-seen-v16', 'true')
