@@ -103,7 +103,7 @@ function CommentList({ notes }: Pick<PlanNotes, 'notes'>) {
   if (notes.length === 0)
     return <p className="flex-1 text-muted">{t('Your comments will be listed here.')}</p>
   return (
-    <div className="-mx-2 min-h-0 flex-1 overflow-y-auto">
+    <div className="-ml-2 min-h-0 flex-1 overflow-y-auto">
       {inLineOrder(notes).map((note) => (
         <button
           key={note.id}
