@@ -3,9 +3,11 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { msg } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { mayOnlyWatch } from '../../projects/machines/useHostRight.ts'
+import { definedOnly } from '../../runtime/client/apiPath.ts'
 import { boundServerChoice } from '../../remote/browserClient/boundServerChoice.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
+import { canResumeAgent } from '../../threads/actions/input/canResumeAgent.ts'
 import { keepsPermissions } from '../../threads/actions/input/keepsPermissions.ts'
 import { withThreadConfigSubmission } from '../../threads/actions/input/withThreadConfigSubmission.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
@@ -79,10 +81,16 @@ function buildSlashCommandEntry(
 
 async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
   const { id: threadId, config } = thread
+  const input = {
+    threadId,
+    prompt,
+    config,
+    keepsPermissions: keepsPermissions(thread),
+    // Idle agents end by themselves, and the thread still offers their commands.
+    startsAgent: canResumeAgent(thread) || undefined,
+  }
   try {
-    await withThreadConfigSubmission(threadId, config, () =>
-      callHost('sendThreadInput', { threadId, prompt, config, keepsPermissions: keepsPermissions(thread) }),
-    )
+    await withThreadConfigSubmission(threadId, config, () => callHost('sendThreadInput', definedOnly(input)))
   } catch (error) {
     if (!isOutcomeUncertainError(error)) throw error
     warnUncertainThreadCommand(error)

@@ -15,6 +15,7 @@ import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainThreadCommand.ts'
 import { markErrorAlreadyShown } from '../outcomes/shownErrors.ts'
 import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
+import { canResumeAgent } from './canResumeAgent.ts'
 import type { OptimisticInput } from './optimisticInputs.ts'
 import {
   markDelivered,
@@ -175,7 +176,7 @@ async function send(
   { thread, prompt, segments, clientContext, questionAnswer, resumeLaunch }: DeliverThreadInputRequest,
   message: ShownMessage | undefined,
 ): Promise<SendOutcome> {
-  const canResume = resumeLaunch && (thread.sessionRef !== undefined || thread.canResumeWithConfig)
+  const canResume = resumeLaunch && canResumeAgent(thread)
   const input = definedOnly({
     threadId: thread.id,
     prompt,

@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject, testThread } from '../../state/app/testStore.ts'
+import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import { listCommands } from './listCommands.ts'
+
+it.each([
+  ['with its agent, which may be at rest', { canResumeWithConfig: true }, { startsAgent: true }],
+  ['but starts none of which the host has yet to hear', { canResumeWithConfig: false }, {}],
+])('sends a slash command to its thread %s', async (_name, state, expected) => {
+  const slashCommands = [{ id: 'compact', label: 'Compact' }]
+  useAppStore.setState({
+    projects: [testProject('p1')],
+    threads: [testThread('t1', { slashCommands, ...state })],
+    view: { kind: 'thread', panes: ['t1'] },
+  })
+  const host = startFakeHost({ sendThreadInput: () => undefined })
+  await listCommands()
+    .find(({ id }) => id === 'chat.command.compact')!
+    .run(undefined, {})
+  const { config } = testThread('t1')
+  const sent = { threadId: 't1', prompt: '/compact', config, keepsPermissions: true }
+  expect(host.called('sendThreadInput')).toEqual([{ ...sent, ...expected }])
+  stopFakeHosts()
+})
