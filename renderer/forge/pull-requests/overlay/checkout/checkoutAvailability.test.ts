@@ -46,6 +46,12 @@ it.each([
   ["a colleague's, as an older host tells it", { viewerDidAuthor: false }, undefined, true],
   ["the user's own", { viewerDidAuthor: true }, '', true],
   ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'upstream/fix', true],
+  [
+    "the user's own there",
+    { isCrossRepository: true, headRemote: 'upstream', viewerDidAuthor: true },
+    '',
+    true,
+  ],
   ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'origin/fix', false],
 ])(
   'with %s: %j, takes a branch of its name that follows "%s" for it: %s',

@@ -46,9 +46,10 @@ function hasHeadBranch({ branch, commit, tracking }: Checkout, head: Head): bool
   if (branch === '' || branch !== headBranch) return false
   if (commit && commit === headSha) return true
   if (isStrangers(head)) return false
-  if (headRemote) return tracking === undefined || tracking === `${headRemote}/${branch}`
+  if (tracking === undefined) return true
   // Agents push without setting what the branch follows.
-  return viewerDidAuthor !== false || tracking === undefined || tracking.endsWith(`/${branch}`)
+  if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
+  return !headRemote || tracking === `${headRemote}/${branch}`
 }
 
 export const findPrWorktree = (worktrees: readonly WorktreeInfo[], head: Head): WorktreeInfo | undefined =>
