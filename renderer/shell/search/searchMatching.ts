@@ -11,8 +11,9 @@ const MAX_FUZZY_GAP = 32
 /** Without accents and case. */
 export function normalizeSearchText(text: string): string {
   if (!NOT_ASCII.test(text)) return text.toLowerCase()
+  const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
   // A sigma is lowered differently at the end of a word, where a half-typed query always ends.
-  return text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase().replaceAll('ς', 'σ')
+  return plain.replaceAll('ς', 'σ').replaceAll('ß', 'ss')
 }
 
 export function prepareSearchQuery(raw: string): PreparedSearchQuery {
