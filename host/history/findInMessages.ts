@@ -1,4 +1,5 @@
 import { shownAnswersText } from '../../renderer/contracts/helpers/shownAnswersText.ts'
+import { proposedPlan } from '../../renderer/contracts/helpers/proposedPlan.ts'
 import {
   textMatchOffsets,
   withoutMarkup,
@@ -8,7 +9,7 @@ import type { HistoryMatches } from '../../renderer/contracts/records/threads/hi
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { PlacedItem } from './itemStore.ts'
-import { messageText, proposedPlan } from './messageText.ts'
+import { messageText } from './messageText.ts'
 
 /** What a client's own search would find if it had these messages. Those within a sub-agent's run stand elsewhere. */
 export function findInMessages(

@@ -1,8 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
+import { proposedPlan } from '../../renderer/contracts/helpers/proposedPlan.ts'
 import { shownAnswersText } from '../../renderer/contracts/helpers/shownAnswersText.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { Store } from '../store/openStore.ts'
-import { messageText, proposedPlan } from './messageText.ts'
+import { messageText } from './messageText.ts'
 
 /** A few milliseconds of work: whoever streams or types meanwhile must not notice. */
 const SLICE_LENGTH = 100_000

@@ -1,17 +1,8 @@
-import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
-import type { RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
-import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
 
 /** What a user's message says, without its pictures. */
 export function messageText(content: readonly MessageContentPart[] = []): string {
   return content.map(partText).join('')
-}
-
-/** What the user reads of the plan that a call has proposed. */
-export function proposedPlan(payload: RuntimePayload): string | undefined {
-  const plan = payload.name === PLAN_PROPOSAL ? valueAtPath(payload, ['args', 'plan']) : undefined
-  return typeof plan === 'string' ? plan : undefined
 }
 
 function partText(part: MessageContentPart): string {

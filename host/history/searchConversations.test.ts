@@ -64,6 +64,8 @@ it('finds what the user answered to questions', async () => {
 
 it('finds a plan that an agent proposed, and nothing else of its calls', async () => {
   add('tool_call', { name: 'ExitPlanMode', args: { plan: '1. Dredge the **basin**' } }, {})
+  const refused = { status: 'error', result: 'Write the plan to its file first.' }
+  add('tool_call', { name: 'ExitPlanMode', args: { plan: 'The basin, unseen' }, ...refused }, {})
   add('tool_call', { name: 'Read', args: { plan: 'the basin' }, result: 'the basin' }, {})
   expect((await search('basin')).entries).toMatchObject([{ excerpt: '1. Dredge the basin' }])
 })

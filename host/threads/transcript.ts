@@ -1,8 +1,9 @@
+import { proposedPlan } from '../../renderer/contracts/helpers/proposedPlan.ts'
 import { questionAnswersText } from '../../renderer/contracts/helpers/questionAnswersText.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Histories } from '../history/histories.ts'
-import { messageText, proposedPlan } from '../history/messageText.ts'
+import { messageText } from '../history/messageText.ts'
 
 const MAX_LENGTH = 60_000
 /** Of one message. A log that the user pasted would else keep out all that was said before it. */
@@ -36,8 +37,7 @@ export function transcriptOf({ items }: Histories, threadId: string, exceptItemI
 function itemText({ type, payload, streams }: HostRuntimeItem): string | undefined {
   if (type === 'question_answer') return questionAnswersText(payload)
   const plan = proposedPlan(payload)
-  if (plan !== undefined)
-    return `Agent's plan${payload.wasCancelled ? ', which the user did not accept' : ''}: ${plan}`
+  if (plan) return `Agent's plan${payload.wasCancelled ? ', which the user did not accept' : ''}: ${plan}`
   if (type === 'assistant_message') return `Agent: ${streams.assistant_text ?? ''}`
   if (type !== 'user_message') return undefined
   const content = (payload.content ?? []) as MessageContentPart[]

@@ -1,3 +1,4 @@
+import { planProposalText } from '../../contracts/helpers/proposedPlan.ts'
 import { questionAnswersText } from '../../contracts/helpers/questionAnswersText.ts'
 import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -11,7 +12,6 @@ import { getThread } from '../../state/selectors/records.ts'
 import { itemsNewestFirst } from '../../threads/history/itemsNewestFirst.ts'
 import { readFirstRequest } from '../../threads/history/readFirstRequest.ts'
 import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
-import { planProposalText } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { readableValue, toolResultText } from '../../timeline/rows/tools/readableValue.ts'
 

@@ -1,3 +1,4 @@
+import { planProposalText } from '../../contracts/helpers/proposedPlan.ts'
 import { questionAnswersText } from '../../contracts/helpers/questionAnswersText.ts'
 import { CHAT_TRANSCRIPT_MAX_CHARS } from '../../contracts/wire/limits.ts'
 import type { DiffCommentSegment } from '../../contracts/records/threads/promptSegment.ts'
@@ -6,7 +7,6 @@ import type { KnownRuntimeItemType } from '../../contracts/records/threads/runti
 import type { ExtractedContext } from '../../contracts/records/threads/threadInput.ts'
 import { reviewCommentText } from '../../runtime/values/segments.ts'
 import { assistantItemText } from '../../state/conversation/projection/assistantText.ts'
-import { planProposalText } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /* A conversation as plain text for another agent to read. Agents read it, so it is English in every language. */

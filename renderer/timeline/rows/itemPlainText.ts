@@ -1,7 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { proposedPlan } from '../../contracts/helpers/proposedPlan.ts'
 import { shownAnswersText } from '../../contracts/helpers/shownAnswersText.ts'
 import { firstText } from '../../state/conversation/items/payload.ts'
-import { proposedPlan } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /** What an item says, trusting nothing about its shape. */

@@ -76,27 +76,6 @@ export function isCompactionCall({ name }: RuntimePayload): boolean {
   )
 }
 
-/** The agent shows a plan and asks whether to go on with it. */
-export function isPlanProposalCall(payload: RuntimePayload): boolean {
-  if (typeof payload.name !== 'string' || !/^exit[ _]?plan[ _]?mode$/i.test(payload.name.trim())) return false
-  const { status, wasCancelled, wasInterrupted, isUnanswered } = payload
-  // The agent got the call wrong, and nobody was shown the plan. It comes again.
-  if (status === 'error' && !wasCancelled && !wasInterrupted && !isUnanswered) return false
-  return firstText(argumentsOf(payload), 'plan', 'planFilePath', 'plan_filename') !== undefined
-}
-
-/** What the user reads of a proposed plan. One that lies in a file may have no words here. */
-export const proposedPlan = (payload: RuntimePayload): string | undefined =>
-  isPlanProposalCall(payload) ? (firstText(argumentsOf(payload), 'plan') ?? '') : undefined
-
-/** The proposed plan and its file, for another agent to read. */
-export function planProposalText(payload: RuntimePayload): string | undefined {
-  const plan = proposedPlan(payload)
-  if (plan === undefined) return undefined
-  const path = firstText(argumentsOf(payload), 'planFilePath', 'plan_filename')
-  return [path && `@${path}`, plan].filter(Boolean).join('\n')
-}
-
 export function isRunningSubAgentToolCall(item: RuntimeItem): boolean {
   return (
     item.type === 'tool_call' &&

@@ -1,10 +1,11 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { isPlanProposalCall } from '../../../contracts/helpers/proposedPlan.ts'
 import {
   findToolOutputImage,
   isAttachmentOnlyToolOutput,
   toolOutputHasImage,
 } from '../../../contracts/images/refs.ts'
-import { isCompactionCall, isPlanProposalCall, isSubAgentToolCall } from '../items/toolCalls.ts'
+import { isCompactionCall, isSubAgentToolCall } from '../items/toolCalls.ts'
 import type { RuntimeItem } from '../items/types.ts'
 import { isActivityItem, isToolLikeItem } from './itemPlaces.ts'
 

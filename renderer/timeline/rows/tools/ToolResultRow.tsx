@@ -7,12 +7,12 @@ import {
 } from '../../../contracts/records/extensions/mcpAppResource.ts'
 import { useTextMemo } from '../../../frame/text/memo.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { isPlanProposalCall } from '../../../contracts/helpers/proposedPlan.ts'
 import { mayYieldImages } from '../../../state/conversation/projection/groupableItems.ts'
 import { selectChildItemIds } from '../../../state/conversation/projection/childItems.ts'
 import { selectUserAttachmentImagePaths } from '../../../state/conversation/projection/userAttachmentPaths.ts'
 import {
   isCompactionCall,
-  isPlanProposalCall,
   isSubAgentToolCall,
   isWorkflowToolCall,
 } from '../../../state/conversation/items/toolCalls.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isPlanProposalCall } from './toolCalls.ts'
+import { isPlanProposalCall } from './proposedPlan.ts'
 
 it.each([
   ['waits for an answer', { status: 'running' }, true],
