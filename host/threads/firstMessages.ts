@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
-import { isHomeProjectId } from '../../renderer/contracts/records/projects/project.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -9,7 +7,6 @@ import type { ThreadInput } from '../../renderer/contracts/records/threads/threa
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
 import { errorItem } from '../agents/updateMapper.ts'
-import { FileCheckpoints } from '../git/fileCheckpoints.ts'
 import { HostError } from '../http/hostError.ts'
 import type { WaitingInput } from './followUps.ts'
 import { hasLostWorktree, makePlace, type PlaceTaken, type RunningSetUp } from './newPlace.ts'
@@ -47,7 +44,6 @@ export function withFirstMessages(
   const { host, histories, feed, followUps } = parts
   const { catalog, events, store, log } = host
   const { states } = histories
-  const checkpoints = new FileCheckpoints(store)
   const underWay = new Map<string, Launch>()
 
   function hold(thread: Thread, input: LaunchInput): void {
@@ -64,7 +60,6 @@ export function withFirstMessages(
       await makePlace(parts, threadId, signal, (setUp) => {
         launch.setUp = setUp
       })
-      if (isWanted()) await keepFiles(threadId, input.userMessageItemId)
       underWay.delete(threadId)
       if (!isWanted()) return
       startAgent(catalog.thread(threadId)!, launch.input)
@@ -136,13 +131,6 @@ export function withFirstMessages(
       catalog.saveThread(worktreePath ? { ...thread, worktreePath } : row)
     })
     events.publish({ type: 'remote-threads-changed' })
-  }
-
-  /** So that the changes that the message leads to can be taken back. A thread can do without. */
-  async function keepFiles(threadId: string, itemId: string | undefined): Promise<void> {
-    const thread = catalog.thread(threadId)
-    if (!thread || !itemId || isHomeProjectId(thread.projectId)) return
-    await checkpoints.createInTime(locationHostPath(threads.locationOf(threadId)), threadId, itemId)
   }
 
   function stop(threadId: string): void {
