@@ -83,8 +83,10 @@ export class LiveTerminal {
       onReplayed: () => this.fitter.nudge(),
       onExited: (exitCode) => this.#options.onExited?.(exitCode),
       onGone: () => {
-        if (this.#options.onGone) this.session.keepPast()
-        this.#options.onGone?.()
+        const { onGone } = this.#options
+        if (onGone) this.session.keepPast()
+        else this.session.noteLoss()
+        onGone?.()
         this.fitter.refit()
       },
     }

@@ -74,6 +74,7 @@ export class TerminalSession {
   #phase: Phase = { name: 'live' }
   #recoveries = 0
   #hasHadOutput = false
+  #hasExited = false
   /** What a program that the host has lost had shown. It stays above all that comes after. */
   #past = ''
   #stopWatching = () => {}
@@ -116,6 +117,13 @@ export class TerminalSession {
     // A Windows console begins by erasing the screen.
     this.#widget.options.scrollOnEraseInDisplay = true
     this.#past = `${readText(this.#widget)}\r\n\r\n\x1b[2m${notice}\x1b[22m\r\n\r\n`
+  }
+
+  /** Where no other program follows by itself: what this one has drawn looks as if it still took keys. */
+  noteLoss(): void {
+    if (this.#hasExited) return
+    this.#hasExited = true
+    this.#output.write(`${toLastLine(this.#widget)}${HOST_NOTE_START}${t('This program has ended.')}\r\n`)
   }
 
   dispose(): void {
@@ -182,6 +190,7 @@ export class TerminalSession {
 
   #takeExit(code: number | null): void {
     const phase = this.#phase
+    this.#hasExited = true
     this.input.dispose()
     if (phase.name === 'replaying') return void (phase.exit = { code })
     this.#output.flush()
@@ -203,6 +212,7 @@ export class TerminalSession {
   }
 
   #reopenInput(): void {
+    this.#hasExited = false
     this.#cancelReopening()
     this.input.reset()
     this.status.setState({ error: undefined, inputFailed: false })
@@ -283,6 +293,13 @@ function translateNotes(output: string): string {
     .split(HOST_NOTE_START)
     .map((text, index) => (index > 0 ? text.replace(/^[^\r\n]+/, translate) : text))
     .join(HOST_NOTE_START)
+}
+
+/** The program may have left the cursor anywhere, and lines that don't scroll. */
+function toLastLine({ buffer: { active }, rows }: ReplayWidget): string {
+  let row = rows
+  while (row > 1 && !active.getLine(active.baseY + row - 1)?.translateToString(true)) row -= 1
+  return `\x1b[r\x1b[${row}H`
 }
 
 /** Without its colours, and without the lines that a program draws over the whole screen. */

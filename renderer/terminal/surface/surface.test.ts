@@ -90,6 +90,24 @@ it('leaves what a lost program had shown above the next one', async () => {
   expect(lines().slice(0, 5)).toEqual(['$ make', 'so long that it wrap', 's', '', 'This shell ended wit'])
 })
 
+it.each([
+  ['at work', false, 'This program has end'],
+  ['that had ended by itself', true, undefined],
+])('says below the drawing of a program %s whether its host has lost it', async (_how, hasEnded, note) => {
+  const { session, host, snapshot, lines } = openSession()
+  snapshot('> Ask me\r\n? for help\x1b[1;3H')
+  await expect.poll(lines).toContain('? for help')
+  if (hasEnded) host.onExited?.(0)
+  session.listener = { onGone: () => session.noteLoss() }
+  // It goes on asking for a while.
+  for (const retryable of [true, false])
+    host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  const shown = lines().filter(Boolean)
+  expect(shown.slice(0, 3)).toEqual(['> Ask me', '? for help', ...(note ? [note] : [])])
+  expect(shown.join().match(/This/g) ?? []).toHaveLength(note ? 1 : 0)
+})
+
 it('watches anew after a flood', async () => {
   const { session, host, watches, snapshot, line } = openSession()
   host.onOutput?.('x'.repeat(1_000_001))
