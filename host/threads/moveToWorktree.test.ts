@@ -1,15 +1,15 @@
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { hostForFolders, testRepository } from '../git/testRepository.ts'
+import { hostForFolders, testFolder, testRepository } from '../git/testRepository.ts'
 import { openStore } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 
 const { host, call } = hostForFolders()
 
-async function openThread() {
-  const folder = testRepository({ 'flour.txt': 'rye' })
+async function openThread(part = '') {
+  const folder = testRepository({ [join(part, 'flour.txt')]: 'rye' })
   const { client } = host()
-  const added = { kind: 'add-existing', path: folder.path }
+  const added = { kind: 'add-existing', path: join(folder.path, part) }
   const { project } = await client.post<{ project: { id: string } }>('/api/projects/command', added)
   const start = { projectId: project.id, config: { ...config, approvalPolicy: 'bypass' } }
   const thread = await driveThread(client, script({ say: 'Hello' }), start)
@@ -116,11 +116,21 @@ it('says why the agent of a moved thread does not come back', async () => {
   await limit(0)
 })
 
-it('finishes a move that the end of the host cut off', async () => {
-  const { thread, row } = await openThread()
+it.each([
+  ['at its begin', false],
+  ['once the changes were there, while others lie beside the project', true],
+])('finishes a move that the end of the host cut off %s', async (_name, transferUncommitted) => {
+  const { folder, thread, row } = await openThread('shop')
+  const root = join(testFolder().path, 'rolls')
+  if (transferUncommitted) {
+    folder.git('worktree', 'add', '--quiet', '-b', 'rolls', root)
+    testFolder(root).write({ 'shop/water.txt': 'warm' })
+    folder.write({ 'lib/salt.txt': 'sea' })
+  }
   await host().restart(() => {
     const store = openStore(join(host().dataDir, 'quorvane.sqlite'))
-    const newPlace = JSON.stringify({ createBranch: true, transferUncommitted: false, isMove: true })
+    const path = transferUncommitted ? join(root, 'shop') : undefined
+    const newPlace = JSON.stringify({ createBranch: true, transferUncommitted, isMove: true, path })
     store
       .prepare(
         "UPDATE thread_states SET record = json_set(record, '$.newPlace', json(?)) WHERE thread_id = ?",
@@ -132,4 +142,6 @@ it('finishes a move that the end of the host cut off', async () => {
     store.close()
   })
   await expect.poll(async () => (await row()).worktreePath).toContain('rolls')
+  const { runtimeItems } = await thread.history()
+  expect(runtimeItems.filter(({ type }) => type === 'error')).toEqual([])
 })

@@ -15,6 +15,7 @@ import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { git } from '../git/git.ts'
 import { isFolderDeleted } from '../git/isFolderDeleted.ts'
 import { listChangedSubmodules } from '../git/listChangedSubmodules.ts'
+import { HERE } from '../git/readChanges.ts'
 import { withPullNoted } from '../git/interruptedPulls.ts'
 import { ownWorktreeRoot } from '../git/ownWorktreeRoot.ts'
 import { refuseOverAgents } from '../git/refuseOverAgents.ts'
@@ -174,8 +175,10 @@ export async function makePlace(
 
   /** Whether they are there. Where an earlier attempt has brought something, the rest would not fit any more. */
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
-    const isClean = async (checkout: string) => (await git(checkout, ['status', '--porcelain'])) === ''
-    if (await isClean(from)) return true
+    const isClean = async (checkout: string, ...paths: string[]) =>
+      (await git(checkout, ['status', '--porcelain', ...paths])) === ''
+    // What lies beside the project stays there, and would else pass for what could not be moved.
+    if (await isClean(folder, ...HERE)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>
       carryChanges(from, to, { keepInSource: false, part }),
