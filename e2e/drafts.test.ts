@@ -253,6 +253,26 @@ journey(
 )
 
 journey(
+  'names the photos of an unsent thread on its folded card, also once the phone has thrown the page away',
+  { on: ['phone'] },
+  async ({ page, press, openDraft, reload }) => {
+    await openDraft('bakery')
+    await press(page.getByRole('button', { name: 'Add to the message' }))
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      press(page.getByText('Attach files')),
+    ])
+    await chooser.setFiles({ name: 'oven.txt', mimeType: 'text/plain', buffer: Buffer.from('Rye') })
+    await page.getByRole('button', { name: 'Remove oven.txt' }).waitFor()
+    await press(page.getByLabel('Close', { exact: true })) // Not the menu's, which is only just going.
+    const card = page.locator('.m-draft-collapsed-placeholder')
+    await expect.poll(() => card.innerText()).toBe('oven.txt')
+    await reload()
+    await expect.poll(() => card.innerText()).toBe('oven.txt')
+  },
+)
+
+journey(
   'gives back the text of a new thread that its host failed to store',
   { on: ['browser'], expectedErrors: [/500|404/] },
   async (app) => {

@@ -24,9 +24,13 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
     setExpanded(false)
     setHeld({ offeredId, shownId: offeredId })
   }
-  const unsent = useAppStore((state) =>
-    isExpanded || !project ? '' : segmentsToPromptText(state.draftContents[project.id]?.segments ?? []),
-  )
+  const unsent = useAppStore((state) => {
+    const draft = isExpanded || !project ? undefined : state.draftContents[project.id]
+    // Photos may wait there without a word.
+    return (
+      draft && (segmentsToPromptText(draft.segments) || draft.attachments.map(({ name }) => name).join(', '))
+    )
+  })
   const isWatching = useWatchingReason(project?.remoteServerId) !== undefined
   if (!project || isWatching) return null
   return (
