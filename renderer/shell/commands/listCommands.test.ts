@@ -19,7 +19,8 @@ it.each([
     .find(({ id }) => id === 'chat.command.compact')!
     .run(undefined, {})
   const { config } = testThread('t1')
-  const sent = { threadId: 't1', prompt: '/compact', config, keepsPermissions: true }
+  const userMessageItemId = expect.stringMatching(/^user-/)
+  const sent = { threadId: 't1', prompt: '/compact', config, keepsPermissions: true, userMessageItemId }
   expect(host.called('sendThreadInput')).toEqual([{ ...sent, ...expected }])
   stopFakeHosts()
 })

@@ -10,6 +10,7 @@ import { trackThreadInputSubmitted } from '../../threads/actions/analytics/track
 import { canResumeAgent } from '../../threads/actions/input/canResumeAgent.ts'
 import { keepsPermissions } from '../../threads/actions/input/keepsPermissions.ts'
 import { withThreadConfigSubmission } from '../../threads/actions/input/withThreadConfigSubmission.ts'
+import { newUserMessageId } from '../../threads/actions/messages/insertUserMessage.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { reconcileUncertainThreadCommand } from '../../threads/actions/outcomes/reconcileUncertainThreadCommand.ts'
 import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
@@ -86,6 +87,8 @@ async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
     prompt,
     config,
     keepsPermissions: keepsPermissions(thread),
+    // The host notes the files under it, so that what the command changes can be taken back.
+    userMessageItemId: newUserMessageId(),
     // Idle agents end by themselves, and the thread still offers their commands.
     startsAgent: canResumeAgent(thread) || undefined,
   }
