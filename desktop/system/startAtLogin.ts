@@ -83,7 +83,7 @@ export function startAtLogin(isWanted: boolean): void {
   if (isWanted) {
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, content)
-    console.log('Quorvane starts whenever you sign in. End that with --no-autostart.')
+    console.log('Quorvane starts whenever you sign in to your desktop. End that with --no-autostart.')
   } else {
     rmSync(path, { force: true })
     console.log('Quorvane no longer starts when you sign in.')
