@@ -1,5 +1,4 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ExperimentCandidate, Experiment } from '../../contracts/records/automation/experiment.ts'
 import { hasUncommitted, type WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
@@ -63,10 +62,7 @@ export async function commitCandidateChanges(
   message: string,
 ): Promise<void> {
   if (!hasUncommitted(await requireCandidateBranch(projectLocation, candidate))) return
-  await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
-    // All that is listed may be a repository that was cloned to be read.
-    if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error
-  })
+  await callHost('gitCommit', { projectLocation, message, addAll: true })
 }
 
 export const captureCandidateSnapshot = (experiment: Experiment, project: Project) =>
