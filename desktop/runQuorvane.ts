@@ -44,7 +44,7 @@ export type Running = { pairingLink?: () => string; close(): Promise<void> }
 
 /** Does what a start asks for. Nothing is returned when another process has taken that over. */
 export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
-  // Without a view there is nothing to ask of a host that runs.
+  // Without a view there is nothing more to ask of a host that runs.
   return startWhenFree(
     () => run(options),
     () => options.view === 'none' && isServed(options.dataDir),
@@ -55,6 +55,8 @@ async function run(options: RunOptions): Promise<Running | undefined> {
   const { dataDir, view } = options
   const opensNothing = view === 'browser' || options.isMinimized
   const reply = view === 'none' ? undefined : await askRunning(dataDir, opensNothing ? 'link' : view)
+  const onlyOpensToNetwork = view === 'none' && options.opensToNetwork
+  if (onlyOpensToNetwork && (await openRunningToNetwork(dataDir))) return undefined
   if (!reply) return runOwnHost(options)
   if (options.isMinimized) return undefined
   if (runsSinceBefore(fileURLToPath(import.meta.url), dataDir)) {
@@ -157,14 +159,19 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
   return { close }
 }
 
-/** Without ending its agents. One from before an update has never heard of the wish, and gives no such link. */
-async function openRunningToNetwork(dataDir: string): Promise<void> {
+/**
+ * Without ending its agents. One from before an update has never heard of the wish, and gives no such link. False when none
+ * runs.
+ */
+async function openRunningToNetwork(dataDir: string): Promise<boolean> {
   const reply = await askRunning(dataDir, 'network')
+  if (!reply) return false
   console.log(
-    reply?.kind === 'link' && reply.pairingUrl.startsWith('https:')
+    reply.kind === 'link' && reply.pairingUrl.startsWith('https:')
       ? `Other devices can pair with this link: ${reply.pairingUrl}`
       : 'Quorvane runs already. Let other devices in from its settings, under Remote access.',
   )
+  return true
 }
 
 async function askForLink(dataRoot: string, wish: 'link' | 'attach') {

@@ -139,8 +139,12 @@ it('attaches a window to a host that runs on its own, and leaves that host runni
     await pairClient({ address: new URL(link).origin, pairingLink: () => link, close: host.stop }),
   )
 
+  const linkForOthers = /Other devices can pair with this link: https:\S+#token=/
+  const asking = start(['--no-open', '--lan'])
+  expect(await asking.exited).toBe(0)
+  expect(asking.output()).toMatch(linkForOthers)
   const attached = start(['--lan'])
-  await expect.poll(attached.output).toMatch(/Other devices can pair with this link: https:\S+#token=/)
+  await expect.poll(attached.output).toMatch(linkForOthers)
   const { page } = await nextMainWindow(join(place.dataDir, 'attached'))
   await page.addInitScript(() => {
     localStorage.setItem('quorvane-welcome-seen-v16', 'true')
