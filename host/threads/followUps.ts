@@ -16,6 +16,8 @@ export type WaitingInput = FollowUp &
     skipsPause?: boolean
     /** Meant for the running turn, behind another one that its agent has not read yet. */
     steers?: boolean
+    /** It was sent, not queued, and the agent was stopped before it read it. */
+    cameBack?: boolean
   }
 
 /**
@@ -43,7 +45,7 @@ export type FollowUps = {
   reconfigure(threadId: string, change: (config: ThreadConfig) => ThreadConfig): void
   pause(threadId: string): void
   resume(threadId: string): void
-  /** The turn that the steering message was meant for is lost: it waits at the head of the paused queue. */
+  /** The turn that the steering message was meant for is lost: it waits in the paused queue, before what was queued. */
   holdAll(threadId: string): void
   /** Makes a queued message the steering one. */
   promote(threadId: string, id: string): WaitingInput
@@ -81,8 +83,16 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     write(threadId, queue)
   }
 
-  function pause(threadId: string, items = read(threadId).items): void {
-    write(threadId, { items: items.map(({ skipsPause: _no, steers: _nor, ...item }) => item), paused: true })
+  /** What was sent goes before what was queued, and behind what was sent and held back before it. */
+  function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
+    const queue = read(threadId)
+    const items = queue.items as WaitingInput[]
+    const wasAhead = (item: WaitingInput) => item.steers || (queue.paused && item.skipsPause)
+    const sent = [...pending, ...items.filter(wasAhead)].map((item) => ({ ...item, cameBack: true }))
+    const held = items.filter((item) => !wasAhead(item))
+    const place = held.findLastIndex((item) => item.cameBack) + 1
+    const all = held.toSpliced(place, 0, ...sent)
+    write(threadId, { items: all.map(({ skipsPause: _no, steers: _nor, ...item }) => item), paused: true })
   }
 
   const steering = (threadId: string) => states.read(threadId).pendingSteer as WaitingInput | undefined
@@ -131,7 +141,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)
       const place = items.findIndex((candidate) => candidate.id === beforeId)
-      items.splice(place < 0 ? items.length : place, 0, item)
+      // Where the user has put it says nothing of where others belong.
+      items.splice(place < 0 ? items.length : place, 0, { ...item, cameBack: undefined })
       write(threadId, { ...queue, items })
     },
     edit(threadId, id, { expectedStagedAt, prompt, segments }) {
@@ -161,10 +172,9 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     resume: (threadId) => write(threadId, { ...read(threadId), paused: false }),
     holdAll(threadId) {
       const pending = steering(threadId)
-      const items = [...(pending ? [pending] : []), ...read(threadId).items]
-      if (items.length === 0) return
+      if (!pending && read(threadId).items.length === 0) return
       store.transaction(() => {
-        pause(threadId, items)
+        pause(threadId, pending && [pending])
         if (pending) steer(threadId, null)
       })
     },

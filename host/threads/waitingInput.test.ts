@@ -239,6 +239,25 @@ it('keeps what a stopped agent was handed and never read', async () => {
   expect(await thread.lines()).not.toContain('user: one')
 })
 
+it('keeps what the agent never read in the order in which it was sent, however often it is stopped', async () => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  const queue = async () => (await thread.history()).followUpQueue?.items.map(({ prompt }) => prompt)
+  await host().client.call('queueThreadFollowUp', { threadId, prompt: 'queued', config })
+  for (const [road, ...prompts] of [
+    ['steer/set', 'one', 'two'],
+    ['steer/set', 'three', 'four'],
+    ['send', 'five', 'six'],
+  ] as const) {
+    for (const prompt of prompts) await thread.post(road, { prompt, config })
+    await thread.post('interrupt')
+    await thread.until('finished')
+    await thread.send(script({ ask: 'Wait?' }))
+    await thread.until('needs_approval')
+  }
+  expect(await queue()).toEqual(['one', 'two', 'three', 'four', 'five', 'six', 'queued'])
+})
+
 it.each(['send', 'steer/set'])('shows what came by %s as waiting after a restart', async (road) => {
   const thread = await busyThread()
   await thread.post(road, { prompt: later, config })
