@@ -71,4 +71,9 @@ it('takes the keys from what it comes to float over, and gives them back when it
   await expect.element(terminal).not.toHaveFocus()
   await view.rerender(shell(false, true))
   await expect.element(terminal).toHaveFocus()
+
+  // Safari and fingers press the button that opens it without giving that the focus.
+  document.querySelector('input')!.blur()
+  await view.rerender(shell(true, true))
+  await expect.poll(() => document.activeElement?.closest('[data-quorvane-panel]')).toBeTruthy()
 })

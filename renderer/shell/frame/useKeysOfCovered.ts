@@ -10,11 +10,14 @@ export function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFlo
     let covered: Element | undefined
     function takeKeys() {
       const focused = document.activeElement
-      // Dialogs and menus lie over the region, and stand beside the shell.
-      if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
-      // The sidebar lies over a panel that floats, too.
-      if (focused.closest('[data-floating]')) return
-      covered = focused
+      // Safari and fingers press a button without giving it the focus: nothing has it, and Escape would reach nobody.
+      if (focused !== document.body) {
+        // Dialogs and menus lie over the region, and stand beside the shell.
+        if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
+        // The sidebar lies over a panel that floats, too.
+        if (focused.closest('[data-floating]')) return
+        covered = focused
+      }
       region!.focus({ preventScroll: true })
     }
     takeKeys()
