@@ -274,6 +274,26 @@ describe('an unfinished merge', () => {
     expect(folder.git('diff', '--cached', '--name-only', '--diff-filter=M')).toBe('b\n')
   })
 
+  it('waits for conflicts beside a project that is a part of its repository, and says so until they are resolved', async () => {
+    const folder = testRepository({ a: '1\n', 'app/b': '1\n' })
+    const commitAs = (text: string) => {
+      folder.write({ a: text })
+      folder.git('commit', '--quiet', '--all', '--message=more')
+    }
+    folder.git('switch', '--quiet', '--create', 'feature')
+    commitAs('feature\n')
+    folder.git('switch', '--quiet', 'main')
+    commitAs('mine\n')
+    expect(() => folder.git('merge', 'feature')).toThrow()
+    const { location: projectLocation } = testFolder(join(folder.path, 'app'))
+    const outside = async () => (await call('getGitStatus', { projectLocation })).conflictsOutside
+    expect(await outside()).toMatch(/outside this project: \.\.\/a\./)
+    folder.write({ a: 'resolved\n' })
+    expect(await outside()).toBeUndefined()
+    await call('gitCommit', { projectLocation, message: 'all', addAll: false })
+    expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
+  })
+
   it('is not committed with its conflicts', async () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })

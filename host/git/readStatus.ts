@@ -14,7 +14,7 @@ import { readSummary, type Summary } from './readSummary.ts'
 import { countUntracked } from './readUntracked.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { findRepository, misread, movesOf, type Repository } from './repository.ts'
-import { unfinishedCommand, unfinishedMessage } from './unfinished.ts'
+import { describeOpenConflictsOutside, unfinishedCommand, unfinishedMessage } from './unfinished.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
 type Options = {
@@ -140,7 +140,13 @@ async function mergeState(
   const command = await unfinishedCommand(folder)
   if (!command) return { mergeInProgress: hasConflicts }
   const mergeMessage = unfinishedMessage(repository)
-  return { mergeInProgress: true, unfinishedCommand: command, ...(mergeMessage && { mergeMessage }) }
+  const conflictsOutside = repository.prefix && (await describeOpenConflictsOutside(folder))
+  return {
+    mergeInProgress: true,
+    unfinishedCommand: command,
+    ...(mergeMessage && { mergeMessage }),
+    ...(conflictsOutside && { conflictsOutside }),
+  }
 }
 
 function sum(files: readonly GitFileChange[], count: 'insertions' | 'deletions'): number {

@@ -76,8 +76,11 @@ const EVERYWHERE = ['--', ':/'] as const
 const placeOfCommit = async (folder: string) => ((await unfinishedCommand(folder)) ? EVERYWHERE : HERE)
 
 /** Clients show the conflicts of their project alone, so nobody would find the others. */
-export async function describeConflictsOutside(folder: string): Promise<string | undefined> {
-  const outside = (await listConflicts(folder)).filter((path) => path.startsWith('../'))
+export async function describeConflictsOutside(
+  folder: string,
+  list: (folder: string) => Promise<string[]> = listConflicts,
+): Promise<string | undefined> {
+  const outside = (await list(folder)).filter((path) => path.startsWith('../'))
   if (outside.length === 0) return undefined
   return `Some conflicts lie outside this project: ${listSome(outside)}. Resolve them there to finish.`
 }
@@ -86,6 +89,10 @@ export async function describeConflictsOutside(folder: string): Promise<string |
 export async function listOpenConflicts(folder: string): Promise<string[]> {
   return openAmong(await readConflicts(folder, HERE))
 }
+
+/** Those that the next commit waits for, though a status doesn't list them. */
+export const describeOpenConflictsOutside = (folder: string): Promise<string | undefined> =>
+  describeConflictsOutside(folder, async () => openAmong(await readConflicts(folder, EVERYWHERE)))
 
 /** Staging a file calls its conflict resolved. What shows no markers can only be resolved so. */
 export async function refuseMarkers(folder: string, path: string): Promise<void> {

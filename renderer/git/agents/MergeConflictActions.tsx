@@ -3,6 +3,7 @@ import { useId } from 'react'
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { abortMerge } from '../actions/merges.ts'
 import type { Review } from '../reviewTarget.ts'
@@ -12,6 +13,7 @@ import { useConflictResolverLaunch } from './useConflictResolverLaunch.ts'
 type Props = {
   review: Review
   conflicts: readonly GitFileChange[]
+  outside: GitStatusEntry['conflictsOutside']
   command: GitStatusEntry['unfinishedCommand']
 }
 
@@ -23,7 +25,7 @@ const ABORT_LABELS = {
 }
 
 /** The two ways out of conflicts besides resolving them by hand. Whoever has resolved them can still give up. */
-export function MergeConflictActions({ review, conflicts, command }: Props) {
+export function MergeConflictActions({ review, conflicts, outside, command }: Props) {
   const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)
   const rightsId = useId()
   const { isAbortingMerge, actionPhase } = useGitReviewPanelState(review.storeKey)
@@ -37,6 +39,7 @@ export function MergeConflictActions({ review, conflicts, command }: Props) {
 
   return (
     <div className="@container">
+      {outside && <p className="pb-2 text-sm wrap-anywhere">{translateKnownMessage(outside)}</p>}
       <div className={`grid gap-2 ${hasConflicts ? '@2xs:grid-cols-2' : ''}`}>
         {hasConflicts && (
           <Button

@@ -123,7 +123,9 @@ export function GitReviewPanelBody({
           )}
           {facts.emptyState === 'not-a-repository' && <NotARepository review={review} />}
           {facts.emptyState === 'folder-gone' && <FolderGone review={review} />}
-          {facts.emptyState === 'only-a-merge' && <EmptyState title={t('Commit to finish the merge.')} />}
+          {facts.emptyState === 'only-a-merge' && !status.conflictsOutside && (
+            <EmptyState title={t('Commit to finish the merge.')} />
+          )}
           {facts.emptyState === 'no-changes' && isMovingChanges && (
             <EmptyState title={t(PHASE_LABELS['moving-changes'])} />
           )}
@@ -148,6 +150,7 @@ export function GitReviewPanelBody({
             <MergeConflictActions
               review={review}
               conflicts={facts.conflicts}
+              outside={status.conflictsOutside}
               command={status.unfinishedCommand}
             />
           )}

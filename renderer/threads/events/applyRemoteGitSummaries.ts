@@ -28,8 +28,14 @@ export function applyRemoteGitSummaries(
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary
   const { staged = [], unstaged = [], headSha, mergeInProgress, mergeMessage, conflictFiles } = held ?? {}
-  const { unfinishedCommand, isFolderGone, isPartOfRepository, isPushedElsewhere, unallowedPrograms } =
-    held ?? {}
+  const {
+    conflictsOutside,
+    unfinishedCommand,
+    isFolderGone,
+    isPartOfRepository,
+    isPushedElsewhere,
+    unallowedPrograms,
+  } = held ?? {}
   const files = [...staged, ...unstaged]
   const isSame =
     held !== undefined &&
@@ -55,6 +61,7 @@ export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSum
     ...(unfinishedCommand !== undefined && { unfinishedCommand }),
     ...(mergeMessage !== undefined && { mergeMessage }),
     ...(conflictFiles !== undefined && { conflictFiles }),
+    ...(conflictsOutside !== undefined && { conflictsOutside }),
     ...(!isRepo && isFolderGone && { isFolderGone }),
     ...(isPartOfRepository && { isPartOfRepository }),
     ...(isPushedElsewhere && { isPushedElsewhere }),

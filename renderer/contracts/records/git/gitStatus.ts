@@ -64,6 +64,8 @@ export const GitStatusEntrySchema = lazy(() =>
     unfinishedCommand: z.enum(['merge', 'rebase', 'cherry-pick', 'revert']).optional().catch(undefined),
     mergeMessage: text.optional(),
     conflictFiles: z.array(GitFileChangeSchema).optional(),
+    /** Says which files beside the folder keep a merge from being committed. */
+    conflictsOutside: text.optional(),
     staged: z.array(GitFileChangeSchema),
     unstaged: z.array(GitFileChangeSchema),
     /** Commands in the repository's own settings that git may not start before the user has allowed them. */
