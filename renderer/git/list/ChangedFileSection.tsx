@@ -41,7 +41,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
   const hasActions = kind !== 'conflicts' && files.some(isTakenWithAll)
   const hasButtons = hasActions && !sheets
   const longPress = useLongPress(
-    sheets && hasActions ? () => sheets.openGroupMenu({ title, staged }) : undefined,
+    sheets && hasActions ? () => sheets.openGroupMenu({ title, staged, files }) : undefined,
   )
   const total = (count: 'insertions' | 'deletions') => files.reduce((sum, file) => sum + file[count], 0)
 
@@ -91,7 +91,7 @@ export function ChangedFileSection({ review, kind, title, files, list, scroller 
             deletions={total('deletions')}
           />
         </span>
-        {hasButtons && <RowActionButtons actions={groupActions(review, staged)} />}
+        {hasButtons && <RowActionButtons actions={groupActions(review, staged, files)} />}
       </div>
       {isOpen && (
         <VirtualRowList

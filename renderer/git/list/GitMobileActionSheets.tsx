@@ -9,7 +9,7 @@ import { type RowAction, fileRowActions, groupActions } from './rowActions.tsx'
 
 type Sheets = {
   openFileMenu: (file: GitFileChange) => unknown
-  openGroupMenu: (group: { title: string; staged: boolean }) => unknown
+  openGroupMenu: (group: { title: string; staged: boolean; files: readonly GitFileChange[] }) => unknown
 }
 
 /** Present where the list is for fingers. */
@@ -29,9 +29,9 @@ export function GitMobileActionSheets({ review, children }: { review: Review; ch
           label: splitDirAndBasename(file.path).basename,
           actions: () => fileRowActions(review, file),
         }),
-      openGroupMenu: ({ title, staged }) =>
-        groupActions(review, staged).length > 0 &&
-        setSheet({ isOpen: true, label: title, actions: () => groupActions(review, staged) }),
+      openGroupMenu: ({ title, staged, files }) =>
+        groupActions(review, staged, files).length > 0 &&
+        setSheet({ isOpen: true, label: title, actions: () => groupActions(review, staged, files) }),
     }),
     [review],
   )

@@ -1,5 +1,5 @@
 import { FilePen, Minus, Plus, Undo2 } from 'lucide-react'
-import { type GitFileChange, isCommittable } from '../../contracts/records/git/gitStatus.ts'
+import { type GitFileChange, isCommittable, isTakenWithAll } from '../../contracts/records/git/gitStatus.ts'
 import type { ContextMenuItem } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { t } from '../../frame/text/t.ts'
 import { HEADER_ICON_BUTTON_CLASS } from '../../shell/chrome/chromeClasses.ts'
@@ -41,12 +41,12 @@ export function fileRowActions(review: Review, file: GitFileChange): RowAction[]
   return actions.filter((action) => action !== false)
 }
 
-export function groupActions(review: Review, staged: boolean): RowAction[] {
+export function groupActions(review: Review, staged: boolean, files: readonly GitFileChange[]): RowAction[] {
   if (review.watchingReason) return []
   const run = () => toggleAllStaged(review, staged)
   if (staged) return [{ id: 'stage', label: t('Unstage all'), icon: <Minus />, run }]
-  return [
-    {
+  const actions: (RowAction | false)[] = [
+    files.some((file) => isTakenWithAll(file) && !file.isRepository) && {
       id: 'discard',
       label: t('Discard all'),
       icon: <Undo2 />,
@@ -55,6 +55,7 @@ export function groupActions(review: Review, staged: boolean): RowAction[] {
     },
     { id: 'stage', label: t('Stage all'), icon: <Plus />, run },
   ]
+  return actions.filter((action) => action !== false)
 }
 
 /**
