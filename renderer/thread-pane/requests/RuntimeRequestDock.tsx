@@ -60,7 +60,8 @@ export function RuntimeRequestDock({
   const pendingOutcome = usePendingRequestOutcome(threadId, request)
   const mayAnswer = useThreadRight(threadId, 'requests:resolve')
   const isDisabled = pendingOutcome !== undefined || !mayAnswer
-  const agentOf = useAgentOfKind(useThread(threadId))
+  const thread = useThread(threadId)
+  const agentOf = useAgentOfKind(thread)
   const nameOf = (agent: string) => labelOfAgent(agent, (kind) => agentOf(kind)?.label)
 
   const { requestId } = request
@@ -81,7 +82,10 @@ export function RuntimeRequestDock({
       return await answerRequest(threadId, request, response, outcome)
     } catch (error) {
       if (isAnswerTooLate(error))
-        toast.info(t('Your answer came too late: the agent no longer waits for it.'))
+        // By now another thread may be in sight, with a question of its own.
+        toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
+          description: thread?.title,
+        })
       else showFailure(error)
       return false
     }
