@@ -3,6 +3,7 @@ import type { HexVoiceJob } from '../../contracts/records/hosts/hexVoice.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.ts'
 import { t } from '../../frame/text/t.ts'
+import { leaveWithThread } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { createHexVoiceClient, type HexVoiceClient } from './createHexVoiceClient.ts'
 import type { TranscriptionOptions, TranscriptionProgress } from './createTranscriptionService.ts'
@@ -75,7 +76,7 @@ export function createDictation(listener: TranscriptListener) {
   async function start(): Promise<void> {
     recordFeatureSignal('command:composer.start-dictation')
     if (!('mediaDevices' in navigator)) {
-      return tellFailure(
+      return void tellFailure(
         MICROPHONE,
         t(
           isSecureContext
@@ -156,7 +157,7 @@ export function createDictation(listener: TranscriptListener) {
       if (text) return isLeft ? listener.onLateTranscript?.(text) : listener.onTranscript(text)
       host?.cancel()
       if (isLeft) return
-      tellFailure(MICROPHONE, t('No speech was recognised.'))
+      leaveWithThread(tellFailure(MICROPHONE, t('No speech was recognised.')))
     } catch (error) {
       if (signal.aborted) return
       const failed = { samples, options: chosen, message: microphoneErrorMessage(error) }

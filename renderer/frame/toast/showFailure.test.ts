@@ -83,6 +83,7 @@ it('lets failures go a while after the user has turned to another thread, but no
     close: (title) => shown.delete(title),
   })
   showFailure(new Error('No microphone'))
+  showFailure(new Error('Hook failed'), { actionProps: { children: 'Copy details', isCopy: true } })
   showFailure(new Error('Push failed'), { actionProps: { children: 'Try again' } })
   showFailure(Object.assign(new Error('In the stash'), { code: 'stash_preserved' }))
   toast.danger('Nothing can be stored')

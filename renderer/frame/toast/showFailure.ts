@@ -35,11 +35,15 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
     : toast.danger(reason)
   // Nothing else tells where the user's changes are now.
   const isLasting = isRecord(error) && error.code === 'stash_preserved'
-  if (!isLasting && !others.actionProps && !others.onPress) unread.set(key, Date.now())
+  const isAnswerable = (others.actionProps && !others.actionProps.isCopy) || others.onPress
+  if (!isLasting && !isAnswerable) leaveWithThread(key)
   const withdraw = () => toast.close(key)
   if (!title && isHostConnectionError(error)) withdrawOnceReached(withdraw)
   if (!isLasting) withdrawOnceItWorks(error, withdraw, { identify, settledBy })
 }
+
+/** For a toast that only wants to be read, about what the user did in the thread that they see. */
+export const leaveWithThread = (key: string): void => void unread.set(key, Date.now())
 
 /** The user has gone on: what failed before goes soon, and not at the press, which may be their first look at it. */
 export function leaveFailures(): void {

@@ -3,9 +3,11 @@ import { toast, type ToastOptions } from './toast.ts'
 const told = new Map<string, string>()
 
 /** Tells of a failure that no call of the host explains. It goes with the next report on its subject, or once that is settled. */
-export function tellFailure(subject: string, title: string, options?: ToastOptions): void {
+export function tellFailure(subject: string, title: string, options?: ToastOptions): string {
   settleFailure(subject)
-  told.set(subject, toast.danger(title, options))
+  const key = toast.danger(title, options)
+  told.set(subject, key)
+  return key
 }
 
 /** It works by now, or is being tried again. */

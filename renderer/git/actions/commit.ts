@@ -15,7 +15,7 @@ import {
 } from '../../frame/telemetry/analyticsValues.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../frame/text/locales.ts'
 import { t } from '../../frame/text/t.ts'
-import { showFailure } from '../../frame/toast/showFailure.ts'
+import { leaveWithThread, showFailure } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { settingsOfHost } from '../../remote/settings/hostSettings.ts'
@@ -333,7 +333,8 @@ const MISSING_MESSAGE = 'commit message'
 
 function showCommitFailure(review: ReviewTarget, error: unknown): void {
   if (error instanceof WritingStopped) return
-  if (error instanceof MissingMessage) return tellFailure(MISSING_MESSAGE, t('Commit message is required'))
+  if (error instanceof MissingMessage)
+    return leaveWithThread(tellFailure(MISSING_MESSAGE, t('Commit message is required')))
   if (isOfOpenConflicts(error)) return tellOpenConflicts(review, error)
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {

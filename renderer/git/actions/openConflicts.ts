@@ -1,5 +1,6 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { leaveWithThread } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { failureDetails } from '../../threads/actions/git/gitErrors.ts'
@@ -21,7 +22,7 @@ export function tellOpenConflicts(target: StatusKey, error: unknown): void {
     told = present
   })
   const options = { ...failureDetails(error), onClose: stopWatching }
-  tellFailure(subjectOf(target), translateErrorMessage(error), options)
+  leaveWithThread(tellFailure(subjectOf(target), translateErrorMessage(error), options))
 }
 
 export const settleOpenConflicts = (target: StatusKey): void => settleFailure(subjectOf(target))
