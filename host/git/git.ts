@@ -85,7 +85,7 @@ export async function gitSucceeds(folder: string, args: readonly string[]): Prom
 
 /** Commands that leave a repository as it is. */
 const READING = new RegExp(
-  `^(${LITERAL} )?(-c \\S+ )?(diff|ls-files|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
+  `^(${LITERAL} )?(-c \\S+ )?(diff|ls-files|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
 )
 
 let changedAt = -Infinity

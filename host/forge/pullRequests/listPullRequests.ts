@@ -2,6 +2,7 @@ import * as z from 'zod'
 import type { PrListSummary, PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import { readPushedNames } from '../pushedNames.ts'
 import type { ForgeReach } from '../reachForge.ts'
+import { leaveOutNamesakes } from './leaveOutNamesakes.ts'
 import {
   LISTED,
   ListedSchema,
@@ -66,7 +67,8 @@ export async function findForBranch(forge: ForgeReach, branch: string): Promise<
   const theirs = (await readPushedNames(forge.folder)).get(branch) ?? branch
   const find = async (place: ForgeReach): Promise<FoundForBranch> => {
     const { listed } = await listPullRequests(place, { branch: theirs, isPoll: true })
-    return { pr: new Map(Object.entries(byBranch(listed))).get(theirs), listed, place }
+    const own = byBranch(await leaveOutNamesakes(forge.folder, listed))
+    return { pr: new Map(Object.entries(own)).get(theirs), listed, place }
   }
   const found = await find(forge)
   if (found.pr && isOpen(found.pr)) return found

@@ -6,6 +6,7 @@ import { HostError } from '../../http/hostError.ts'
 import { isForgeRefusal } from '../callForge.ts'
 import { readPushedNames } from '../pushedNames.ts'
 import { reachForge } from '../reachForge.ts'
+import { leaveOutNamesakes } from './leaveOutNamesakes.ts'
 import { byBranch, findForBranch, isOpen, listPullRequests } from './listPullRequests.ts'
 
 type Poll = ProcedurePayload<'ghPollPullRequests'>
@@ -36,7 +37,7 @@ export function createPollPullRequests(host: HostContext) {
         readPushedNames(folder),
       ])
       paused.delete(folder)
-      const prs = Object.entries(byBranch(listed, names))
+      const prs = Object.entries(byBranch(await leaveOutNamesakes(folder, listed), names))
       // Where a fork has one that has ended, the original may have an open one. Clients ask for each that they miss here.
       const isFork = prs.some(([, pr]) => !isOpen(pr)) && (await forge.findParent().catch(() => undefined))
       const sure = isFork ? prs.filter(([, pr]) => isOpen(pr)) : prs

@@ -13,6 +13,7 @@ import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../rea
 import { changeState, editPullRequest, mergePullRequest, updateBranch } from './changePullRequest.ts'
 import { editComment, postComment, setReaction, submitReview } from './discuss.ts'
 import { findRepository } from './findRepository.ts'
+import { leaveOutNamesakes } from './leaveOutNamesakes.ts'
 import { byBranch, findForBranch, listPullRequests } from './listPullRequests.ts'
 import { listLabels, listReviewers, requestReviewers, setLabels } from './organise.ts'
 import { createPollPullRequests } from './pollPullRequests.ts'
@@ -59,9 +60,10 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
     ...on(['ghGetPrForBranch', 'forgeGetPrForBranch'], async (forge, { branch }) => {
       return (await findForBranch(forge, branch)).pr ?? null
     }),
-    ...on(['ghListPrs', 'forgeListPrs'], async (forge) => ({
-      prs: byBranch((await listPullRequests(forge, {})).listed, await readPushedNames(forge.folder)),
-    })),
+    ...on(['ghListPrs', 'forgeListPrs'], async (forge) => {
+      const own = await leaveOutNamesakes(forge.folder, (await listPullRequests(forge, {})).listed)
+      return { prs: byBranch(own, await readPushedNames(forge.folder)) }
+    }),
     procedure('ghListPullRequests', (request) => list(request, ['OPEN'])),
     procedure('forgeListPullRequests', (request) => list(request, ['OPEN'])),
     procedure('forgeListPullRequestsInState', ({ state, ...request }) =>

@@ -73,6 +73,21 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await call('ghCreatePr', again)).toMatchObject({ number: 1 })
   })
 
+  it("takes no colleague's for that of the user's own branch of the same name", async () => {
+    openOne({ author: 'grace' })
+    const { project, call } = world
+    const ofFix = async () => {
+      const polls = await Promise.all([{ branch: 'fix' }, {}].map((poll) => call('ghPollPullRequests', poll)))
+      return polls.map(({ prs }) => prs.fix?.number)
+    }
+    expect(await ofFix()).toEqual([1, 1])
+    project.git('branch', 'fix')
+    expect(await ofFix()).toEqual([undefined, undefined])
+    // Pushed, though it follows nothing.
+    project.git('update-ref', 'refs/remotes/origin/fix', 'fix')
+    expect(await ofFix()).toEqual([1, 1])
+  })
+
   it('finds the one of a cloned fork where that was forked from, and nothing of strangers', async () => {
     const { project, forge, shop, call } = world
     openOne({ isCrossRepository: true, headRepository: 'eve/shop' })

@@ -1,0 +1,33 @@
+import type { PrListSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { git, gitSucceeds } from '../../git/git.ts'
+
+/** Leaves out the pull requests of colleagues whose branches are merely called like one of the user's own. */
+export async function leaveOutNamesakes(
+  folder: string,
+  listed: readonly PrListSummary[],
+): Promise<PrListSummary[]> {
+  const others = listed.filter(({ pr }) => pr.viewerDidAuthor === false && !pr.isCrossRepository)
+  if (others.length === 0) return [...listed]
+  const format = '--format=%(refname)%00%(objectname)%00%(upstream)'
+  const places = others.map(({ headBranch }) => `refs/heads/${headBranch}`)
+  const branches = new Map(
+    (await git(folder, ['for-each-ref', format, ...places])).split('\n').map((line) => {
+      const [ref = '', commit, followed = ''] = line.split('\0')
+      return [ref, { commit, followed }]
+    }),
+  )
+
+  async function isNamesake({ headBranch, pr }: PrListSummary): Promise<boolean> {
+    const ref = `refs/heads/${headBranch}`
+    const own = branches.get(ref)
+    if (!own || own.commit === pr.headSha || own.followed.endsWith(`/${headBranch}`)) return false
+    // What has ended may be a part of main, and thus of any branch that was begun there since.
+    if (pr.state !== 'open' && pr.state !== 'draft') return true
+    // Agents push without setting what the branch follows.
+    const pushed = `refs/remotes/${pr.source?.remote ?? 'origin'}/${headBranch}`
+    return !(await gitSucceeds(folder, ['merge-base', '--fork-point', pushed, ref]))
+  }
+  const namesakes = new Set<PrListSummary>()
+  for (const one of others) if (await isNamesake(one)) namesakes.add(one)
+  return listed.filter((one) => !namesakes.has(one))
+}
