@@ -9,13 +9,13 @@ it.each([
   ['one that was begun at main', { branch: 'mine', tracking: 'origin/main' }, 'main', false],
   ['another', { branch: 'main', tracking: 'origin/main' }, 'fix', false],
 ])('knows %s', (_name, status, head, isThere) => {
-  expect(isCheckedOut(status, { head }, { branches })).toBe(isThere)
+  expect(isCheckedOut({ ...status, commit: 'a' }, { headBranch: head }, { branches })).toBe(isThere)
 })
 
 it.each([
   ['upstream/fix', true],
   ['origin/fix', false],
 ])("takes a branch that follows %s for a colleague's in upstream: %s", (tracking, isThere) => {
-  const head = { head: 'fix', headRemote: 'upstream' }
-  expect(isCheckedOut({ branch: 'fix', tracking }, head, { branches })).toBe(isThere)
+  const head = { headBranch: 'fix', headRemote: 'upstream' }
+  expect(isCheckedOut({ branch: 'fix', commit: 'a', tracking }, head, { branches })).toBe(isThere)
 })

@@ -19,7 +19,7 @@ import {
 import { refreshBranchPullRequest } from '../../../state/git/pullRequests/refreshBranchPullRequest.ts'
 import { listedPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { isCheckedOut } from './isCheckedOut.ts'
+import { isCheckedOut, isStrangers } from './isCheckedOut.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 
 export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' | 'edit' | 'update'
@@ -198,14 +198,16 @@ export function usePrActions(options: Options) {
   const folder = options.localSyncLocation ?? projectLocation
 
   /** Nothing where another branch is checked out: the folder may have moved on, or a fork's main is meant. */
-  async function readCheckout({ number, isCrossRepository, headRemote, source }: PrSummary) {
-    if (isCrossRepository && !headRemote) return undefined
-    const head = (projectId && store().prDetails[prDetailsKey(projectId, number)]?.headBranch) || branch
+  async function readCheckout(pr: PrSummary) {
+    if (isStrangers(pr)) return undefined
+    const headBranch =
+      (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
+    // The host has found the pull request for that branch, and knows what was pushed from there.
+    if (branch && status.branch === branch) return status
     const branches = projectId === undefined ? undefined : store().branches[projectId]
-    const isThere =
-      head !== undefined && isCheckedOut(status, { head, headRemote, remote: source?.remote }, branches)
-    return isThere ? status : undefined
+    const checkout = { ...status, commit: status.headSha }
+    return isCheckedOut(checkout, { ...pr, headBranch }, branches) ? status : undefined
   }
 
   async function hasUnpushedCommits(): Promise<boolean> {

@@ -8,9 +8,9 @@ import type { PrListEntry } from './filterPullRequests.ts'
 export function openPullRequestFromList({ project: { id: projectId }, summary }: PrListEntry): void {
   const { pr, headBranch } = summary
   const prKey = listedPrKey(projectId, headBranch, pr.number)
-  const { setPrData, worktrees } = useGitStatusStore.getState()
+  const { setPrData, worktrees, branches } = useGitStatusStore.getState()
   setPrData(prKey, pr)
-  const worktree = findPrWorktree(worktrees[projectId] ?? [], { ...pr, headBranch })
+  const worktree = findPrWorktree(worktrees[projectId] ?? [], { ...pr, headBranch }, branches[projectId])
   usePanelStore.getState().setPrReviewContext({
     projectId,
     prNumber: pr.number,

@@ -11,6 +11,7 @@ const facts = {
   unreachable: false,
   worktrees: [],
   status: clean,
+  branches: { branches: [{ name: 'main', current: true, commit: 'a' }] },
 }
 const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
 
@@ -33,6 +34,11 @@ it.each([
     Array(3).fill('no-head-branch'),
   ],
   ['a worktree', { worktrees: [worktree] }, [undefined, 'worktree-exists', 'checked-out-in-worktree']],
+  [
+    'a worktree whose branch has another name here',
+    { worktrees: [{ ...worktree, branch: 'mine', tracking: 'origin/fix' }] },
+    [undefined, 'worktree-exists', 'checked-out-in-worktree'],
+  ],
   ['the branch itself', { status: { ...clean, branch: 'fix' } }, [undefined, undefined, 'already-current']],
   ['open changes', { status: { ...clean, mergeInProgress: true } }, [undefined, undefined, 'dirty']],
 ])('offers the ways that are open with %s', (_name, changed, expected) => {

@@ -5,6 +5,7 @@ import {
   type WorktreeInfo,
 } from '../../../../contracts/records/git/gitStatus.ts'
 import { type Message, msg } from '../../../../frame/text/t.ts'
+import { isCheckedOut, isStrangers, type PrHead } from '../../actions/isCheckedOut.ts'
 
 export const CHECKOUT_REASONS = {
   'cross-repository': msg('The branch lies in another repository.'),
@@ -28,43 +29,24 @@ export type CheckoutAvailability = {
   existingWorktree: WorktreeInfo | undefined
 }
 
-type Head = {
-  headBranch: string | undefined
-  headSha: string | undefined
-  isCrossRepository: boolean
-  headRemote?: string | undefined
-  viewerDidAuthor?: boolean | undefined
-}
+export const findPrWorktree = (
+  worktrees: readonly WorktreeInfo[],
+  head: PrHead,
+  list: Pick<BranchList, 'branches'> | undefined,
+): WorktreeInfo | undefined =>
+  worktrees.find((worktree) => !worktree.isMain && isCheckedOut(worktree, head, list))
 
-const isStrangers = ({ isCrossRepository, headRemote }: Head) => isCrossRepository && !headRemote
-
-type Checkout = { branch: string; commit: string | undefined; tracking?: string | undefined }
-
-/** Whether a checkout has the pull request's branch. One of the user's own may only be called like somebody else's. */
-function hasHeadBranch({ branch, commit, tracking }: Checkout, head: Head): boolean {
-  const { headBranch, headSha, headRemote, viewerDidAuthor } = head
-  if (branch === '' || branch !== headBranch) return false
-  if (commit && commit === headSha) return true
-  if (isStrangers(head)) return false
-  if (tracking === undefined) return true
-  // Agents push without setting what the branch follows.
-  if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
-  return !headRemote || tracking === `${headRemote}/${branch}`
-}
-
-export const findPrWorktree = (worktrees: readonly WorktreeInfo[], head: Head): WorktreeInfo | undefined =>
-  worktrees.find((worktree) => !worktree.isMain && hasHeadBranch(worktree, head))
-
-type Facts = Head & {
+type Facts = PrHead & {
   readOnly: boolean
   unreachable: boolean
   worktrees: readonly WorktreeInfo[]
   status: GitStatusEntry | undefined
+  branches: Pick<BranchList, 'branches'> | undefined
 }
 
 export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailability {
-  const { worktrees, status } = facts
-  const existingWorktree = findPrWorktree(worktrees, facts)
+  const { worktrees, status, branches } = facts
+  const existingWorktree = findPrWorktree(worktrees, facts, branches)
   const all = reasonForAll(facts)
   if (all) return { openExisting: all, newWorktree: all, inRepository: all, existingWorktree }
   return {
@@ -74,7 +56,7 @@ export function resolvePrCheckoutAvailability(facts: Facts): CheckoutAvailabilit
       ? 'checked-out-in-worktree'
       : !status
         ? 'status-unknown'
-        : hasHeadBranch({ ...status, commit: status.headSha }, facts)
+        : isCheckedOut({ ...status, commit: status.headSha }, facts, branches)
           ? 'already-current'
           : hasUncommittedChanges(status)
             ? 'dirty'

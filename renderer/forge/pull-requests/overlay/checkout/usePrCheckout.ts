@@ -40,6 +40,7 @@ export function usePrCheckout() {
   const remote = headRemote ?? source?.remote ?? 'origin'
   const worktrees = useGitStatusStore((state) => state.worktrees[projectId]) ?? []
   const status = useGitStatusStore((state) => state.statuses[projectId])
+  const branches = useGitStatusStore((state) => state.branches[projectId])
   const busy = useRunningCheckouts((running) => running[cacheKey]) ?? null
   const unreachable = !project || isUnreachable
   const facts = {
@@ -48,10 +49,12 @@ export function usePrCheckout() {
     isCrossRepository,
     headRemote,
     viewerDidAuthor,
+    source,
     readOnly,
     unreachable,
     worktrees,
     status,
+    branches,
   }
   const availability = resolvePrCheckoutAvailability(facts)
   const { existingWorktree } = availability
@@ -163,7 +166,8 @@ export function usePrCheckout() {
       if (!path || !headBranch) return
       onClose()
       usePanelStore.getState().closeMobileUtilityPage()
-      openNewThreadInWorktree(projectId, path, headBranch)
+      const branch = worktrees.find((worktree) => worktree.path === path)?.branch || headBranch
+      openNewThreadInWorktree(projectId, path, branch)
     },
   }
 }
