@@ -147,6 +147,17 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'merged')).toContain('merged')
   })
 
+  it('pushes the main branch to a remote that was emptied and has got another branch since', async () => {
+    const { remote, mine } = twoClones({ a: '1' })
+    const { location: projectLocation } = mine
+    mine.git('remote', 'set-head', 'origin', 'main')
+    remote.git('update-ref', 'refs/heads/side', 'main')
+    remote.git('update-ref', '-d', 'refs/heads/main')
+    await expect(call('gitSync', { projectLocation })).rejects.toThrow('is not on the remote')
+    await call('gitPush', { projectLocation })
+    expect(remote.git('branch', '--list', 'main')).toContain('main')
+  })
+
   it('brings back no main branch that was renamed on the remote, unless that is wanted', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const { location: projectLocation } = mine

@@ -155,6 +155,9 @@ async function refuseFormerMain(folder: string, branch: string, remote: string):
   const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
   // Nothing was pushed to an empty repository yet.
   if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
+  // Or only another branch, since it was emptied: then it has no main branch, or still calls this one so.
+  const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
+  if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
   const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
   throw new HostError(409, 'main_branch_renamed', sentence)
 }
