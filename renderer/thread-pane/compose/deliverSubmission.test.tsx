@@ -240,8 +240,14 @@ it('keeps a message in sight that waits behind one on its way', async () => {
   const first = deliver('First', 'steer')
   const second = deliver('Second', 'send')
   await expect.poll(() => result.current.map(({ prompt }) => prompt)).toEqual(['First', 'Second'])
+  const { id, ...told } = result.current[0]!
   take()
   await Promise.all([first, second])
+  // The host has taken it, and its news are late.
+  expect(result.current.map(({ prompt }) => prompt)).toEqual(['First'])
+  useAppStore.getState().setPendingSteer('t1', { ...told, id: 'f1', userMessageItemId: id })
+  await expect.poll(() => result.current).toEqual([])
+  useAppStore.getState().setPendingSteer('t1', null)
   await expect.poll(() => result.current).toEqual([])
   expect(Object.values(useAppStore.getState().runtimeItemsByIdByThread.t1 ?? {})).toHaveLength(1)
 })

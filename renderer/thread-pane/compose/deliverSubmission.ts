@@ -44,7 +44,7 @@ import { answerRequest } from '../requests/requestOutcome.ts'
 import { denialByMessage } from '../requests/requestReaders.ts'
 import { offerUnreadMessage } from '../docks/unreadMessage.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
-import { showDeparting } from './departingMessages.ts'
+import { onceTold, showDeparting } from './departingMessages.ts'
 import { fateOfWaiting, holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
 import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -131,7 +131,11 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
       return outcome
     })
     const submission = await onRecord
-    endDeparting()
+    const waits = intent === 'steer' || intent === 'queue'
+    if (waits && handedOver.kind === 'accepted') {
+      onceTold(thread.id, submissionMessageId(submission.id), endDeparting)
+      endDeparting = () => undefined
+    } else endDeparting()
     // The side chat sends the message from its own window or panel, and settles the record.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver

@@ -18,6 +18,28 @@ export function showDeparting(threadId: string, message: FollowUp): () => void {
   return () => change((messages) => messages.filter((other) => other !== message))
 }
 
+/** After a lost connection, the host's answer comes long before its news of the thread. */
+const TOLD_LIMIT_MS = 5000
+
+/** Calls back once the host tells where a message stands that it has taken: until then nothing else shows it. */
+export function onceTold(threadId: string, messageId: string, done: () => void): void {
+  function look() {
+    const { pendingSteerByThreadId, runtimeItemsByIdByThread } = useAppStore.getState()
+    const queue = useFollowUpQueueStore.getState().byThread[threadId]?.queue
+    const waiting = [pendingSteerByThreadId[threadId], ...(queue?.items ?? [])]
+    const isWaiting = waiting.some((followUp) => followUp?.userMessageItemId === messageId)
+    if (isWaiting || runtimeItemsByIdByThread[threadId]?.[messageId]) end()
+  }
+  function end() {
+    clearTimeout(timer)
+    for (const stop of stops) stop()
+    done()
+  }
+  const timer = setTimeout(end, TOLD_LIMIT_MS)
+  const stops = [useAppStore.subscribe(look), useFollowUpQueueStore.subscribe(look)]
+  look()
+}
+
 /** Those that the host hasn't told of, oldest first. */
 export function useDepartingTo(threadId: string): readonly FollowUp[] {
   const messages = useDepartingMessages((all) => all[threadId]) ?? NONE

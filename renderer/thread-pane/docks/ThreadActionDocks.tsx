@@ -46,7 +46,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
       {isChat && (
         <FollowUpQueueDock threadId={threadId} queue={queue} onRestoreFocus={onRestoreComposerFocus} />
       )}
-      {isChat && <DepartingMessagesDock threadId={threadId} />}
+      {isChat && <DepartingMessagesDock threadId={threadId} shownSteer={pendingSteer} />}
       {isChat && !request && <MessageReplies threadId={threadId} />}
       {request && (
         <RuntimeRequestDock

@@ -1,24 +1,29 @@
 import { t } from '../../../frame/text/t.ts'
+import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { useAppStore } from '../../../state/app/store.ts'
-import { threadsById } from '../../../state/selectors/records.ts'
 import { useDepartingTo } from '../../compose/departingMessages.ts'
-import { useIsHostAway } from '../../compose/notices/useIsHostAway.ts'
 import { ThreadDock } from '../kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
 import { ThreadDockList, ThreadDockListItem } from '../kit/ThreadDockList.tsx'
 import { followUpText } from './followUpContent.ts'
 import { useSettledPendingSteer } from './useSettledPendingSteer.ts'
 
-/** The conversation takes the first of them at once. */
-const SETTLE_AWAY_MS = 100
+/** The conversation, the queue or an agent takes most of them at once. */
+const SETTLE_MS = 300
 
-/** What was written to an agent at work and takes long to reach the host. */
-export function DepartingMessagesDock({ threadId }: { threadId: string }) {
-  const messages = useDepartingTo(threadId)
-  const hostId = useAppStore((state) => threadsById(state.threads).get(threadId)?.remoteServerId)
-  const isHostAway = useIsHostAway(hostId)
-  const isLate = useSettledPendingSteer(messages[0], isHostAway ? SETTLE_AWAY_MS : undefined) !== undefined
+type Props = {
+  threadId: string
+  /** Phones show a steering message as such only once it has waited for a while. */
+  shownSteer: FollowUp | undefined
+}
+
+/** What was written to an agent at work and stands nowhere else yet. */
+export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
+  const departing = useDepartingTo(threadId)
+  const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])
+  const messages = steering && !shownSteer ? [asDeparted(steering), ...departing] : departing
+  const isLate = useSettledPendingSteer(messages[0], SETTLE_MS) !== undefined
   if (!isLate) return null
   const title = t('Sending your message')
   return (
@@ -37,3 +42,7 @@ export function DepartingMessagesDock({ threadId }: { threadId: string }) {
     </ThreadDock>
   )
 }
+
+/** Under the id that it had on its way: it stays in its place when the host has it. */
+const asDeparted = (steering: FollowUp): FollowUp =>
+  typeof steering.userMessageItemId === 'string' ? { ...steering, id: steering.userMessageItemId } : steering
