@@ -10,6 +10,7 @@ import { FollowUpQueueDock } from './FollowUpQueueDock.tsx'
 it('gives a message back that was taken out of the queue', async () => {
   onTestFinished(stopFakeHosts)
   showChat()
+  useAppStore.setState({ threadDraftContents: {} })
   startFakeHost({ removeQueuedThreadFollowUp: () => undefined })
   const items = [{ id: 'm', prompt: 'Bake rolls', stagedAt: '' }]
   await render(
