@@ -4,6 +4,7 @@ import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threa
 import { conversationShown, distanceFromEnd, rowAtRest, SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
 import { nextFrames } from './harness/nextFrames.ts'
+import { openThreadTool } from './steps/files.ts'
 import { pickUpByKeys, dropOn, paneOf, sidebarRow } from './steps/panes.ts'
 import { scripted } from './world/world.ts'
 
@@ -342,5 +343,29 @@ journey(
     await page.goBack()
     await open('Schedules')
     await page.getByRole('button', { name: 'New schedule' }).waitFor()
+  },
+)
+
+journey(
+  'shows what is opened in a narrow window, not under the panel',
+  { on: ['browser', 'desktop'], viewport: { width: 960, height: 700 } },
+  async (app) => {
+    const { page, press, world } = app
+    const panel = page.locator('[data-quorvane-panel][data-overlay][data-shown]')
+    const writing = page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus'))
+    await app.openThread(world.threads.finished)
+    await openThreadTool(app, 'Changes')
+    await panel.waitFor()
+    await page.keyboard.press('Control+Shift+O')
+    await panel.waitFor({ state: 'detached' })
+    await writing.waitFor()
+
+    await press(page.getByRole('button', { name: /^Review changes of bakery/ }).first())
+    await panel.waitFor()
+    await page.keyboard.press('Control+K')
+    await page.getByRole('dialog', { name: 'Search' }).getByRole('combobox').fill(world.threads.done.title)
+    await press(page.getByRole('option', { name: world.threads.done.title }).first())
+    await panel.waitFor({ state: 'detached' })
+    await writing.waitFor()
   },
 )

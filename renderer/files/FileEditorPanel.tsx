@@ -2,13 +2,14 @@ import { useEffect } from 'react'
 import { useClosedByBack } from '../frame/controls/closedByBack.ts'
 import { t } from '../frame/text/t.ts'
 import { isComposingKey } from '../frame/util/isComposing.ts'
+import { uncoverMainArea } from '../shell/layout/dismissSidePanel.ts'
 import { useFocusWhileVisible } from '../shell/overlays/useFocusWhileVisible.ts'
 import { useIsWorkspaceCovered } from '../shell/overlays/useOverlayStack.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
-import { forgetReplacedPanel, makeRoomForFile, returnToPanel, uncoverEditor } from './uncoverEditor.ts'
+import { forgetReplacedPanel, makeRoomForFile, returnToPanel } from './makeRoomForFile.ts'
 
 /** The editor over the main area, for a quick look at files while sidebar and panels stay. */
 export function FileEditorPanel() {
@@ -67,5 +68,5 @@ function closeOnEscape(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event) || isCovered) return
   event.preventDefault()
   // First what lies on top.
-  if (!uncoverEditor()) close()
+  if (!uncoverMainArea()) close()
 }

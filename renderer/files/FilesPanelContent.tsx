@@ -4,7 +4,7 @@ import { PanelVisibleContext } from '../shell/chrome/panelContexts.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
 import { activateFilesRoot } from '../threads/actions/panels/activateFilesRoot.ts'
 import { ProjectTreeView, type ProjectTreeViewProps } from './tree/ProjectTreeView.tsx'
-import { makeRoomForFile } from './uncoverEditor.ts'
+import { makeRoomForFile } from './makeRoomForFile.ts'
 
 /** The tree in a panel: its files open as preview tabs of the editor. */
 export function FilesPanelContent(props: Omit<ProjectTreeViewProps, 'onSelectFile' | 'onPinFile'>) {

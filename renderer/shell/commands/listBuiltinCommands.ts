@@ -29,6 +29,7 @@ import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { openFindForFocus } from '../find/openFindForFocus.ts'
 import { useFindFocusStore } from '../find/useFindFocusStore.ts'
+import { uncoverMainArea } from '../layout/dismissSidePanel.ts'
 import { makerServices } from '../makerServices.ts'
 import { useWhatsNewStore } from '../news/useWhatsNewStore.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
@@ -146,6 +147,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     inPanes: true,
     run: () => {
       const { project } = resolveCommandTarget()
+      uncoverMainArea()
       openNewThreadDraft(project && draftProjectBeside(project)?.id)
     },
   },
@@ -158,7 +160,9 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     inPanes: true,
     run: withProject((project) => {
       const beside = draftProjectBeside(project)
-      if (beside) openNewThreadDraftSideBySide(beside.id)
+      if (!beside) return
+      uncoverMainArea()
+      openNewThreadDraftSideBySide(beside.id)
     }),
   },
   {

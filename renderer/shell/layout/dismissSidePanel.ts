@@ -2,6 +2,13 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { closeRightPanel } from '../../threads/actions/panels/rightPanel.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
+/** Puts away the side panel that floats over the main area in a narrow window, if there is one, and tells so. */
+export function uncoverMainArea(): boolean {
+  const isCovered = document.querySelector('[data-quorvane-panel][data-overlay][data-shown]') !== null
+  if (isCovered) dismissSidePanel()
+  return isCovered
+}
+
 /** Puts a floating side panel away, which stays open for as long as it holds an open terminal. */
 export function dismissSidePanel(): void {
   closeRightPanel()

@@ -14,6 +14,7 @@ import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import { uncoverMainArea } from '../layout/dismissSidePanel.ts'
 import { dismissAll } from '../overlays/dismissAll.ts'
 import type { ThreadTarget } from '../../contracts/shell/windows.ts'
 
@@ -40,6 +41,7 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
   }
   leavePage(() => {
     dismissAll()
+    uncoverMainArea()
     usePanelStore.getState().closeMobileUtilityPage()
     navigateToThread(threadId, { focusComposer: true, switchWorkspace: true })
   })

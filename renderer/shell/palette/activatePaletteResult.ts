@@ -8,6 +8,7 @@ import { activateFilesRoot } from '../../threads/actions/panels/activateFilesRoo
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
 import { worktreeBranchForPath } from '../../threads/actions/worktrees/worktreeBranchForPath.ts'
 import { runCommand } from '../commands/command.ts'
+import { uncoverMainArea } from '../layout/dismissSidePanel.ts'
 import { openConversationSearchHit } from './openConversationSearchHit.ts'
 import type { PaletteResult } from './paletteResults.ts'
 import type { PaletteFileScope } from './usePaletteFileScope.ts'
@@ -80,5 +81,6 @@ function closeSurfacesForPaletteTarget(kind: 'thread' | 'setting' | 'file'): voi
   panels.setBrowserOverlayOpen(false)
   panels.closePullRequestsOverlay()
   panels.setGitHubActionsContext(null)
+  if (kind === 'thread') uncoverMainArea()
   if (kind !== 'file') useFileEditorStore.getState().setOverlayMode(null)
 }

@@ -1,13 +1,6 @@
-import { dismissSidePanel } from '../shell/layout/dismissSidePanel.ts'
+import { uncoverMainArea } from '../shell/layout/dismissSidePanel.ts'
 import type { PanelState } from '../state/panels/panelState.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
-
-/** Puts away the side panel that floats over the main area in a narrow window, and the editor with it. Tells if there was one. */
-export function uncoverEditor(): boolean {
-  const isCovered = document.querySelector('[data-quorvane-panel][data-overlay][data-shown]') !== null
-  if (isCovered) dismissSidePanel()
-  return isCovered
-}
 
 /** What the panels held that a file has taken the place of. */
 let replaced: Partial<PanelState> | undefined
@@ -15,7 +8,7 @@ let replaced: Partial<PanelState> | undefined
 /** Where a file opens, such as one of the panel's own. */
 export function makeRoomForFile(): void {
   const before: PanelState = usePanelStore.getState()
-  if (!uncoverEditor()) return
+  if (!uncoverMainArea()) return
   const now: PanelState = usePanelStore.getState()
   const names = Object.keys(before) as (keyof PanelState)[]
   const closed = names.filter((name) => before[name] !== now[name]).map((name) => [name, before[name]])
