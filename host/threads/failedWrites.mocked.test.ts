@@ -119,26 +119,30 @@ it('loses no word of another thread with a message that could not be stored', as
 })
 
 it('goes back to a checkpoint in its turn, and again when the receipt was not written', async () => {
-  const folder = testRepository({ a: 'before' })
+  const folder = testRepository({ 'a.md': 'before' })
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',
     path: folder.path,
   })
-  const thread = await driveThread(host().client, script(), { projectId: project.id, userMessageItemId: 'm' })
+  const thread = await driveThread(host().client, 'edit a.md', {
+    projectId: project.id,
+    userMessageItemId: 'm',
+    config: { ...config, approvalPolicy: 'bypass' },
+  })
   await thread.until('finished')
-  const { threadId } = thread
-  await call('createFileCheckpoint', { threadId, checkpointItemId: 'm', projectLocation: folder.location })
+  const ofAgent = folder.read('a.md')!
+  expect(ofAgent).not.toBe('before')
   const body = { checkpointItemId: 'm', operationKey: 'k' }
   const revert = () =>
-    host().client.post(`/api/threads/${threadId}/checkpoint-revert`, body, { commandId: 'k' })
+    host().client.post(`/api/threads/${thread.threadId}/checkpoint-revert`, body, { commandId: 'k' })
 
   const mend = failInserts('command_receipts')
   await expect(revert().finally(mend)).rejects.toMatchObject({ status: 500 })
   const earlierChange = inCheckoutQueue(folder.path, async () => {
     await new Promise((resolve) => setTimeout(resolve, 500))
-    folder.write({ a: 'after' })
+    folder.write({ 'a.md': ofAgent })
   })
   expect(await revert()).toMatchObject({ outcome: 'completed' })
   await earlierChange
-  expect(folder.read('a')).toBe('before')
+  expect(folder.read('a.md')).toBe('before')
 })

@@ -59,3 +59,21 @@ it('counts no work while the killed host waited for the user', () => {
   const { startedAt, endedAt, waitedMs = 0 } = histories.turns.page(threadId, 1).turns[0]!
   expect(Date.parse(endedAt) - Date.parse(startedAt) - waitedMs).toBe(HOUR_MS)
 })
+
+it('counts a turn once that the host cut off, however often it starts anew before the next', () => {
+  const store = openStore(':memory:')
+  const catalog = createCatalog(store)
+  catalog.saveThread({
+    id: threadId,
+    status: 'working',
+    activeTurnStartedAt: '2026-05-04T09:00:00.000Z',
+    updatedAt: '2026-05-04T09:00:00.000Z',
+  } as never)
+  const histories = createHistories(store)
+  const restart = () => recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)
+  restart()
+  // Whoever opens the thread wakes its agent.
+  catalog.saveThread({ ...catalog.thread(threadId)!, status: 'idle' })
+  restart()
+  expect(histories.turns.page(threadId, 5).turns).toHaveLength(1)
+})

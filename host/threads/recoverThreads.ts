@@ -42,7 +42,8 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
       if (thread.status === 'inactive' || thread.status === 'finished') continue
       const rested = atRest(thread, endOfCutTurn(store, thread))
       catalog.saveThread(rested)
-      if (rested.interruptedTurn && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
+      const wasCut = rested.lastTurnEndedAt !== thread.lastTurnEndedAt
+      if (wasCut && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
         histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt, rested.turnWaitedMs)
       }
     }

@@ -76,6 +76,7 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
     onFailed: nothing,
     onLeftRunning: () => void session.close(),
     onResting: nothing,
+    keepFiles: async () => undefined,
   }
   const session: ThreadSession = new ThreadSession(options as never)
   return {
