@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ExperimentCandidate, Experiment } from '../../contracts/records/automation/experiment.ts'
 import { hasUncommitted, type WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
@@ -62,7 +63,10 @@ export async function commitCandidateChanges(
   message: string,
 ): Promise<void> {
   if (!hasUncommitted(await requireCandidateBranch(projectLocation, candidate))) return
-  await callHost('gitCommit', { projectLocation, message, addAll: true })
+  await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
+    // What was staged and thrown away again is listed, too.
+    if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error
+  })
 }
 
 export const captureCandidateSnapshot = (experiment: Experiment, project: Project) =>

@@ -410,6 +410,10 @@ describe('a merge', () => {
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
     // Cloned to be read.
     worktrees[1]!.git('clone', '--quiet', '.', 'library')
+    // Tried, and thrown away again.
+    worktrees[1]!.write({ 'tried.txt': 'work\n' })
+    worktrees[1]!.git('add', 'tried.txt')
+    rmSync(join(worktrees[1]!.path, 'tried.txt'))
     expect(await mergeExperimentWinner(id)).toBe(true)
     expect(toast.info).toHaveBeenCalledWith(expect.stringMatching(/nothing to merge/))
     const decided = getExperimentById(id)!
