@@ -3,6 +3,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { settingsOfHost, useSettingsOfHost } from '../../remote/settings/hostSettings.ts'
+import { uncoverMainArea } from '../../shell/layout/dismissSidePanel.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { createAndLaunchThread } from '../../threads/actions/launch/createAndLaunchThread.ts'
@@ -38,7 +39,7 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
           (thread.worktreePath ?? undefined) === worktreePath,
       )
     if (atWork) {
-      usePanelStore.getState().setGitOverlayOpen(false)
+      uncoverAgent()
       return navigateToThread(atWork.id, { focusComposer: true })
     }
     const settings = getConflictResolverSettings(projectLocation.kind, settingsOfHost(hostId))
@@ -49,10 +50,15 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
     const place = { project, worktreePath, worktreeBranch, preserveActiveGroup: false }
     // The thread tells itself when its agent doesn't start.
     ignoreFailure(createAndLaunchThread({ ...launch, ...identity, ...place }))
-    // It would work unseen behind a review that fills the window.
-    usePanelStore.getState().setGitOverlayOpen(false)
+    uncoverAgent()
     recordAiUsageEvent('conflict', launch.agentKind, launch.config.model || 'default')
   }
 
   return { agent: conflictResolverCandidates(statuses, provider, disabledAgents)[0], handleResolveWithAgent }
+}
+
+/** It would work unseen behind a review that fills the window, or floats in a narrow one. */
+function uncoverAgent(): void {
+  usePanelStore.getState().setGitOverlayOpen(false)
+  uncoverMainArea()
 }

@@ -7,6 +7,7 @@ import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
 import { useHostSetting } from '../../../../remote/settings/hostSettings.ts'
+import { uncoverMainArea } from '../../../../shell/layout/dismissSidePanel.ts'
 import { folderStatus } from '../../../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
@@ -141,6 +142,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
   function openAsThread(id: string): void {
     scope?.onClose()
     usePanelStore.getState().closeMobileUtilityPage()
+    uncoverMainArea()
     navigateToThread(id, { focusComposer: true })
   }
 
