@@ -7,7 +7,9 @@ import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
 import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -277,6 +279,29 @@ it('offers what was typed for a request that was answered elsewhere, but not wha
     [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
   ])
 })
+
+it.each([
+  ['another was quicker', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
+  ['the agent has it', undefined, 0],
+])(
+  'offers an answer that was still on its way when its request went only if %s',
+  async (_, refusal, count) => {
+    const offers = watchOffers()
+    let answer = () => {}
+    const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
+    startFakeHost({ resolveThreadServerRequest: () => isSent })
+    const questions = [{ id: 'flour', question: 'Which flour?' }]
+    await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+    await page.getByRole('textbox').fill('Spelt, from the mill')
+    await page.getByRole('button', { name: 'Submit' }).click()
+    showChat({ status: 'working' })
+    useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+    await cleanup()
+    answer()
+    await new Promise((done) => setTimeout(done, 1500))
+    expect(offers).toHaveLength(count)
+  },
+)
 
 it('offers the comments on a plan that was answered without them', async () => {
   const offers = watchOffers()

@@ -23,14 +23,17 @@ export function usePendingRequestOutcome(
 }
 
 /** Also of a request that has just gone. */
-export const wasAnsweredHere = (threadId: string, requestId: string): boolean =>
+const wasAnsweredHere = (threadId: string, requestId: string): boolean =>
   keyOf(threadId, { requestId }) in useRequestOutcomes.getState().byRequest
 
-const underway = new Map<string, Promise<void>>()
+const underway = new Map<string, Promise<boolean>>()
 
-/** Once the host has taken or refused the answer that was given here, if any: its request may be gone long before. */
-export const whenAnswerIsThrough = (threadId: string, requestId: string): Promise<void> =>
-  underway.get(keyOf(threadId, { requestId })) ?? Promise.resolve()
+/**
+ * Whether the host has taken the answer that was given here, if any: the request may be gone long before, also because
+ * another answer was quicker.
+ */
+export const whetherAnswerIsTaken = async (threadId: string, requestId: string): Promise<boolean> =>
+  underway.get(keyOf(threadId, { requestId })) ?? wasAnsweredHere(threadId, requestId)
 
 /** The answer takes the mark back. */
 function markRequestOutcome(threadId: string, request: RuntimeRequest, outcome: RequestOutcome): () => void {
@@ -59,7 +62,10 @@ export async function answerRequest(
   const sending = resolveThreadRequest(threadId, resolution)
   underway.set(
     key,
-    sending.catch(() => undefined),
+    sending.then(
+      () => true,
+      () => false,
+    ),
   )
   try {
     await sending

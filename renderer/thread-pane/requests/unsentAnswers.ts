@@ -7,7 +7,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { dropRequestDraft, readTypedAnswer, takeUnsentAnswers } from './formKit/useRequestDraft.ts'
-import { wasAnsweredHere, whenAnswerIsThrough } from './requestOutcome.ts'
+import { whetherAnswerIsTaken } from './requestOutcome.ts'
 
 /** A host that ends tells so only when its agents have ended. */
 const HOST_END_MS = 60_000
@@ -47,11 +47,11 @@ const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'
  * may comments on a plan that was answered here, with a yes, a no or a message: none of these takes them along.
  */
 export function settleRequestDraft(threadId: string, requestId: string, isPlan: boolean): void {
-  if (!isPlan && wasAnsweredHere(threadId, requestId)) return dropRequestDraft(threadId, requestId)
   // An answer that takes the comments along clears them only then, which over a slow connection is late.
-  void whenAnswerIsThrough(threadId, requestId).then(() =>
-    setTimeout(() => offerTypedAnswer(threadId, requestId), OFFER_AFTER_MS),
-  )
+  void whetherAnswerIsTaken(threadId, requestId).then((isTaken) => {
+    if (isTaken && !isPlan) dropRequestDraft(threadId, requestId)
+    else setTimeout(() => offerTypedAnswer(threadId, requestId), OFFER_AFTER_MS)
+  })
   setTimeout(() => {
     const thread = getThread(threadId)
     if (!thread || !wasLeftWaiting(thread)) dropRequestDraft(threadId, requestId)

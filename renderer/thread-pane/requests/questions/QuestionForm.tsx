@@ -1,6 +1,6 @@
 import { Input } from '@heroui/react/input'
 import { CircleHelp } from 'lucide-react'
-import { type ChangeEvent, useId } from 'react'
+import { useId } from 'react'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { QuestionFormHeader, QuestionStepTabs } from '../formKit/QuestionFormHeader.tsx'
@@ -33,14 +33,7 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
       onSubmit(controller.buildResponse({ [id]: optionId }), 'answered')
   }
 
-  const field = {
-    'aria-label': question,
-    fullWidth: true,
-    disabled: isDisabled,
-    value: String(answers[id] ?? ''),
-    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      controller.setDirectAnswer(id, event.target.value),
-  }
+  const field = { 'aria-label': question, fullWidth: true, disabled: isDisabled }
   const steps = questions.map((each) => ({ id: each.id, label: each.header, answered: hasAnswer(each) }))
   return (
     <QuestionFormShell
@@ -98,13 +91,21 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
             }}
           />
         ) : isSecret ? (
-          <Input type="password" autoComplete="off" {...field} />
+          <Input
+            type="password"
+            autoComplete="off"
+            value={String(answers[id] ?? '')}
+            onChange={({ target }) => controller.setDirectAnswer(id, target.value)}
+            {...field}
+          />
         ) : (
           <TextArea
             autoSize
             maxRows={6}
             className="min-h-[calc(2lh+0.75rem)]"
             placeholder={t('Type your answer')}
+            value={customAnswers[id] ?? ''}
+            onChange={({ target }) => controller.setCustomAnswer(id, target.value)}
             {...field}
           />
         )}
