@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { runKeyedAction } from '../../remote/keyedActions.ts'
+import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts'
 import { prBecameMerged } from '../../state/git/gitEquality.ts'
 import { mainBranchPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { getProject } from '../../state/selectors/records.ts'
+import { getProject, useProject } from '../../state/selectors/records.ts'
 import { fetchBranchPullRequest } from '../../state/git/pullRequests/pollPullRequests.ts'
 
 /**
@@ -16,16 +17,20 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
     projectId && ghAvailable[projectId] ? statuses[projectId]?.branch : undefined,
   )
   const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
+  const hostId = useProject(projectId)?.remoteServerId
+  const connection = useOnlineGeneration(hostId)
+  // A window knows its branches before it has reached their hosts, which would fail the only look.
+  const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`
 
   useEffect(() => {
-    if (!projectId || !branch || isBlocked) return undefined
+    if (!projectId || !branch || isBlocked || isAway) return undefined
     let isWanted = true
     const lookup = runKeyedAction(key, () => lookUp(projectId, branch))
     ignoreFailure(lookup.then(() => isWanted && setConfirmed(key))) // The badge does without.
     return () => void (isWanted = false)
-  }, [projectId, branch, isBlocked, key])
+  }, [projectId, branch, isBlocked, isAway, connection, key])
 
   return confirmed === key
 }
