@@ -165,5 +165,10 @@ journey(
     await press(page.getByRole('button', { name: 'Close panel' }))
     await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
+    // What fills the window later lies on top, in the place of the page too.
+    await press(page.getByRole('button', { name: 'Open in full window' }))
+    await page.getByRole('button', { name: 'Back to the panel' }).waitFor()
+    await page.keyboard.press('Control+Comma')
+    await press(page.getByRole('button', { name: /^Sidebar shortcuts/ }))
   },
 )

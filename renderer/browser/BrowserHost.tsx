@@ -13,6 +13,7 @@ import { t } from '../frame/text/t.ts'
 import { selectBrowserPanelAvailable } from '../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../remote/servers/store.ts'
 import { subscribeDismissAll } from '../shell/overlays/dismissAll.ts'
+import { subscribeSurfaceOpened } from '../shell/overlays/useOverlayStack.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { serveBrowserWindow } from './mainWindow.ts'
 import { BrowserPanel } from './panel/BrowserPanel.tsx'
@@ -54,6 +55,8 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
 
   useLayoutEffect(() => (mode === 'docked' ? followDockSlot(wrapper.current!) : undefined), [mode])
   useEffect(() => (isFloating ? subscribeDismissAll(closeOverlay) : undefined), [isFloating])
+  // Else settings that a key opens would come up beneath it, unseen.
+  useEffect(() => (isFloating ? subscribeSurfaceOpened(closeOverlay) : undefined), [isFloating])
   useClosedByBack(isFloating, closeOverlay)
 
   return (

@@ -1,3 +1,4 @@
+import { isWorkspaceCovered, subscribeWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useBrowserDockStore } from '../stores/useBrowserDockStore.ts'
 
 /** Above a side panel that floats over the panes. */
@@ -25,7 +26,8 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
     if (!slot) return
     const panel = slot.closest('[data-quorvane-panel]')
     const isFloating = panel !== null && getComputedStyle(panel).position === 'fixed'
-    wrapper.style.zIndex = isFloating ? ABOVE_FLOATING_PANEL : ''
+    // Settings and whatever else fills the window cover the panel, and must cover its page.
+    wrapper.style.zIndex = isFloating && !isWorkspaceCovered() ? ABOVE_FLOATING_PANEL : ''
     const { top, left, width, height } = slot.getBoundingClientRect()
     const place = [top, left, width, height].join()
     if (place === written) return
@@ -65,9 +67,11 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
   const unsubscribe = useBrowserDockStore.subscribe(({ slotEl }, previous) => {
     if (slotEl !== previous.slotEl) enterSlot(slotEl)
   })
+  const unsubscribeCovered = subscribeWorkspaceCovered(measure)
   addEventListener('resize', request)
   return () => {
     unsubscribe()
+    unsubscribeCovered()
     removeEventListener('resize', request)
     leaveSlot()
     cancelAnimationFrame(frame)

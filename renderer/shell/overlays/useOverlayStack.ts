@@ -6,6 +6,11 @@ const useSurfaceIds = create<string[]>()(() => [])
 
 export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length > 0
 export const subscribeWorkspaceCovered = (listener: () => void) => useSurfaceIds.subscribe(listener)
+/** Also when the window was covered already. */
+export const subscribeSurfaceOpened = (listener: () => void) =>
+  useSurfaceIds.subscribe((ids, before) => {
+    if (ids.length > before.length) listener()
+  })
 export const useIsWorkspaceCovered = (): boolean => useSurfaceIds((ids) => ids.length > 0)
 
 /** A surface's place among those that cover the window: what opens later lies on top. */
