@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { callHost } from '../runtime/bridge.ts'
 import { isBrowserHost } from '../runtime/clientRuntime.ts'
+import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { openWrittenLink } from './openWrittenLink.ts'
 
 vi.mock('../runtime/bridge.ts', { spy: true })
@@ -17,4 +18,13 @@ it.each([
   vi.mocked(callHost).mockResolvedValue(undefined)
   openWrittenLink(url)
   expect(vi.mocked(callHost).mock.lastCall?.[0]).toBe(expected)
+})
+
+it('shows a page of the host on top of a review that fills the window', async () => {
+  vi.stubGlobal('location', { hostname: 'lan.test' })
+  vi.mocked(isBrowserHost).mockReturnValue(true)
+  vi.mocked(callHost).mockResolvedValue(undefined)
+  usePanelStore.getState().setGitOverlayOpen(true)
+  openWrittenLink('http://localhost:5173/a')
+  await vi.waitFor(() => expect(usePanelStore.getState().browserOverlayOpen).toBe(true))
 })

@@ -5,6 +5,7 @@ import { isBrowserHost } from '../runtime/clientRuntime.ts'
 import { openAwaitedUrl, openExternalWithToast } from '../runtime/values/links.ts'
 import { isCompactLayout } from '../runtime/values/viewport.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { showBrowser } from './placement/showBrowser.ts'
 
 const TAB_LISTED_MS = 400
 
@@ -25,9 +26,9 @@ const runsBesideTheHost = ({ hostname }: URL) =>
   isBrowserHost() && isLoopback(hostname) && !isLoopback(location.hostname)
 
 function openBesideTheHost(href: string): void {
-  const panels = usePanelStore.getState()
   const opened = callHost('browserCreateTab', { url: href, activate: true })
-  const show = () => (isCompactLayout() ? panels.openMobileUtilityPage('browser') : panels.openBrowserPanel())
+  const show = () =>
+    isCompactLayout() ? usePanelStore.getState().openMobileUtilityPage('browser') : showBrowser('panel')
   // The first page starts the host's browser, which takes seconds. Its tab is there before, and an empty browser would
   // open one more.
   const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))

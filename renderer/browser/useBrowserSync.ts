@@ -10,8 +10,8 @@ import { toast } from '../frame/toast/toast.ts'
 import { selectBrowserPanelAvailable } from '../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../remote/servers/store.ts'
 import { callHost, readBridge } from '../runtime/bridge.ts'
-import { isAnyOverlayOpen } from '../state/panels/overlays.ts'
 import { usePanelStore } from '../state/panels/usePanelStore.ts'
+import { showBrowser } from './placement/showBrowser.ts'
 import { useBrowserCredentialsStore } from './stores/useBrowserCredentialsStore.ts'
 import { useBrowserDownloadsStore } from './stores/useBrowserDownloadsStore.ts'
 import { useBrowserFindStore } from './stores/useBrowserFindStore.ts'
@@ -127,16 +127,3 @@ function tellOfOfferedFile({ filename }: BrowserDownload): void {
 }
 
 const isMainWindow = () => readBridge()?.windowKind === 'main'
-
-/** Whole for "overlay". Over a screen that covers the panes, as a drawer; else beside them. */
-function showBrowser(mode: string): void {
-  const panels = usePanelStore.getState()
-  if (mode === 'overlay' || isAnyOverlayOpen()) {
-    if (panels.browserPanelOpen) panels.setRightPanelTab('browser')
-    panels.setBrowserOverlayMaximized(mode === 'overlay')
-    panels.setBrowserOverlayOpen(true)
-    return
-  }
-  if (mode === 'panel') panels.setBrowserOverlayOpen(false)
-  panels.openBrowserPanel()
-}
