@@ -343,7 +343,7 @@ journey(
 journey(
   'a conflict is handed to an agent, or given up',
   {
-    on: WIDE,
+    on: [...WIDE, 'phone'],
     // The practice agent is there too, and no help.
     prepare: (place) =>
       installStandInAgent(place, 'gemini', { models: { one: 'One' }, says: 'Both prices are in.' }),
@@ -364,6 +364,7 @@ journey(
       .waitFor()
     await page.getByText('Both prices are in.').first().waitFor()
     expect(await count()).toBe(before + 1)
+    if (app.setting === 'phone') await press(page.getByRole('button', { name: /^Review changes(?! of)/ }))
     await press(button(app, 'Abort merge'))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Abort merge' }))
     await page.getByText('Everything is committed.').waitFor()

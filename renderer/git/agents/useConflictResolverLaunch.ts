@@ -57,8 +57,9 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
   return { agent: conflictResolverCandidates(statuses, provider, disabledAgents)[0], handleResolveWithAgent }
 }
 
-/** It would work unseen behind a review that fills the window, or floats in a narrow one. */
+/** It would work unseen behind a review that fills the window or a phone's screen, or floats in a narrow window. */
 function uncoverAgent(): void {
   usePanelStore.getState().setGitOverlayOpen(false)
+  usePanelStore.getState().closeMobileUtilityPage()
   uncoverMainArea()
 }
