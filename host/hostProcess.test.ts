@@ -14,7 +14,7 @@ const argsFor = (program: string) => [
 ]
 const fileNamed = (name: string) => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-process-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
   return join(folder, name)
 }
 const run = (program: string) =>

@@ -54,7 +54,9 @@ const startLog = ${JSON.stringify(startLog)}
 if (startLog) require('node:fs').appendFileSync(startLog, process.pid + ' ' + process.cwd() + '\\n')
 Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${startMs})
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
-  const { id, method } = JSON.parse(line)
+  const { id, method, params } = JSON.parse(line)
+  if (method === 'session/set_config_option')
+    answers[method].configOptions.find((option) => option.id === params.configId).currentValue = params.value
   if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}).replace('{pid}', process.pid))
   if (method === 'session/new' && ${isSignedOut === true}) return console.log(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message: 'Authentication required' } }))
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))

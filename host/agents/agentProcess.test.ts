@@ -5,7 +5,7 @@ import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentProcess } from './agentProcess.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-agent-'))
-afterAll(() => rmSync(folder, { recursive: true }))
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
 
 function start(program: string, signal?: AbortSignal) {
   const definition = { kind: 'x', label: 'Test agent', command: process.execPath, args: ['-e', program] }

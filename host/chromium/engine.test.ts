@@ -60,12 +60,12 @@ it.skipIf(process.platform === 'win32').each([
   symlinkSync(owner, join(profileDir, 'SingletonLock'))
   freeProfile(profileDir)
   expect(readdirSync(profileDir)).toEqual(left)
-  rmSync(profileDir, { recursive: true })
+  rmSync(profileDir, { recursive: true, maxRetries: 5 })
 })
 
 it('says so when the browser is no program', async () => {
   const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
-  onTestFinished(() => rmSync(profileDir, { recursive: true }))
+  onTestFinished(() => rmSync(profileDir, { recursive: true, maxRetries: 5 }))
   const launched = launchEngine({ program: '/no/such/browser', profileDir })
   await expect(launched).rejects.toThrow('/no/such/browser could not be started')
 })
@@ -86,7 +86,7 @@ it.skipIf(!findEngine())('connects to no site that a page only hints at', async 
   onTestFinished(async () => {
     await engine.close()
     for (const server of [hinted, shown]) server.close()
-    rmSync(profileDir, { recursive: true, force: true })
+    rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
   })
   await engine.send('Target.createTarget', { url: `http://127.0.0.1:${portOf(shown)}/` })
   await expect.poll(() => later.mock.calls).toHaveLength(1)
@@ -100,7 +100,7 @@ it.skipIf(!findEngine())('has what a page stores on the disk before a kill could
   onTestFinished(async () => {
     await engine.close()
     server.close()
-    rmSync(profileDir, { recursive: true, force: true })
+    rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
   })
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', { url })

@@ -40,7 +40,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await host.stop()
-  rmSync(folder, { recursive: true, force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const taskOf = (fields: Partial<ScheduleTask>): ScheduleTask => ({

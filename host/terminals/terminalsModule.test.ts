@@ -14,7 +14,7 @@ beforeAll(async () => {
   host = await startTestHost()
   socket = await host.client.connect()
 })
-afterAll(() => host.stop().finally(() => rmSync(testFolder, { recursive: true, force: true })))
+afterAll(() => host.stop().finally(() => rmSync(testFolder, { recursive: true, force: true, maxRetries: 5 })))
 
 const start = (shellId: string, path = tmpdir()) =>
   host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path } })

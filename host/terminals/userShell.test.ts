@@ -12,7 +12,7 @@ const opened: Terminal[] = []
 afterAll(() => {
   for (const terminal of opened) terminal.close()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true })
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
 })
 
 function open() {

@@ -36,7 +36,7 @@ esac`,
 afterAll(async () => {
   await host.stop()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 })
 })
 
 it("lists OpenCode's sign-ins without their keys, and ends one", async () => {
