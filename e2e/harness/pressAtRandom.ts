@@ -12,8 +12,8 @@ const BUTTON = 'button, [role=button]'
 /** To choose what is chosen changes nothing, and what can't act says so. */
 const WITHOUT_EFFECT =
   '[aria-selected=true], [aria-checked=true], [aria-current], [data-selected], [aria-disabled=true]'
-/** These lead to what may be in sight already. */
-const MAY_DO_NOTHING = /^(Usage of |(Side by side|Unified|One column)$)/
+/** These lead to what may be in sight already, or want to be dragged. */
+const MAY_DO_NOTHING = /^(Usage of |Move |(Side by side|Unified|One column)$)/
 /** After these there is no window left to press, or no host in it. */
 const ENDS_THE_WALK = /^(Quit|Close window|Disconnect|Forget|Sign out)/
 const WORDS = ['rye', '/', '@', 'ä 漢 🙂', '../..', '<b>', ' ']

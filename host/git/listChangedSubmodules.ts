@@ -3,8 +3,8 @@ import { runGit } from './git.ts'
 import { HERE } from './readChanges.ts'
 
 /**
- * Submodules below a folder with changes of their own, or on another commit than the repository names. No stash takes these along. None where
- * git can't tell: the others have arrived by then.
+ * Submodules below a folder with changes of their own, or on another commit than the repository names. No stash takes these
+ * along. None where git can't tell: the others have arrived by then.
  */
 export async function listChangedSubmodules(folder: string): Promise<string[]> {
   const args = ['status', '--porcelain=v2', '-z', '--untracked-files=no', '--ignore-submodules=none', ...HERE]
