@@ -212,7 +212,7 @@ read -r line
   } finally {
     vi.unstubAllEnvs()
     await host.stop()
-    rmSync(bin, { recursive: true })
+    rmSync(bin, { recursive: true, maxRetries: 5 })
   }
 })
 
