@@ -341,9 +341,9 @@ journey(
     await choose(quick, 'Where the thread works', /^Project folder/)
     await page.getByRole('button', { name: 'Where the thread works: Project folder' }).waitFor()
     await editorOf(quick).focus()
-    await quick.page.keyboard.press('Enter')
-    // It takes a moment to leave, and a quick hand writes on.
-    await quick.page.keyboard.press('!')
+    // It takes a moment to leave, and a quick hand writes on. A test that waits between the keys is sometimes too slow.
+    const { keyboard } = quick.page
+    await Promise.all([keyboard.press('Enter'), keyboard.press('!')])
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
