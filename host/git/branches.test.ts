@@ -756,28 +756,39 @@ describe('worktrees', () => {
     expect(folder.git('status', '--porcelain')).toBe('')
   })
 
-  it('gets only the changes that the user sees, and leaves those beside the project as they are', async () => {
-    const folder = testRepository({ 'app/a': '1', 'lib/b': '1', 'lib/c': '1', 'lib/d': '1' })
-    folder.write({ 'app/a': '2', 'app/new': 'n', 'lib/b': '2', 'lib/new': 'n', 'lib/c': '2' })
-    folder.git('add', 'lib/b', 'app/a')
-    folder.git('rm', '--quiet', 'lib/d')
-    folder.write({ 'lib/b': '3' })
-    folder.git('init', '--quiet', 'app/clone')
-    const before = folder.git('status', '--porcelain', 'lib')
-    const { path, changesTransferred } = await call('gitAddWorktree', {
-      projectLocation: testFolder(join(folder.path, 'app')).location,
-      branch: 'x',
-      createBranch: true,
-      worktreeRoot: testFolder().path,
-      transferUncommitted: true,
-    })
-    expect(changesTransferred).toBe(true)
-    expect(testFolder(path).git('status', '--porcelain')).toBe('M  app/a\n?? app/new\n')
-    expect(folder.git('status', '--porcelain', 'lib')).toBe(before)
-    expect(folder.git('status', '--porcelain', 'app')).toBe('?? app/clone/\n')
-    expect([folder.read('lib/b'), folder.read('app/a')]).toEqual(['3', '1'])
-    expect(folder.git('stash', 'list')).toBe('')
-  })
+  it.each([
+    ['moved', false, { staged: 'M  app/a\n?? app/new\n', left: '?? app/clone/\n', a: '1' }],
+    [
+      'copied',
+      true,
+      { staged: ' M app/a\n?? app/new\n', left: 'M  app/a\n?? app/clone/\n?? app/new\n', a: '2' },
+    ],
+  ])(
+    'has only the changes that the user sees %s, not those beside the project',
+    async (_name, keepChangesInSource, { staged, left, a }) => {
+      const folder = testRepository({ 'app/a': '1', 'lib/b': '1', 'lib/c': '1', 'lib/d': '1' })
+      folder.write({ 'app/a': '2', 'app/new': 'n', 'lib/b': '2', 'lib/new': 'n', 'lib/c': '2' })
+      folder.git('add', 'lib/b', 'app/a')
+      folder.git('rm', '--quiet', 'lib/d')
+      folder.write({ 'lib/b': '3' })
+      folder.git('init', '--quiet', 'app/clone')
+      const before = folder.git('status', '--porcelain', 'lib')
+      const { path, changesTransferred } = await call('gitAddWorktree', {
+        projectLocation: testFolder(join(folder.path, 'app')).location,
+        branch: 'x',
+        createBranch: true,
+        worktreeRoot: testFolder().path,
+        transferUncommitted: true,
+        keepChangesInSource,
+      })
+      expect(changesTransferred).toBe(true)
+      expect(testFolder(path).git('status', '--porcelain')).toBe(staged)
+      expect(folder.git('status', '--porcelain', 'lib')).toBe(before)
+      expect(folder.git('status', '--porcelain', 'app')).toBe(left)
+      expect([folder.read('lib/b'), folder.read('app/a')]).toEqual(['3', a])
+      expect(folder.git('stash', 'list')).toBe('')
+    },
+  )
 
   it('is the same part of its repository that the project is', async () => {
     const folder = testRepository({ 'app/a': '1', other: '1' })
@@ -796,11 +807,12 @@ describe('worktrees', () => {
     expect(made).toMatchObject({ path: join(worktreeRoot, 'x', 'app'), changesTransferred: true })
     expect([testFolder(made.path).read('a'), testFolder(made.path).read('../other')]).toEqual([
       'changed',
-      'changed',
+      '1',
     ])
     const { worktrees } = await call('gitListWorktrees', { projectLocation })
     expect(worktrees.map((worktree) => worktree.path)).toEqual([path, made.path])
 
+    testFolder(made.path).write({ '../other': 'changed' })
     const worktreeLocation = testFolder(made.path).location
     await call('gitCommit', { projectLocation: worktreeLocation, message: 'x', addAll: true })
     const merge = { projectLocation, worktreeLocation, worktreeBranch: 'x', sourceBranch: 'main' }

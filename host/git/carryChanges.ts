@@ -1,13 +1,21 @@
+import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
-import { keepOnlyPart, leftInStashSentence, putChangesBack, setChangesAside, stillInStash } from './stash.ts'
+import {
+  keepOnlyPart,
+  leftInStashSentence,
+  putChangesBack,
+  setChangesAside,
+  stillInStash,
+  takeOnlyPart,
+} from './stash.ts'
 
 type Options = {
   keepInSource: boolean
   /**
-   * The folder of the checkout whose changes are to move. Those beside a project that is a part of its repository are nowhere
+   * The folder of the checkout whose changes are wanted. Those beside a project that is a part of its repository are nowhere
    * to be seen there, and somebody may be at work on them.
    */
   part?: string | undefined
@@ -22,11 +30,13 @@ export async function carryChanges(
   to: string,
   { keepInSource, part = '' }: Options,
 ): Promise<boolean> {
-  return keepInSource ? copyChanges(from, to) : moveChanges(from, to, part)
+  return keepInSource ? copyChanges(from, to, part) : moveChanges(from, to, part)
 }
 
-async function copyChanges(from: string, to: string): Promise<boolean> {
-  const { tree } = await snapshotFolder(from)
+async function copyChanges(from: string, to: string, part: string): Promise<boolean> {
+  const snapshot = await snapshotFolder(join(from, part))
+  // What is staged beside the part is in it, too.
+  const tree = part === '' ? snapshot.tree : await takeOnlyPart(from, snapshot.tree, part)
   const commit = await git(
     from,
     ['commit-tree', tree, '-p', 'HEAD', '-m', 'Changes on their way to a worktree'],

@@ -157,6 +157,10 @@ const mixTrees = (folder: string, from: string, other: string, paths: readonly s
     return (await git(folder, ['write-tree'], { env })).trim()
   })
 
+/** The tree of the last commit, with one folder as another tree has it. */
+export const takeOnlyPart = (folder: string, tree: string, part: string): Promise<string> =>
+  mixTrees(folder, 'HEAD', tree, [`:(top,literal)${part}`])
+
 type StashParts = { tree: string; base: string; staged: string; message: string }
 
 async function commitStash(folder: string, { tree, base, staged, message }: StashParts): Promise<string> {
