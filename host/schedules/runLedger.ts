@@ -47,11 +47,17 @@ export function createRunLedger(
   }
 
   /** Until then it has told in the list of threads that the work is not done. */
-  function putFirstAttemptAway({ scheduleId, iteration, attempt }: StoredRun): void {
-    if (attempt === 1) return
+  function putFirstAttemptAway({ scheduleId, iteration }: StoredRun): void {
     const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)
     if (first?.result?.stopReason === 'agent-unavailable' && first.result.archivedAt)
       putAway(first, first.result.archivedAt)
+  }
+
+  function cancelRetry(run: StoredRun, stopReason = 'retry-cancelled'): void {
+    closeRetry(run, stopReason)
+    const schedule = records.schedule(run.scheduleId)
+    if (schedule && schedule.iterations >= (schedule.automation.maxIterations ?? Infinity))
+      change(schedule.id, PAUSED)
   }
 
   return {
@@ -96,7 +102,7 @@ export function createRunLedger(
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
         // The first attempt has told the user, and the last one will. Those between must not ring all night.
         if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
-      } else putFirstAttemptAway(run)
+      } else if (run.attempt > 1) putFirstAttemptAway(run)
 
       const isUnworked = status === 'skipped' || (isUnavailable && !ended.phase)
       const iterations = isUnworked ? Math.min(schedule.iterations, run.iteration - 1) : schedule.iterations
@@ -139,11 +145,14 @@ export function createRunLedger(
       addAttempt(schedule, run.iteration, run.attempt + 1, isUnheard ? run.id : undefined)
     },
 
-    cancelRetry(run: StoredRun): void {
-      closeRetry(run, 'retry-cancelled')
-      const schedule = records.schedule(run.scheduleId)
-      if (schedule && schedule.iterations >= (schedule.automation.maxIterations ?? Infinity))
-        change(schedule.id, PAUSED)
+    cancelRetry: (run: StoredRun) => cancelRetry(run),
+
+    /** The user starts the task by hand instead, and the thread of that tells what becomes of it. */
+    replaceRetry(run: StoredRun): void {
+      if (run.phase?.kind !== 'retry' || run.phase.stopReason !== 'agent-unavailable') return cancelRetry(run)
+      cancelRetry(run, run.phase.stopReason)
+      archive(run.id)
+      putFirstAttemptAway(run)
     },
   }
 }

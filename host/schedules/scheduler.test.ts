@@ -407,6 +407,23 @@ it('waits for an agent that is away, and pauses only for a fault of the task', a
   expect(next()).toBe('paused')
 })
 
+it.each([
+  ['first', 10, [1]],
+  ['second', 12, [2, 1]],
+])(
+  'leaves no failed thread in sight when the user starts the task by hand after its %s attempt',
+  async (_name, minute, putAway) => {
+    const { until, runs, agent, scheduler, id } = setUp()
+    agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
+    await until(minute)
+    agent.answer = DONE
+    scheduler.runNow(id)
+    await until(minute)
+    expect(runs().at(-1)).toBe(`${minute} succeeded`)
+    expect([...agent.putAway]).toEqual(putAway)
+  },
+)
+
 it('goes on trying for as long as the limits of a plan last', async () => {
   const { until, runs, agent, records, id } = setUp({ misfirePolicy: 'coalesce' })
   agent.answer = { ...BROKEN, error: LIMIT, stopReason: 'agent-unavailable' }

@@ -264,7 +264,7 @@ export function createScheduler(
       if (open && open.phase?.kind !== 'retry') {
         throw new HostError(409, 'schedule_running', 'This schedule is running already.')
       }
-      if (open) ledger.cancelRetry(open)
+      if (open) ledger.replaceRetry(open)
       ledger.open(requireSchedule(id))
       store.afterCommit(() => wakeIn(0))
       return requireSchedule(id)
