@@ -5,6 +5,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { CenteredLoader } from '../../frame/controls/CenteredLoader.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
+import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
@@ -140,7 +141,10 @@ export function GitReviewPanelBody({
         </div>
       </div>
       {review.watchingReason ? (
-        <p className="shrink-0 border-t border-border p-2 text-sm text-muted">{review.watchingReason}</p>
+        <div className="flex shrink-0 flex-col gap-2 border-t border-border p-2 text-sm wrap-anywhere">
+          {status.conflictsOutside && <p>{translateKnownMessage(status.conflictsOutside)}</p>}
+          <p className="text-muted">{review.watchingReason}</p>
+        </div>
       ) : (
         <div
           data-keep-clear-of-toasts
