@@ -1,6 +1,5 @@
 import { createServer, type Server } from 'node:https'
 import type { AddressInfo, Socket } from 'node:net'
-import type { Duplex } from 'node:stream'
 import { HostError } from '../http/hostError.ts'
 import { MAX_HEADER_SIZE } from '../http/maxHeaderSize.ts'
 import { createTally } from '../http/tally.ts'
@@ -8,6 +7,16 @@ import type { Certificate } from './certificate.ts'
 
 /** A browser has six for requests, and one for each window. */
 const MAX_PER_ADDRESS = 128
+
+/** For who types the address without its beginning, as people do: their browser would show an empty answer. */
+const SENDS_TO_TLS = [
+  'HTTP/1.1 400 Bad Request',
+  'Content-Type: text/html; charset=utf-8',
+  'Cache-Control: no-store',
+  'Connection: close',
+  '',
+  "<!doctype html><script>location.protocol = 'https:'</script>This address begins with https://",
+].join('\r\n')
 
 export type NetworkServer = { port: number; close(): void }
 
@@ -29,7 +38,7 @@ export async function openNetworkServer(options: {
   })
   serve(server)
   /** The server forgets those that became event sockets. */
-  const connections = new Set<Duplex>()
+  const connections = new Set<Socket>()
   const perAddress = createTally()
   server.on('connection', (connection: Socket) => {
     const from = connection.remoteAddress ?? ''
@@ -39,6 +48,12 @@ export async function openNetworkServer(options: {
       perAddress.add(from, -1)
     })
     if (perAddress.add(from, 1) > MAX_PER_ADDRESS) connection.destroy()
+  })
+  server.on('tlsClientError', (error: NodeJS.ErrnoException, { remoteAddress, remotePort }) => {
+    if (error.code !== 'ERR_SSL_HTTP_REQUEST') return
+    for (const connection of connections)
+      if (connection.remotePort === remotePort && connection.remoteAddress === remoteAddress)
+        connection.end(SENDS_TO_TLS)
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', (error: NodeJS.ErrnoException) => reject(explain(error, port)))

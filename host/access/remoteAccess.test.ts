@@ -148,8 +148,8 @@ describe('what stands open', () => {
   })
 
   it('speaks TLS only, with a key that nobody else can read', async () => {
-    const plain = fetch(`http://127.0.0.1:${port}/.well-known/quorvane/environment`)
-    await expect(plain).rejects.toThrow()
+    const plain = await fetch(`http://127.0.0.1:${port}/.well-known/quorvane/environment`)
+    expect([plain.status, await plain.text()]).toEqual([400, expect.stringContaining("'https:'")])
     expect(statSync(join(host.dataDir, 'access', 'certificate.pem')).mode & 0o777).toBe(0o600)
     expect(readFileSync(join(host.dataDir, 'access', 'certificate.pem'), 'utf8')).toContain('PRIVATE KEY')
   })
