@@ -4,6 +4,7 @@ import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
 import type { SlashCommandEntry } from '../../contracts/records/agents/capabilities.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { askForRevertedMessage } from '../../timeline/revert/askForRevertedMessage.ts'
 import { buildDraftFromUserContent } from '../../timeline/revert/buildDraftFromUserContent.ts'
 import { useDraftRestoreStore } from '../../timeline/revert/useDraftRestoreStore.ts'
 
@@ -33,5 +34,10 @@ export function useThreadDraft(
     queueMicrotask(() => takeBack())
     return useDraftRestoreStore.subscribe(() => takeBack())
   }, [])
+  useEffect(() => {
+    const shown = new AbortController()
+    void askForRevertedMessage(threadId, shown.signal)
+    return () => shown.abort()
+  }, [threadId])
   return draft
 }

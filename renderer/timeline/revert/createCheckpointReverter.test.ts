@@ -1,8 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { askForRevertedMessage } from './askForRevertedMessage.ts'
 import { createCheckpointReverter, type CheckpointActions } from './createCheckpointReverter.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
+
+const readPrompts = vi.hoisted(() => vi.fn<() => Promise<{ prompts: { itemId: string }[] }>>())
+vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
+  hostAdapterFor: () => ({ hostId: 'thread', withClient: readPrompts }),
+}))
 
 const lostAnswer = new RemoteRequestError('Lost', 0, 'network', { requestMayHaveCommitted: true })
 const request = { itemId: 'prompt', userItemId: 'prompt' }
@@ -38,20 +44,11 @@ test('a double press reverts once', async () => {
 
 test('gives the message back though the answer got lost, and the message left the conversation meanwhile', async () => {
   vi.useFakeTimers()
-  const app = useAppStore.getState()
-  app.applyRuntimeEvents('thread', [
-    {
-      type: 'item.started',
-      threadId: 'thread',
-      itemId: 'prompt',
-      itemType: 'user_message',
-      payload: { content: [{ kind: 'text', text: 'Build it' }] },
-    },
-  ])
+  addPrompt()
   const revertCheckpoint = vi
     .fn<CheckpointActions['revertCheckpoint']>()
     .mockImplementationOnce(() => {
-      app.removeThreadRuntimeItem('thread', 'prompt')
+      useAppStore.getState().removeThreadRuntimeItem('thread', 'prompt')
       return Promise.reject(lostAnswer)
     })
     .mockRejectedValueOnce(hostUnreachableError())
@@ -61,3 +58,37 @@ test('gives the message back though the answer got lost, and the message left th
   expect(await reverted).toBe(true)
   expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })
+
+test('a page that was reloaded meanwhile gives the message back as soon as the host lacks it, and once', async () => {
+  vi.useFakeTimers()
+  addPrompt()
+  const revertCheckpoint = () =>
+    new Promise<{ outcome: 'completed' }>((resolve) => setTimeout(resolve, 10_000, { outcome: 'completed' }))
+  const reverted = createCheckpointReverter('thread')(request, { revertCheckpoint })
+  readPrompts
+    .mockResolvedValueOnce({ prompts: [{ itemId: 'prompt' }] })
+    .mockRejectedValueOnce(hostUnreachableError())
+    .mockResolvedValueOnce({ prompts: [] })
+  const asked = askForRevertedMessage('thread', new AbortController().signal)
+  await vi.advanceTimersByTimeAsync(1500)
+  const { take } = useDraftRestoreStore.getState()
+  expect(take('thread')).toBeUndefined()
+  await vi.advanceTimersByTimeAsync(1000)
+  await asked
+  expect(take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
+  await vi.runAllTimersAsync()
+  await reverted
+  expect(take('thread')).toBeUndefined()
+})
+
+function addPrompt(): void {
+  useAppStore.getState().applyRuntimeEvents('thread', [
+    {
+      type: 'item.started',
+      threadId: 'thread',
+      itemId: 'prompt',
+      itemType: 'user_message',
+      payload: { content: [{ kind: 'text', text: 'Build it' }] },
+    },
+  ])
+}

@@ -33,14 +33,12 @@ const hostActions: CheckpointActions = {
 const ANSWER_PATIENCE_MS = 15_000
 const ASK_AGAIN_MS = 1000
 
-type Attempt = { operationKey: string; content: readonly MessageContentPart[] | undefined }
-
 /**
  * Takes one thread back. The function resolves false when another revert still runs, and rejects with the text to
  * show. A call that got no answer is repeated under the same key, so that the host acts only once.
  */
 export function createCheckpointReverter(threadId: string) {
-  const unanswered = new Map<string, Attempt>()
+  const unanswered = new Map<string, string>()
   let isRunning = false
 
   return async function performCheckpointRevert(
@@ -48,20 +46,27 @@ export function createCheckpointReverter(threadId: string) {
     actions = hostActions,
   ): Promise<boolean> {
     if (isRunning) return false
-    // The message leaves the store with the revert, also when its answer gets lost.
-    const attempt = unanswered.get(itemId) ?? {
-      operationKey: crypto.randomUUID(),
-      content: contentOf(threadId, userItemId),
-    }
-    unanswered.set(itemId, attempt)
+    const operationKey = unanswered.get(itemId) ?? crypto.randomUUID()
+    unanswered.set(itemId, operationKey)
+    const messages = useDraftRestoreStore.getState()
+    // The message leaves the conversation with the revert, also when its answer gets lost or this page is gone by then.
+    const content = contentOf(threadId, userItemId)
+    if (content?.length) messages.begin(threadId, { itemId: userItemId, content })
 
     isRunning = true
-    const { operationKey, content } = attempt
     const { outcome, files, copyItemId, left } = await untilAnswered(() =>
       actions.revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey }),
-    ).finally(() => (isRunning = false))
+    )
+      .catch((error: unknown) => {
+        if (!isOutcomeUncertainError(error) && !isHostConnectionError(error)) messages.cancel(threadId)
+        throw error
+      })
+      .finally(() => (isRunning = false))
     unanswered.delete(itemId)
-    if (outcome === 'failed') throw new Error(t("The thread couldn't be reverted."))
+    if (outcome === 'failed') {
+      messages.cancel(threadId)
+      throw new Error(t("The thread couldn't be reverted."))
+    }
     if (outcome === 'ambiguous') {
       throw new Error(
         t("It isn't known whether the revert went through. Check the conversation and your files."),
@@ -77,14 +82,14 @@ export function createCheckpointReverter(threadId: string) {
     if (files?.length && copyItemId && projectLocation) {
       offerFilesBack(files, { threadId, checkpointItemId: copyItemId, projectLocation }, notTakenBack)
     } else if (notTakenBack) toast.warning(notTakenBack)
-    if (content?.length) useDraftRestoreStore.getState().restore(threadId, content)
+    messages.finish(threadId, userItemId)
     const thread = getThread(threadId)
     trackCheckpointReverted(thread, outcome === 'completed' ? 'complete' : 'local_only')
     return true
   }
 }
 
-function contentOf(threadId: string, userItemId: string): Attempt['content'] {
+function contentOf(threadId: string, userItemId: string): readonly MessageContentPart[] | undefined {
   const message = readRuntimeItem(threadId, userItemId)
   return message?.parentItemId ? undefined : itemPayloadOfType(message, 'user_message')?.content
 }

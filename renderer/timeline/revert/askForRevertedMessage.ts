@@ -1,0 +1,31 @@
+import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
+
+const ASK_AGAIN_MS = 1000
+/** To take files back takes seconds in a big project. A host that still has the message then has refused. */
+const MAX_ANSWERS = 60
+
+/**
+ * Gives back a message whose revert was answered to nobody: the page was reloaded, or the phone had thrown it away. The
+ * host may be at it still.
+ */
+export async function askForRevertedMessage(threadId: string, signal: AbortSignal): Promise<void> {
+  const { underway, finish, cancel } = useDraftRestoreStore.getState()
+  const message = underway[threadId]
+  if (!message) return
+  for (let answers = 0; answers < MAX_ANSWERS;) {
+    const isThere = await hasMessage(threadId, message.itemId).catch(() => undefined)
+    if (signal.aborted || useDraftRestoreStore.getState().underway[threadId] !== message) return
+    if (isThere === false) return finish(threadId, message.itemId)
+    if (isThere) answers += 1
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+  }
+  cancel(threadId)
+}
+
+async function hasMessage(threadId: string, itemId: string): Promise<boolean | undefined> {
+  const host = hostAdapterFor(getThread(threadId))
+  const index = await host?.withClient((client) => client.threadPromptIndex(host.hostId))
+  return index?.prompts.some((prompt) => prompt.itemId === itemId)
+}
