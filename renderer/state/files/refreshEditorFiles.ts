@@ -14,6 +14,7 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
     return { buffer, file }
   })
   const results = await Promise.all(reads)
+  const { buffers: shown } = store.get()
   store.set((session) => {
     if (session.rootContext !== root) return {}
     const refreshed = results.flatMap(({ buffer, file }) => {
@@ -24,6 +25,10 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
     })
     return refreshed.length > 0 ? { buffers: { ...session.buffers, ...Object.fromEntries(refreshed) } } : {}
   })
+  if (store.get().rootContext !== root) return
+  // Files may change twice in a row, and an earlier look that ended meanwhile has shown the state in between.
+  const overtaken = results.filter(({ buffer }) => shown[buffer.path] && shown[buffer.path] !== buffer)
+  await Promise.all(overtaken.map(({ buffer }) => refreshEditorFiles(store, buffer.path)))
 }
 
 /** Also what could not be shown: a file that was gone for a moment, as when branches are switched, comes back. */

@@ -123,6 +123,18 @@ it('claims nothing as saved for a buffer that was read anew meanwhile', async ()
   })
 })
 
+it('shows the last state of a file that changed twice, whichever look at it ends first', async () => {
+  await open('a.ts', 'reverted soon')
+  const looks = [editor().refreshOpenBuffers(), editor().refreshOpenBuffers()]
+  nextCall().resolve(file('a.ts', 'reverted', 2))
+  await looks[0]
+  nextCall().resolve(file('a.ts', 'as before', 3))
+  await settle()
+  nextCall().resolve(file('a.ts', 'as before', 3))
+  await looks[1]
+  expect(editor().buffers['a.ts']).toMatchObject({ content: 'as before', modifiedAtMs: 3 })
+})
+
 it('refreshes what nobody has touched, also what it has just written', async () => {
   await open('a.ts', 'a')
   await open('b.ts', 'b')
