@@ -20,6 +20,7 @@ import { ElicitationForm } from './elicitation/ElicitationForm.tsx'
 import { QuestionFormFooter, QuestionFormShell } from './formKit/QuestionFormShell.tsx'
 import { QuestionOptionList } from './formKit/QuestionOptionList.tsx'
 import { toggled } from './formKit/toggled.ts'
+import { readTypedAnswer } from './formKit/useRequestDraft.ts'
 import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
@@ -81,12 +82,13 @@ export function RuntimeRequestDock({
     try {
       return await answerRequest(threadId, request, response, outcome)
     } catch (error) {
-      if (isAnswerTooLate(error))
+      if (!isAnswerTooLate(error)) showFailure(error)
+      // What was typed is offered back, which says the same.
+      else if (!readTypedAnswer(threadId, requestId))
         // By now another thread may be in sight, with a question of its own.
         toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
           description: thread?.title,
         })
-      else showFailure(error)
       return false
     }
   }

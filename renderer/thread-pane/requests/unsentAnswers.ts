@@ -63,6 +63,7 @@ function offerTypedAnswer(threadId: string, requestId: string): void {
   const thread = getThread(threadId)
   if (!content || !thread || wasLeftWaiting(thread)) return
   toast.warning(t('The agent is no longer waiting for the answer you were writing.'), {
+    description: thread.title,
     timeout: 0,
     actionProps: {
       children: t('Keep the text'),
