@@ -3,6 +3,7 @@ import type { FollowUp, FollowUpQueue } from '../../renderer/contracts/records/t
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
+import { FOLLOW_UP_GONE_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Histories } from '../history/histories.ts'
 import { HostError } from '../http/hostError.ts'
@@ -47,8 +48,8 @@ export type FollowUps = {
   resume(threadId: string): void
   /** The turn that the steering message was meant for is lost: it waits in the paused queue, before what was queued. */
   holdAll(threadId: string): void
-  /** Makes a queued message the steering one. */
-  promote(threadId: string, id: string): WaitingInput
+  /** Makes a queued message the steering one. Behind another one that its agent has not read yet it waits: then undefined. */
+  promote(threadId: string, id: string): WaitingInput | undefined
   steer(threadId: string, input: WaitingInput | null): void
   steering(threadId: string): WaitingInput | undefined
   /** Takes the next message to send, the steering one first. Record it in the same transaction. */
@@ -59,6 +60,10 @@ export function toWaitingInput({ threadId: _thread, ...input }: ThreadInput): Wa
   const id = randomUUID()
   return { id, stagedAt: Date.now(), ...input, userMessageItemId: input.userMessageItemId ?? `user-${id}` }
 }
+
+/** Behind the last one with this mark. */
+const placeAfter = (items: FollowUpQueue['items'], mark: 'steers' | 'skipsPause') =>
+  items.findLastIndex((item) => item[mark]) + 1
 
 export function createFollowUps({ events, store }: HostContext, { states }: Histories): FollowUps {
   const read = (threadId: string) => states.read(threadId).followUps ?? { items: [], paused: false }
@@ -100,7 +105,7 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
   function find(threadId: string, id: string): { queue: FollowUpQueue; item: WaitingInput } {
     const queue = read(threadId)
     const item = queue.items.find((candidate) => candidate.id === id)
-    if (!item) throw new HostError(404, 'follow_up_not_found', `Queued follow-up not found: ${id}.`)
+    if (!item) throw new HostError(404, FOLLOW_UP_GONE_CODE, `Queued follow-up not found: ${id}.`)
     return { queue, item: item as WaitingInput }
   }
 
@@ -125,7 +130,7 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     },
     addSent(input, mark) {
       const queue = read(input.threadId)
-      const after = (kind: 'steers' | 'skipsPause') => queue.items.findLastIndex((item) => item[kind]) + 1
+      const after = (kind: 'steers' | 'skipsPause') => placeAfter(queue.items, kind)
       const place = mark?.steers ? after('steers') : queue.paused ? after('skipsPause') : queue.items.length
       const items = queue.items.toSpliced(place, 0, { ...toWaitingInput(input), ...mark, skipsPause: true })
       writeGrown(input.threadId, { ...queue, items })
@@ -181,8 +186,14 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     promote: (threadId, id) =>
       store.transaction(() => {
         const { queue, item } = find(threadId, id)
-        const earlier = steering(threadId)
-        write(threadId, { ...queue, items: [...(earlier ? [earlier] : []), ...without(queue, id)] })
+        const items = without(queue, id)
+        if (steering(threadId)) {
+          if (item.steers) return undefined
+          const next = { ...item, steers: true, skipsPause: true }
+          write(threadId, { ...queue, items: items.toSpliced(placeAfter(items, 'steers'), 0, next) })
+          return undefined
+        }
+        write(threadId, { ...queue, items })
         steer(threadId, item)
         return item
       }),

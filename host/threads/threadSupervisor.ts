@@ -475,7 +475,12 @@ export function createThreadSupervisor(
     const next = (followUps.queue(threadId)?.items as WaitingInput[] | undefined)?.find(
       ({ steers }) => steers,
     )
-    if (next) ignoreFailure(steerNow(session, threadId, followUps.promote(threadId, next.id)))
+    if (next) ignoreFailure(steerQueued(session, threadId, next.id))
+  }
+
+  async function steerQueued(session: ThreadSession, threadId: string, id: string): Promise<void> {
+    const input = followUps.promote(threadId, id)
+    await (input ? steerNow(session, threadId, input) : session.wake())
   }
 
   async function close(threadId: string): Promise<void> {
@@ -591,7 +596,7 @@ export function createThreadSupervisor(
       }
       followUps.steer(threadId, null)
     },
-    steerQueued: (threadId, id) => steerNow(live(threadId), threadId, followUps.promote(threadId, id)),
+    steerQueued: (threadId, id) => steerQueued(live(threadId), threadId, id),
     permit(threadId, permissions) {
       const { config } = requireThread(host, threadId)
       feed.updateNow(threadId, { config: withPermissions(config, permissions) })

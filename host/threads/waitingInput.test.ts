@@ -75,6 +75,23 @@ it('brings every steering message to an agent that takes none during its turn, i
     .toEqual(['agent: one', 'agent: two', 'agent: three'])
 })
 
+it('brings a queued message that is to steer, too, right after the one that steers already', async () => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  const call = host().client.call
+  await thread.post('steer/set', { prompt: script({ say: 'one' }), config })
+  for (const text of ['held', 'two'])
+    await call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+  const [held, two] = (await thread.history()).followUpQueue!.items
+  await call('pauseThreadFollowUps', { threadId, id: held!.id })
+  await call('steerQueuedThreadFollowUp', { threadId, id: two!.id })
+  await thread.answer('allow')
+  await expect
+    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|held)$/.test(line)))
+    .toEqual(['agent: one', 'agent: two'])
+  expect((await thread.history()).followUpQueue).toMatchObject({ paused: true, items: [{ id: held!.id }] })
+})
+
 it('holds a sent message back when the user stops the agent', async () => {
   const thread = await busyThread()
   await thread.send(later)

@@ -66,6 +66,8 @@ export const SESSION_EXPIRED_REASON = 'Remote access session expired'
 export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
 /** Code of a refused answer to what an agent no longer asks: another device was quicker, or the agent was stopped. */
 export const REQUEST_CLOSED_CODE = 'request_not_found'
+/** Code of a refused change to a message that waits no longer: its agent has it, or another window has removed it. */
+export const FOLLOW_UP_GONE_CODE = 'follow_up_not_found'
 
 /** In an error's message, it parts the sentence to show from raw output that tells more. */
 export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'

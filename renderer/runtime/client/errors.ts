@@ -1,4 +1,9 @@
-import { HEADERS, NO_LIVE_SESSION_CODE, REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
+import {
+  FOLLOW_UP_GONE_CODE,
+  HEADERS,
+  NO_LIVE_SESSION_CODE,
+  REQUEST_CLOSED_CODE,
+} from '../../contracts/wire/names.ts'
 import { t } from '../../frame/text/t.ts'
 
 export type RequestPhase = 'presend' | 'dispatched'
@@ -148,6 +153,11 @@ export function isResumableSendError(error: unknown): boolean {
 /** Given the failure of an answer: the agent has another one, or was stopped. Nothing is left to be answered. */
 export function isAnswerTooLate(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === REQUEST_CLOSED_CODE
+}
+
+/** Given the failure of a change to a queued message: it was sent or removed meanwhile. */
+export function isFollowUpGone(error: unknown): boolean {
+  return error instanceof RemoteRequestError && error.code === FOLLOW_UP_GONE_CODE
 }
 
 /** The host doesn't offer the procedure to its clients. An older one may do instead. */

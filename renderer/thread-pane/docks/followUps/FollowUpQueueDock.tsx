@@ -6,7 +6,9 @@ import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { msg, t } from '../../../frame/text/t.ts'
+import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { isFollowUpGone } from '../../../runtime/client/errors.ts'
 import { trimAroundQuotes } from '../../../runtime/values/segments.ts'
 import { DragProvider } from '../../../shell/drag/DragProvider.tsx'
 import { inSendOrder } from '../../../threads/actions/input/inSendOrder.ts'
@@ -53,7 +55,11 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     setIsBusy(true)
     setHasActed(true)
     operation()
-      .catch(reportCommandFailure)
+      .catch((error: unknown) => {
+        if (!isFollowUpGone(error)) reportCommandFailure(error)
+        // The form of an edited one says so itself.
+        else if (!editedCopy) toast.info(goneText())
+      })
       .finally(() => setIsBusy(false))
   }
 
@@ -73,7 +79,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   }
 
   function editNotice(): string | undefined {
-    if (!editedItem) return t('This message is no longer queued.')
+    if (!editedItem) return goneText()
     const hasChanged = editedItem.stagedAt !== editedCopy?.stagedAt || !queue?.paused
     return hasChanged ? t('This queued follow-up changed. Reopen it before saving.') : undefined
   }
@@ -162,5 +168,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     </ThreadDock>
   )
 }
+
+const goneText = () => t('This message is no longer queued.')
 
 const segmentsToEdit = (item: FollowUp) => trimAroundQuotes(followUpSegments(item))

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import { ToastRegion } from '../../../frame/toast/ToastRegion.tsx'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
 import { FollowUpQueueDock } from './FollowUpQueueDock.tsx'
@@ -22,4 +23,23 @@ it('gives a message back that was taken out of the queue', async () => {
   await page.getByRole('button', { name: 'Remove from the queue' }).click()
   await page.getByRole('button', { name: 'Add to prompt' }).click()
   expect(useAppStore.getState().threadDraftContents.t1?.segments).toMatchObject([{ content: 'Bake rolls' }])
+})
+
+it('says in words that a message was sent before it could be taken out of the queue', async () => {
+  onTestFinished(stopFakeHosts)
+  showChat()
+  startFakeHost({
+    removeQueuedThreadFollowUp: () =>
+      Promise.reject(new RemoteRequestError('Queued follow-up not found: 4f1c.', 404, 'follow_up_not_found')),
+  })
+  const items = [{ id: '4f1c', prompt: 'Bake rolls', stagedAt: '' }]
+  await render(
+    <>
+      <FollowUpQueueDock threadId="t1" queue={{ items, paused: false } as never} onRestoreFocus={() => {}} />
+      <ToastRegion />
+    </>,
+  )
+  await page.getByRole('button', { name: 'Remove from the queue' }).click()
+  await expect.element(page.getByText('This message is no longer queued.')).toBeVisible()
+  await expect.element(page.getByText('4f1c')).not.toBeInTheDocument()
 })
