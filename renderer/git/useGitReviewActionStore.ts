@@ -40,10 +40,14 @@ const SentCommitSchema = z.object({
   isAllStaged: z.boolean().default(false),
 })
 
+const WritesForSchema = z.enum(['commit', 'pull-request'])
+
 export type GitReviewPanelState = {
   commitMessage: string
   /** What the host was asked to commit, until it has answered. */
   sentCommit: z.infer<typeof SentCommitSchema> | null
+  /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
+  writesFor: z.infer<typeof WritesForSchema> | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -73,6 +77,7 @@ export type GitReviewPanelState = {
 export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze({
   commitMessage: '',
   sentCommit: null,
+  writesFor: null,
   mergeMessageTemplate: null,
   commitGen: null,
   prTitle: '',
@@ -127,6 +132,7 @@ const KeptPanelSchema = z
   .object({
     commitMessage: z.string(),
     sentCommit: SentCommitSchema.nullable().default(null),
+    writesFor: WritesForSchema.nullable().default(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

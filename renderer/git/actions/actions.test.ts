@@ -35,6 +35,7 @@ import { patchPanel } from './runPanelAction.ts'
 import { stopWriting } from './stopWriting.ts'
 import { switchBranch } from './switchBranch.ts'
 import { runSyncAction } from './sync.ts'
+import { tellOfLostWriting } from './whileWriting.ts'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
 vi.mock('../../state/git/status/refreshProjectGitStatus.ts')
@@ -239,6 +240,39 @@ it('has an agent title a pull request, and leaves what the user wrote about it',
     prBody: '',
     prTargetBranch: null,
   })
+})
+
+it.each([
+  ['commit', () => commit(review, { pushAfter: false }), /^Nothing was committed/],
+  [
+    'pull request',
+    () =>
+      createPullRequest(review, { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }),
+    /^No pull request was created/,
+  ],
+])('tells of a %s that a reload kept from following its text', async (_name, act, told) => {
+  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { commitMessage: '' })
+  let write = (_text: object) => {}
+  hostAnswers((name) => (name.startsWith('generate') ? new Promise((resolve) => (write = resolve)) : {}))
+  const done = act()
+  await vi.waitFor(() => expect(called().at(-1)).toMatch(/^generate/))
+  // Its own page knows.
+  tellOfLostWriting()
+  expect(warning).not.toHaveBeenCalled()
+  const { panels } = useGitReviewActionStore.getState()
+  write({ message: 'Mend it', title: 'Mend it', description: '' })
+  await done
+  tellOfLostWriting()
+  expect(warning).not.toHaveBeenCalled()
+
+  const kept = Object.entries(panels).map(([key, held]) => [key, { ...held, actionPhase: null }] as const)
+  useGitReviewActionStore.setState({ panels: Object.fromEntries(kept) })
+  tellOfLostWriting()
+  tellOfLostWriting()
+  expect(warning.mock.calls).toEqual([[expect.stringMatching(told), { timeout: 0 }]])
+  warning.mockRestore()
 })
 
 it.each([

@@ -47,6 +47,7 @@ import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelA
 import { needsPush, push } from './sync.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
+import { whileWriting } from './whileWriting.ts'
 
 type CommitOptions = {
   pushAfter: boolean
@@ -81,7 +82,8 @@ export function commit(review: ReviewTarget, options: CommitOptions): Promise<vo
     const { advance, withFlag } = handle
     let isRefused = false
     await withFlag('isCommitting', async () => {
-      if (generates) await fillMessageFor(review, { addAll, shown }, handle)
+      if (generates)
+        await whileWriting(review, 'commit', () => fillMessageFor(review, { addAll, shown }, handle))
       advance('committing')
       await commitTypedMessage(review, {
         addAll,

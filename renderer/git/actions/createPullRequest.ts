@@ -23,6 +23,7 @@ import { textLanguage, writersOf } from './commit.ts'
 import { offerFormerText } from './offerFormerText.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { push } from './sync.ts'
+import { whileWriting } from './whileWriting.ts'
 
 const formOf = (review: Review, wanted: NewPullRequest) =>
   getGitReviewPanelState(newPullRequestForm(review, wanted).storeKey)
@@ -62,7 +63,9 @@ export async function openPullRequest(
       const generates = writesFirst(review, wanted)
       // Only the title may be missing.
       const typedBody = formOf(review, wanted).prBody.trim()
-      const written = generates ? await writeSummary(review, wanted, handle, typedBody) : undefined
+      const written = generates
+        ? await whileWriting(review, 'pull-request', () => writeSummary(review, wanted, handle, typedBody))
+        : undefined
       handle.advance('creating-pr')
       const { prTitle, prBody, prGen, prTargetBranch } = formOf(review, wanted)
       const title = prTitle.trim()
