@@ -1,13 +1,14 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
-import { listedPrKey } from '../../../state/git/prKeys.ts'
+import type { PrDetails, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
+import { listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { usePrActions } from './usePrActions.ts'
 
 vi.mock('../../../runtime/bridge.ts', async (load) => ({
   ...(await load<object>()),
-  callHost: async () => undefined,
+  callHost: async (name: string) =>
+    name === 'getGitStatus' ? { branch: 'fix', tracking: '', headSha: 'b', ahead: 0 } : undefined,
 }))
 
 it('tells the threads of a worktree what was done from the list of all pull requests', async () => {
@@ -27,4 +28,23 @@ it('tells the threads of a worktree what was done from the list of all pull requ
   await act(() => result.current.handleClosePr())
   const { prData } = useGitStatusStore.getState()
   expect(prData).toMatchObject({ '/trees/fix': { state: 'closed' }, '/trees/other': { state: 'open' } })
+})
+
+it.each([
+  ['of the checked out branch', mainBranchPrKey('shop'), true],
+  ['of a colleague whose branch is merely called alike', listedPrKey('shop', 'fix', 7), false],
+])('looks for commits that were not pushed before the merge of one %s', async (_name, prKey, isUnpushed) => {
+  const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
+  const details = { headBranch: 'fix' } as PrDetails
+  useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })
+  const { result } = await renderHook(() =>
+    usePrActions({
+      projectLocation: { kind: 'posix', path: '/shop' },
+      checkoutKey: 'shop',
+      prKey,
+      projectId: 'shop',
+      onRefresh: () => undefined,
+    }),
+  )
+  expect(await result.current.hasUnpushedCommits()).toBe(isUnpushed)
 })

@@ -17,7 +17,7 @@ import {
   pullRequestApi,
 } from '../../../state/git/pullRequests/pullRequestApi.ts'
 import { refreshBranchPullRequest } from '../../../state/git/pullRequests/refreshBranchPullRequest.ts'
-import { listedPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
+import { listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { isCheckedOut, isStrangers } from './isCheckedOut.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
@@ -46,7 +46,7 @@ const store = useGitStatusStore.getState
 
 /** Everything that changes a pull request. What is shown changes once the forge has confirmed it. */
 export function usePrActions(options: Options) {
-  const { projectLocation, prKey, branch, projectId, onRefresh } = options
+  const { projectLocation, checkoutKey, prKey, branch, projectId, onRefresh } = options
   const [pendingAction, setPendingAction] = useState<PrPendingAction | null>(null)
   const [isRefreshing, setRefreshing] = useState(false)
   const lastAction = useRef(0)
@@ -204,7 +204,9 @@ export function usePrActions(options: Options) {
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
     // The host has found the pull request for that branch, and knows what was pushed from there.
-    if (branch && status.branch === branch) return status
+    const isOfCheckout = prKey === checkoutKey || prKey === mainBranchPrKey(checkoutKey)
+    const foundFor = branch ?? (isOfCheckout ? headBranch : undefined)
+    if (foundFor && status.branch === foundFor) return status
     const branches = projectId === undefined ? undefined : store().branches[projectId]
     const checkout = { ...status, commit: status.headSha }
     return isCheckedOut(checkout, { ...pr, headBranch }, branches) ? status : undefined
@@ -222,7 +224,7 @@ export function usePrActions(options: Options) {
       if (await readCheckout(pr)) await callHost(rebase ? 'gitPullRebase' : 'gitPull', pull)
     }
     await withActionPhase(
-      { storeKey: options.checkoutKey },
+      { storeKey: checkoutKey },
       'pulling',
       ({ withFlag }) => withFlag('isSyncing', work),
       { waits: true },
