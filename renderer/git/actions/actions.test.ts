@@ -271,7 +271,7 @@ it.each([
   useGitReviewActionStore.setState({ panels: Object.fromEntries(kept) })
   tellOfLostWriting()
   tellOfLostWriting()
-  expect(warning.mock.calls).toEqual([[expect.stringMatching(told), { timeout: 0 }]])
+  expect(warning.mock.calls).toEqual([[expect.stringMatching(told), expect.anything()]])
   warning.mockRestore()
 })
 

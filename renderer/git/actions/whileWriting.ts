@@ -28,6 +28,6 @@ export function tellOfLostWriting(): void {
       writesFor === 'commit'
         ? t('Nothing was committed: Quorvane was reloaded before the message was written.')
         : t('No pull request was created: Quorvane was reloaded before its summary was written.')
-    toast.warning(sentence, { timeout: 0 })
+    toast.warning(sentence, { timeout: 10_000 })
   }
 }
