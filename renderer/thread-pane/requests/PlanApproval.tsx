@@ -9,6 +9,7 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { MarkdownOrPlainText } from '../../timeline/markdown/MarkdownOrPlainText.tsx'
 import { ThreadDockCountBadge } from '../docks/kit/ThreadDockHeader.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
+import { useLatestPlan } from './planReview/useLatestPlan.ts'
 import { clearPlanReviewNotes, usePlanReviewNotes } from './planReview/usePlanReviewNotes.ts'
 import { RequestBlock } from './RequestBlock.tsx'
 import { isModeChangingPlanAnswer, planFeedbackOption, type ReadRequest } from './requestReaders.ts'
@@ -35,7 +36,8 @@ type Props = PlanApprovalActions & {
 
 export function PlanApproval(props: Props) {
   const { threadId, request, isDisabled, onChoose, onOpenPlanFile, onSubmitPlanFeedback } = props
-  const { plan, planFilePath } = request
+  const { planFilePath } = request
+  const plan = useLatestPlan(threadId, request.plan, planFilePath)
   const review = usePlanReviewNotes(threadId, props.requestId, plan)
   const [isReviewing, setIsReviewing] = useState(false)
   const feedbackOption = planFeedbackOption(request)

@@ -328,6 +328,16 @@ it('offers the comments on a plan that was answered without them', async () => {
   ])
 })
 
+it('shows a plan as its file has it, which the agent will go by', async () => {
+  let content = 'Bake rye'
+  startFakeHost({ readExternalFile: () => ({ path: '', status: 'ready', modifiedAtMs: 1, content }) })
+  const input = { plan: content, planFilePath: '/plans/bake.md' }
+  await open('permission', { summary: 'Plan', details: { toolName: 'ExitPlanMode', input } })
+  await expect.element(page.getByText('Bake rye')).toBeVisible()
+  content = 'Bake spelt'
+  await expect.element(page.getByText('Bake spelt')).toBeVisible()
+})
+
 function watchOffers(): ToastAction[] {
   const offers: ToastAction[] = []
   attachToastQueue({
