@@ -56,11 +56,15 @@ const MAX_DETAIL_LENGTH = 800
 
 /** What a hook printed says what to mend, so its beginning is shown and all of it can be copied. */
 export function failureDetails(error: unknown): ToastOptions {
-  const { details } = describeError(error)
+  const { summary, details } = describeError(error)
   if (!details) return {}
-  const shown = details.split('\n', MAX_DETAIL_LINES).join('\n').slice(0, MAX_DETAIL_LENGTH)
+  // The title is mostly one of git's own lines.
+  const isTitle = (line: string) =>
+    line.replace(/^(fatal|error): /, '').toLowerCase() === summary.toLowerCase()
+  const lines = details.split('\n').filter((line) => !isTitle(line))
+  const shown = lines.slice(0, MAX_DETAIL_LINES).join('\n').slice(0, MAX_DETAIL_LENGTH)
   return {
-    description: shown === details ? shown : `${shown}\n…`,
+    description: shown === lines.join('\n') ? shown : `${shown}\n…`,
     actionProps: {
       children: t('Copy details'),
       isCopy: true,
