@@ -25,14 +25,15 @@ export type PageStream = {
 }
 
 /**
- * Draws a page for as long as somebody looks. The browser makes the next picture only when the last one is
+ * Draws a page for as long as somebody looks. The browser makes no more than two pictures before the first is
  * acknowledged, which waits until a viewer can take more: pictures must never queue up before the events of threads.
  */
 export function streamPage(page: PageTarget): PageStream {
   const viewers = new Set<PictureViewer>()
   let behind = new Set<PictureViewer>()
   let newest: PagePicture | undefined
-  let unacknowledged: number | undefined
+  /** One for each picture: after two that are never acknowledged, no other would come. */
+  let unacknowledged: number[] = []
   let timer: NodeJS.Timeout | undefined
   let drawing: Promise<unknown> = Promise.resolve()
 
@@ -63,9 +64,10 @@ export function streamPage(page: PageTarget): PageStream {
       behind.delete(viewer)
       viewer.take(newest)
     }
-    if (unacknowledged !== undefined && behind.size < Math.max(1, viewers.size)) {
-      ignoreFailure(page.send('Page.screencastFrameAck', { sessionId: unacknowledged }))
-      unacknowledged = undefined
+    if (behind.size < Math.max(1, viewers.size)) {
+      for (const sessionId of unacknowledged)
+        ignoreFailure(page.send('Page.screencastFrameAck', { sessionId }))
+      unacknowledged = []
     }
     if (behind.size > 0) timer = setTimeout(deliver, LOOK_AGAIN_MS)
   }
@@ -74,7 +76,7 @@ export function streamPage(page: PageTarget): PageStream {
     const { deviceWidth, deviceHeight, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY } = metadata
     const size = { deviceWidth: deviceWidth / stream.density, deviceHeight: deviceHeight / stream.density }
     newest = { data, metadata: { ...size, pageScaleFactor, offsetTop, scrollOffsetX, scrollOffsetY } }
-    unacknowledged = sessionId
+    unacknowledged.push(sessionId)
     behind = new Set(viewers)
     clearTimeout(timer)
     deliver()
@@ -94,7 +96,7 @@ export function streamPage(page: PageTarget): PageStream {
       behind.delete(viewer)
       if (!viewers.delete(viewer) || viewers.size > 0) return
       newest = undefined
-      unacknowledged = undefined
+      unacknowledged = []
       clearTimeout(timer)
       drawAnew()
     },
