@@ -23,7 +23,7 @@ const endless = (name: string, script: string) => `<title>${name}</title><script
   }, 50)</script>`
 
 const PAGES: Record<string, string> = {
-  '/shop': `<title>Shop</title><a href="/cart" target="_blank" style="font-size: 60px">Cart</a><p>Bread, <b>bread</b> and butter</p>
+  '/shop': `<title>Shop</title><a href="/cart" target="_blank" rel="opener" style="font-size: 60px">Cart</a><p>Bread, <b>bread</b> and butter</p>
     <input style="position: fixed; top: 300px; left: 0; height: 60px; width: 300px" oninput="document.title = this.value">
     <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>
     <link rel="icon" href="/icon.svg">`,

@@ -7,7 +7,7 @@ const MOST_LETTERS = 5_000_000
 export const CLIPBOARD_SCRIPT = `(() => {
   const { clipboard, userActivation } = navigator
   if (!clipboard) return
-  const tell = (text) => document.dispatchEvent(new CustomEvent('${COPIED}', { detail: String(text) }))
+  const tell = (text) => dispatchEvent(new CustomEvent('${COPIED}', { detail: String(text) }))
   const [writeText, write] = [clipboard.writeText.bind(clipboard), clipboard.write.bind(clipboard)]
   // The user has the text all the same when the browser refuses to keep it.
   const orDone = (writing, wasActive) => (wasActive ? writing.catch(() => undefined) : writing)
@@ -25,7 +25,7 @@ export const COPY_SCRIPT = (binding: string) => `(() => {
   const copied = (text) => {
     if (text && text.length <= ${MOST_LETTERS}) tell(JSON.stringify({ copied: text }))
   }
-  document.addEventListener('${COPIED}', ({ detail }) => copied(String(detail)))
+  addEventListener('${COPIED}', ({ detail }) => copied(String(detail)))
   addEventListener('copy', (event) => {
     const field = event.composedPath()[0]
     const selected = typeof field?.selectionStart === 'number'

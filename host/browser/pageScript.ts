@@ -37,8 +37,9 @@ export const PAGE_SCRIPT = `(() => {
       subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href'],
     })
   }
-  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', watch)
-  else watch()
+  // A window that the site opened for itself has begun with an empty document, and runs no script anew for the next.
+  addEventListener('DOMContentLoaded', watch)
+  if (document.readyState !== 'loading') watch()
   addEventListener('mousemove', (event) => {
     const element = event.composedPath()[0]
     if (!(element instanceof Element)) return
