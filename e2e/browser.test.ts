@@ -165,6 +165,20 @@ journey(
     await press(page.getByRole('button', { name: 'Close panel' }))
     await openBrowser(app)
     await press(page.getByRole('button', { name: 'Reload', exact: true }))
+    // The page covers neither the edge of its panel nor the sidebar that slides in over both.
+    await page.setViewportSize({ width: 850, height: 800 })
+    const { x, y } = (await shownPage(page).boundingBox())!
+    await page.mouse.move(x - 2, y + 300)
+    await page.mouse.down()
+    await page.mouse.move(x - 250, y + 300, { steps: 5 })
+    await page.mouse.up()
+    await expect.poll(async () => (await shownPage(page).boundingBox())?.x).toBeLessThan(x - 200)
+    await page.keyboard.press('Control+K')
+    await page.keyboard.type('Toggle sidebar')
+    await press(page.getByRole('option', { name: /^Toggle sidebar/ }))
+    await press(page.getByRole('button', { name: 'All projects' }))
+    await page.keyboard.press('Escape')
+    await press(page.getByRole('button', { name: 'Collapse sidebar' }))
     // What fills the window later lies on top, in the place of the page too.
     await press(page.getByRole('button', { name: 'Open in full window' }))
     await page.getByRole('button', { name: 'Back to the panel' }).waitFor()

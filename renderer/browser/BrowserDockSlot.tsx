@@ -16,7 +16,13 @@ export function BrowserDockSlot({ extracted }: { extracted: boolean }) {
       if (slotEl === element) setSlotEl(null)
     }
   }, [])
-  if (!extracted) return <div ref={register} className="size-full" />
+  if (!extracted)
+    return (
+      // The handle of a floating panel lies inside it, and the page would cover it.
+      <div className="size-full in-data-overlay:ps-1">
+        <div ref={register} className="size-full" />
+      </div>
+    )
   return (
     <EmptyState
       icon={AppWindow}

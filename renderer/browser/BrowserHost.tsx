@@ -41,7 +41,8 @@ export function BrowserHost() {
 }
 
 const CLASSES: Record<Exclude<BrowserPlacementMode, 'hidden'>, string> = {
-  docked: 'z-30 bg-content',
+  // Among the layers of the shell: above its panel, below the handle and the drop marks there.
+  docked: 'z-10 bg-content',
   drawer: 'z-60 overflow-hidden rounded-xl border border-border bg-content shadow-overlay',
   fullscreen: 'z-80 bg-content',
   background: '-z-1 pointer-events-none opacity-0',

@@ -1,8 +1,7 @@
-import { isWorkspaceCovered, subscribeWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useBrowserDockStore } from '../stores/useBrowserDockStore.ts'
 
-/** Above a side panel that floats over the panes. */
-const ABOVE_FLOATING_PANEL = '55'
+/** Above a side panel that floats over the panes, and below a sidebar that does. */
+const ABOVE_FLOATING_PANEL = '34'
 
 /**
  * Keeps the browser over its slot, which moves with its panel: also in the middle of a transition, frame by frame.
@@ -26,8 +25,7 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
     if (!slot) return
     const panel = slot.closest('[data-quorvane-panel]')
     const isFloating = panel !== null && getComputedStyle(panel).position === 'fixed'
-    // Settings and whatever else fills the window cover the panel, and must cover its page.
-    wrapper.style.zIndex = isFloating && !isWorkspaceCovered() ? ABOVE_FLOATING_PANEL : ''
+    wrapper.style.zIndex = isFloating ? ABOVE_FLOATING_PANEL : ''
     const { top, left, width, height } = slot.getBoundingClientRect()
     const place = [top, left, width, height].join()
     if (place === written) return
@@ -67,11 +65,9 @@ export function followDockSlot(wrapper: HTMLElement): () => void {
   const unsubscribe = useBrowserDockStore.subscribe(({ slotEl }, previous) => {
     if (slotEl !== previous.slotEl) enterSlot(slotEl)
   })
-  const unsubscribeCovered = subscribeWorkspaceCovered(measure)
   addEventListener('resize', request)
   return () => {
     unsubscribe()
-    unsubscribeCovered()
     removeEventListener('resize', request)
     leaveSlot()
     cancelAnimationFrame(frame)

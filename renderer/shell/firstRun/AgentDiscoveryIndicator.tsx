@@ -34,7 +34,7 @@ export function AgentDiscoveryIndicator() {
     <>
       <Suspense>{needsScreen && <AgentDiscoveryScreen isOpen={showsScreen} />}</Suspense>
       {(remoteRuns.size > 0 || showsNote) && (
-        <div ref={keepClearOfControls} className="fixed right-5 bottom-5 z-30 flex flex-col items-end gap-2">
+        <div ref={keepClearOfControls} className="fixed right-5 bottom-5 z-36 flex flex-col items-end gap-2">
           {[...remoteRuns].map(([key, label]) => (
             <div key={key} role="status" className={`${PILL} gap-2 px-3 py-2`}>
               <Server aria-hidden className="size-4 text-muted" />

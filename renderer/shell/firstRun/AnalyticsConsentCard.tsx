@@ -40,7 +40,7 @@ function Card({ onDismiss }: { onDismiss: () => void }) {
       aria-live="polite"
       aria-labelledby="telemetry-consent-heading"
       aria-describedby="telemetry-consent-description"
-      className="fixed right-4 bottom-4 z-30 flex w-95 max-w-[calc(100vw-2rem)] flex-col gap-3 rounded-panel bg-overlay p-4 shadow-overlay"
+      className="fixed right-4 bottom-4 z-36 flex w-95 max-w-[calc(100vw-2rem)] flex-col gap-3 rounded-panel bg-overlay p-4 shadow-overlay"
       onKeyDownCapture={dismissOnEscape}
     >
       <div className="flex items-start gap-2">

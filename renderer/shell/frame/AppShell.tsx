@@ -62,7 +62,7 @@ export function AppShell(props: AppShellProps) {
   return (
     <div
       ref={shellRef}
-      className="quorvane-shell relative isolate flex size-full overflow-clip"
+      className="quorvane-shell relative flex size-full overflow-clip"
       data-compact-layout={isCompact || undefined}
       data-mobile-home={isPhoneHome || undefined}
       data-mobile-navigation={(isCompact && props.mobileNavigation) || undefined}
