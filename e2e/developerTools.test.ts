@@ -7,6 +7,7 @@ journey("looks into a page with the browser's own developer tools", { on: ['desk
   const { page, press } = app
   const site = await startSite()
   onTestFinished(site.close)
+  await app.setAppearance('dark')
   await openBrowser(app)
   await visit(app, site.address, 'Bakery shop')
   const button = page.getByRole('button', { name: 'Developer tools' })
@@ -16,7 +17,10 @@ journey("looks into a page with the browser's own developer tools", { on: ['desk
   // Before that the tools don't know the page yet, and forget what is entered.
   await tools.getByText('top', { exact: true }).first().waitFor()
   await tools.getByRole('textbox', { name: 'Console prompt' }).click()
-  await tools.keyboard.type('document.title = "Sold out"')
+  // The page keeps the colours of the window around it.
+  await tools.keyboard.type(
+    'document.title = matchMedia("(prefers-color-scheme: dark)").matches && "Sold out"',
+  )
   await tools.keyboard.press('Enter')
   await tab(page, 'Sold out').waitFor()
 

@@ -297,10 +297,7 @@ export function createEmbeddedBrowser({
       emulated: deviceEmulation,
       isMirrored,
     })
-    if (size.appearance) {
-      const features = [{ name: 'prefers-color-scheme', value: size.appearance }]
-      await page.target.send('Emulation.setEmulatedMedia', { features })
-    }
+    await colour(tabId, page)
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
     page.stream.density = density
     // Else a page that is zoomed in comes as a small picture, and is blurred in its view. The protocol calls this
@@ -308,6 +305,12 @@ export function createEmbeddedBrowser({
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
     if (isMirrored) ignoreFailure(page.call(KEEP_FIELD_IN_SIGHT))
+  }
+
+  async function colour(tabId: string, page: LivePage) {
+    const value = sizes.get(tabId)?.appearance
+    const features = [{ name: 'prefers-color-scheme', value }]
+    if (value) await page.target.send('Emulation.setEmulatedMedia', { features })
   }
 
   /** One that is caught in its own script takes no size before it ends. */
@@ -515,8 +518,22 @@ export function createEmbeddedBrowser({
       stopWhenUnused()
       return added.filter(({ status }) => status === 'fulfilled').length
     },
-    inspect: async (tabId: string, relay: Relay) =>
-      (await browser.start()).inspect((await livePage(tabId)).id, relay),
+    async inspect(tabId: string, relay: Relay) {
+      const page = await livePage(tabId)
+      const { take, end } = await (await browser.start()).inspect(page.id, relay)
+      const colourAgain = () => ignoreFailure(colour(tabId, page))
+      return {
+        take(message: string) {
+          take(message)
+          // Tools that set no colours, and those that close, take away those of the window around the page.
+          if (message.includes('"prefers-color-scheme","value":""')) colourAgain()
+        },
+        end() {
+          end()
+          colourAgain()
+        },
+      }
+    },
     setInspected: (tabId: string, devToolsOpen: boolean) =>
       tabs.update(tabId, { devToolsOpen: devToolsOpen || undefined }),
 
