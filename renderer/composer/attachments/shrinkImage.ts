@@ -1,10 +1,13 @@
+import { takingTurns } from '../../runtime/values/takingTurns.ts'
+
 export type ImageFit = 'cover' | 'contain'
 type Size = { width: number; height: number }
 
 export type ShrinkPlan = { area: Size & { x: number; y: number }; steps: Size[] }
 
 const NEVER_RASTERISED = /^data:image\/(?:svg|gif)|\.(?:svg|gif)(?:[?#]|$)/i
-const JOBS_AT_ONCE = 2
+/** Each job holds a whole picture in memory. */
+const inTurn = takingTurns(2)
 
 /** A blob address of the loaded image at the size it is shown in. None where that gains nothing, or fails. */
 export async function shrinkImage(
@@ -81,20 +84,4 @@ function draw(bitmap: ImageBitmap, { width, height }: Size): OffscreenCanvas {
   context.imageSmoothingQuality = 'high'
   context.drawImage(bitmap, 0, 0, width, height)
   return canvas
-}
-
-const waiting: (() => void)[] = []
-let running = 0
-
-/** Each job holds a whole picture in memory. */
-async function inTurn<Result>(job: () => Promise<Result>): Promise<Result> {
-  if (running < JOBS_AT_ONCE) running++
-  else await new Promise<void>((start) => waiting.push(start))
-  try {
-    return await job()
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else running--
-  }
 }

@@ -73,7 +73,7 @@ export const GitDiffFileSection = memo(function GitDiffFileSection({
   }, [scroller])
 
   const isShown = isActive && !isTooLarge(file)
-  const takeContents = useFileContents(target, file, isShown && isAwaited)
+  const takeContents = useFileContents(target, file, { isShown, readsAhead: isShown && isAwaited })
   const diff = useReviewDiff({
     filePath,
     signature: rawDiff ?? '',
