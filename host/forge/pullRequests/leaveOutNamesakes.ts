@@ -1,5 +1,5 @@
-import type { PrListSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
-import { git, gitSucceeds } from '../../git/git.ts'
+import type { PrListSummary, PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { git, gitSucceeds, runGit } from '../../git/git.ts'
 
 /** Leaves out the pull requests of colleagues whose branches are merely called like one of the user's own. */
 export async function leaveOutNamesakes(
@@ -21,8 +21,7 @@ export async function leaveOutNamesakes(
     const ref = `refs/heads/${headBranch}`
     const own = branches.get(ref)
     if (!own || own.commit === pr.headSha || own.followed.endsWith(`/${headBranch}`)) return false
-    // What has ended may be a part of main, and thus of any branch that was begun there since.
-    if (pr.state !== 'open' && pr.state !== 'draft') return true
+    if (pr.state !== 'open' && pr.state !== 'draft') return !(await sharesWork(folder, ref, pr))
     // Agents push without setting what the branch follows.
     const pushed = `refs/remotes/${pr.source?.remote ?? 'origin'}/${headBranch}`
     return !(await gitSucceeds(folder, ['merge-base', '--fork-point', pushed, ref]))
@@ -30,4 +29,14 @@ export async function leaveOutNamesakes(
   const namesakes = new Set<PrListSummary>()
   for (const one of others) if (await isNamesake(one)) namesakes.add(one)
   return listed.filter((one) => !namesakes.has(one))
+}
+
+/** What was merged with its commits is a part of main by now, and thus of any branch that was begun there since. */
+async function sharesWork(folder: string, branch: string, pr: PrSummary): Promise<boolean> {
+  const shared = await runGit(folder, ['merge-base', branch, pr.headSha])
+  if (shared.exitCode !== 0) return false
+  const base = `refs/remotes/${pr.source?.remote ?? 'origin'}/${pr.baseBranch}`
+  const commit = shared.output.toString('utf8').trim()
+  const { exitCode, output } = await runGit(folder, ['rev-list', '--max-count=1', commit, `^${base}`, '--'])
+  return exitCode === 0 && output.length > 0
 }

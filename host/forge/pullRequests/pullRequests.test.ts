@@ -88,6 +88,21 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await ofFix()).toEqual([1, 1])
   })
 
+  it('knows that of a branch that follows nothing also after its end, whoever opened it', async () => {
+    openOne({ author: 'grace' }).state = 'MERGED'
+    const { project, call } = world
+    const found = async () => (await call('ghPollPullRequests', { branch: 'fix' })).prs.fix?.number
+    project.git('fetch', '--quiet', 'origin')
+    const goOnAt = (start: string) => {
+      project.git('switch', '--quiet', '--no-track', '--force-create', 'fix', start)
+      project.git('commit', '--quiet', '--allow-empty', '--message=More')
+    }
+    goOnAt('origin/main')
+    expect(await found()).toBeUndefined()
+    goOnAt('origin/fix')
+    expect(await found()).toBe(1)
+  })
+
   it('finds the one of a cloned fork where that was forked from, and nothing of strangers', async () => {
     const { project, forge, shop, call } = world
     openOne({ isCrossRepository: true, headRepository: 'eve/shop' })
