@@ -1,5 +1,5 @@
 import { useAppStore } from '../../state/app/store.ts'
-import { uncoverMainArea } from '../../shell/layout/dismissSidePanel.ts'
+import { uncoverPanes } from '../../shell/layout/dismissSidePanel.ts'
 import type { ComposerSeedOptions } from '../../state/drafts/composerSeed.ts'
 import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDrafts.ts'
 
@@ -7,6 +7,6 @@ import { openNewThreadDraft } from '../../threads/actions/navigation/newThreadDr
 export function seedComposerFromNote(projectId: string, text: string, options?: ComposerSeedOptions): void {
   if (text.trim() === '') return
   useAppStore.getState().setComposerSeed(projectId, text.trim(), options)
-  uncoverMainArea()
+  uncoverPanes()
   openNewThreadDraft(projectId)
 }

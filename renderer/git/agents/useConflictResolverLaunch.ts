@@ -3,7 +3,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import { settingsOfHost, useSettingsOfHost } from '../../remote/settings/hostSettings.ts'
-import { uncoverMainArea } from '../../shell/layout/dismissSidePanel.ts'
+import { uncoverPanes } from '../../shell/layout/dismissSidePanel.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { createAndLaunchThread } from '../../threads/actions/launch/createAndLaunchThread.ts'
@@ -57,9 +57,8 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
   return { agent: conflictResolverCandidates(statuses, provider, disabledAgents)[0], handleResolveWithAgent }
 }
 
-/** It would work unseen behind a review that fills the window or a phone's screen, or floats in a narrow window. */
+/** It would work unseen behind a review that fills the window. */
 function uncoverAgent(): void {
   usePanelStore.getState().setGitOverlayOpen(false)
-  usePanelStore.getState().closeMobileUtilityPage()
-  uncoverMainArea()
+  uncoverPanes()
 }

@@ -29,7 +29,7 @@ import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { openFindForFocus } from '../find/openFindForFocus.ts'
 import { useFindFocusStore } from '../find/useFindFocusStore.ts'
-import { uncoverMainArea } from '../layout/dismissSidePanel.ts'
+import { uncoverPanes } from '../layout/dismissSidePanel.ts'
 import { makerServices } from '../makerServices.ts'
 import { useWhatsNewStore } from '../news/useWhatsNewStore.ts'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
@@ -147,7 +147,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     inPanes: true,
     run: () => {
       const { project } = resolveCommandTarget()
-      uncoverMainArea()
+      uncoverPanes()
       openNewThreadDraft(project && draftProjectBeside(project)?.id)
     },
   },
@@ -161,7 +161,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     run: withProject((project) => {
       const beside = draftProjectBeside(project)
       if (!beside) return
-      uncoverMainArea()
+      uncoverPanes()
       openNewThreadDraftSideBySide(beside.id)
     }),
   },

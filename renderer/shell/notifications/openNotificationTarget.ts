@@ -6,7 +6,6 @@ import { managedRootCatalogRead } from '../../remote/catalog/managedRootStatus.t
 import { callHost } from '../../runtime/bridge.ts'
 import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { navigateToThread } from '../../threads/actions/navigation/navigateToThread.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
@@ -14,7 +13,7 @@ import type { OwnedRecord } from '../../threads/hostConnectionAdapter.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
-import { uncoverMainArea } from '../layout/dismissSidePanel.ts'
+import { uncoverPanes } from '../layout/dismissSidePanel.ts'
 import { dismissAll } from '../overlays/dismissAll.ts'
 import type { ThreadTarget } from '../../contracts/shell/windows.ts'
 
@@ -41,8 +40,7 @@ async function open(threadId: string, target: ThreadTarget): Promise<void> {
   }
   leavePage(() => {
     dismissAll()
-    uncoverMainArea()
-    usePanelStore.getState().closeMobileUtilityPage()
+    uncoverPanes()
     navigateToThread(threadId, { focusComposer: true, switchWorkspace: true })
   })
 }

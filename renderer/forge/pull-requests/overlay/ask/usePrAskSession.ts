@@ -7,10 +7,9 @@ import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
 import { useHostSetting } from '../../../../remote/settings/hostSettings.ts'
-import { uncoverMainArea } from '../../../../shell/layout/dismissSidePanel.ts'
+import { uncoverPanes } from '../../../../shell/layout/dismissSidePanel.ts'
 import { folderStatus } from '../../../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
-import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
 import { getThread, useProject, useThread } from '../../../../state/selectors/records.ts'
 import { sendPromptToThread } from '../../../../threads/actions/input/sendPromptToThread.ts'
 import { navigateToThread } from '../../../../threads/actions/navigation/navigateToThread.ts'
@@ -141,8 +140,7 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
 
   function openAsThread(id: string): void {
     scope?.onClose()
-    usePanelStore.getState().closeMobileUtilityPage()
-    uncoverMainArea()
+    uncoverPanes()
     navigateToThread(id, { focusComposer: true })
   }
 

@@ -7,7 +7,7 @@ import { useIsProjectUnreachable } from '../../../../projects/machines/useProjec
 import { withActionPhase } from '../../../../git/actions/runPanelAction.ts'
 import { gitReviewPanelKey } from '../../../../git/useGitReviewActionStore.ts'
 import { callHost } from '../../../../runtime/bridge.ts'
-import { uncoverMainArea } from '../../../../shell/layout/dismissSidePanel.ts'
+import { uncoverPanes } from '../../../../shell/layout/dismissSidePanel.ts'
 import { refreshProjectGitStatus } from '../../../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../../../state/panels/usePanelStore.ts'
@@ -166,8 +166,7 @@ export function usePrCheckout() {
       const path = worktreePath ?? existingWorktree?.path
       if (!path || !headBranch) return
       onClose()
-      usePanelStore.getState().closeMobileUtilityPage()
-      uncoverMainArea()
+      uncoverPanes()
       const branch = worktrees.find((worktree) => worktree.path === path)?.branch || headBranch
       openNewThreadInWorktree(projectId, path, branch)
     },
