@@ -3,7 +3,7 @@ import { recordFeatureSignal } from '../../frame/telemetry/useFeatureUsageStore.
 import { type Message, t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { dismissAll } from '../overlays/dismissAll.ts'
-import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { arePanesCovered } from '../overlays/useOverlayStack.ts'
 import { evaluateWhenClause, type WhenValues } from './whenClause.ts'
 
 export type CommandRegistryEntry = {
@@ -38,7 +38,7 @@ export function runCommand(
 ): void {
   recordFeatureSignal(`command:${command.id}`)
   const run = () => void new Promise((resolve) => resolve(command.run(args, context))).catch(showFailure)
-  if (!command.inPanes || !isWorkspaceCovered()) return run()
+  if (!command.inPanes || !arePanesCovered()) return run()
   leavePage(() => {
     dismissAll()
     run()

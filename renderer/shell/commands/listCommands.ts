@@ -15,7 +15,7 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { reconcileUncertainThreadCommand } from '../../threads/actions/outcomes/reconcileUncertainThreadCommand.ts'
 import { warnUncertainThreadCommand } from '../../threads/actions/outcomes/warnUncertainThreadCommand.ts'
 import { runProjectAction } from '../../threads/actions/terminals/projectActions.ts'
-import { isWorkspaceCovered } from '../overlays/useOverlayStack.ts'
+import { arePanesCovered } from '../overlays/useOverlayStack.ts'
 import type { CommandRegistryEntry } from './command.ts'
 import { listBuiltinCommands } from './listBuiltinCommands.ts'
 import { resolveCommandTarget } from './resolveCommandTarget.ts'
@@ -31,7 +31,7 @@ export function listCommands(): CommandRegistryEntry[] {
   const { project, thread } = resolveCommandTarget()
   const hostKey = (thread ?? project)?.remoteServerId ?? boundServerChoice.connectionKey
   const isWatching = mayOnlyWatch(hostKey)
-  const isCovered = isWorkspaceCovered()
+  const isCovered = arePanesCovered()
   return listAllCommands().filter(
     ({ id }) => !(isWatching && CHANGES_HOST.test(id)) && !(isCovered && CHANGES_THREAD.test(id)),
   )

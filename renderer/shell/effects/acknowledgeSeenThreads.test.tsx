@@ -4,6 +4,7 @@ import type { ThreadStatus } from '../../contracts/records/threads/thread.ts'
 import { hostSocketChanged, setConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testThread } from '../../state/app/testStore.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import { OverlaySurface } from '../overlays/OverlaySurface.tsx'
 import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
@@ -43,14 +44,17 @@ function watch() {
   stop = acknowledgeSeenThreads()
 }
 
-it('takes no thread for seen that lies under the settings, or is in a window of its own', async () => {
+it('takes no thread for seen that lies under the settings or the browser, or is in a window of its own', async () => {
   watch()
   const screen = await render(<OverlaySurface open>Settings</OverlaySurface>)
   become('finished')
   useThreadWindowsStore.getState().setOwnWindowThreadIds(['t1'])
   await screen.rerender(<OverlaySurface open={false}>Settings</OverlaySurface>)
   expect(told).toEqual([])
+  usePanelStore.getState().setBrowserOverlayOpen(true)
   useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+  expect(told).toEqual([])
+  usePanelStore.getState().setBrowserOverlayOpen(false)
   expect(told).toEqual(['t1'])
 })
 
