@@ -472,6 +472,10 @@ export function createThreadSupervisor(
       followUps.forget(threadId, input.id)
       messages.add(threadId, input, { isHeard: true })
     })
+    steerNext(session, threadId)
+  }
+
+  function steerNext(session: ThreadSession, threadId: string): void {
     const next = (followUps.queue(threadId)?.items as WaitingInput[] | undefined)?.find(
       ({ steers }) => steers,
     )
@@ -595,6 +599,8 @@ export function createThreadSupervisor(
         throw new HostError(409, 'steer_handed_over', message)
       }
       followUps.steer(threadId, null)
+      const session = sessions.get(threadId)
+      if (session) steerNext(session, threadId)
     },
     steerQueued: (threadId, id) => steerQueued(live(threadId), threadId, id),
     permit(threadId, permissions) {

@@ -244,6 +244,16 @@ it('takes back only the message that was meant, not the one in its place by now'
   expect(await pending()).toBeFalsy()
 })
 
+it('steers with the next message once the one before it is taken back', async () => {
+  const thread = await busyThread()
+  for (const prompt of ['one', 'two', 'three']) await thread.post('steer/set', { prompt, config })
+  await thread.post('steer/clear')
+  expect(await thread.history()).toMatchObject({
+    pendingSteer: { prompt: 'two' },
+    followUpQueue: { items: [{ prompt: 'three' }] },
+  })
+})
+
 it('keeps what a stopped agent was handed and never read', async () => {
   const thread = await driveThread(host().client, script({ listen: 60_000 }))
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)

@@ -64,6 +64,8 @@ export function FollowUpQueueRow({
     action()
   }
   const text = followUpText(item)
+  // It waits until the agent has read the message that steers already.
+  const isToSteer = item.steers === true
   return (
     <li
       ref={row}
@@ -85,16 +87,19 @@ export function FollowUpQueueRow({
         <span title={text} className="min-w-0 flex-1 truncate text-sm">
           {text}
         </span>
+        {isToSteer && <span className="shrink-0 text-sm text-muted">{t('Steering')}</span>}
         <div className="flex items-center gap-0.5 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 pointer-coarse:opacity-100">
-          <Button
-            size="sm"
-            variant="ghost"
-            aria-label={t('Steer with this message now')}
-            isDisabled={isDisabled}
-            onPress={fromRow(on.onSteer)}
-          >
-            {t('Steer')}
-          </Button>
+          {!isToSteer && (
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-label={t('Steer with this message now')}
+              isDisabled={isDisabled}
+              onPress={fromRow(on.onSteer)}
+            >
+              {t('Steer')}
+            </Button>
+          )}
           <ThreadDockIconButton
             label={t('Edit the queued message')}
             isDisabled={isDisabled}
