@@ -54,9 +54,20 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await press(page.getByRole('button', { name: 'More actions' }))
       await press(page.getByRole('menuitem', { name: 'Refresh' }))
       await page.getByText('2 of 2 passed').waitFor()
-      await press(page.getByRole('button', { name: 'Merge', exact: true }))
-      await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
-      await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+      const merge = async () => {
+        await press(page.getByRole('button', { name: 'Merge', exact: true }))
+        await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+        await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+      }
+      // An agent has worked on, and left the commit to the user.
+      world.worktree.write({ 'README.md': 'Cards can be sent by mail.\n' })
+      await merge()
+      const question = page.getByRole('alertdialog', { name: 'Merge without your last changes?' })
+      await press(question.getByRole('button', { name: 'Cancel' }))
+      await question.waitFor({ state: 'detached' })
+      expect(created.state).toBe('OPEN')
+      world.worktree.git('checkout', 'README.md')
+      await merge()
       await expect.poll(() => created.state).toBe('MERGED')
       await page.getByRole('button', { name: /Sell gift cards.*team\/bakery/ }).waitFor({ state: 'detached' })
       // The user's own branch follows, and the thread has done its work.

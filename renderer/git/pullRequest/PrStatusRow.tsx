@@ -26,7 +26,7 @@ import { patchPanel } from '../actions/runPanelAction.ts'
 import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
-import { isAllPushed } from './askToPushFirst.ts'
+import { isReadyToMerge } from './askToPushFirst.ts'
 import { PrChecksSummary } from './PrChecksSummary.tsx'
 
 type Props = { review: Review; prKey: string; branch: string }
@@ -153,7 +153,7 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
           isBusy={isBusy}
           merge={merge}
           onMerge={async (...how) => {
-            if (await isAllPushed(review, summary)) await actions.handleMergePr(...how)
+            if (await isReadyToMerge(review, summary)) await actions.handleMergePr(...how)
           }}
         />
       )}

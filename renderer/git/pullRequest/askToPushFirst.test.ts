@@ -3,8 +3,8 @@ import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { runSyncAction } from '../actions/sync.ts'
 import { type Review, setTargetStatus } from '../reviewTarget.ts'
-import { testStatus } from '../testStatus.ts'
-import { isAllPushed } from './askToPushFirst.ts'
+import { testChange, testStatus } from '../testStatus.ts'
+import { isReadyToMerge } from './askToPushFirst.ts'
 
 vi.mock('../../frame/controls/askToConfirm.ts', () => ({ askToConfirm: vi.fn(async () => true) }))
 vi.mock('../actions/sync.ts', () => ({ runSyncAction: vi.fn() }))
@@ -26,7 +26,20 @@ it.each([
 ])('merges at once after %s was pushed: %j', async (_what, status, isPushed) => {
   vi.clearAllMocks()
   setTargetStatus(review, testStatus(status))
-  expect(await isAllPushed(review, { headSha: 'a' })).toBe(isPushed)
+  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)
   expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
   expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
+})
+
+it.each([
+  ['a changed file', { unstaged: [testChange('shop.ts')] }, 1],
+  ['a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, 1],
+  ['notes that lie beside the code', { unstaged: [testChange('notes.txt', { status: '?' })] }, 0],
+])('asks before a merge that leaves out work, and %s: %j', async (_what, changes, questions) => {
+  vi.clearAllMocks()
+  setTargetStatus(review, testStatus({ headSha: 'a', ...changes }))
+  vi.mocked(askToConfirm).mockResolvedValueOnce(false)
+  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(questions === 0)
+  expect(askToConfirm).toHaveBeenCalledTimes(questions)
+  expect(runSyncAction).not.toHaveBeenCalled()
 })

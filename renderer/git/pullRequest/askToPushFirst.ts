@@ -1,4 +1,4 @@
-import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { type GitStatusEntry, isCommittable } from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
@@ -17,13 +17,29 @@ export function hasMoreThan(
   return !isSameHead && (ahead > 0 || isUnknown)
 }
 
+/** Whether a merge on the forge would leave out changes here. New files may have lain there for long, and belong to nothing. */
+export const hasEdits = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
+  staged.length > 0 || unstaged.some((change) => change.status !== '?' && isCommittable(change))
+
+/** Agents often leave the commit to the user. */
+export const askToLeaveEditsOut = (): Promise<boolean> =>
+  askToConfirm({
+    title: t('Merge without your last changes?'),
+    body: t("Files on this branch have changes that weren't committed. The merge would leave them out."),
+    confirmLabel: t('Merge'),
+  })
+
 /**
- * Whether a merge on the forge takes all commits of the branch. If not, it offers to push them: merging is then for later, when
+ * Whether to merge on the forge now. Commits that it would leave out are offered to be pushed: merging is then for later, when
  * their checks have run.
  */
-export async function isAllPushed(review: Review, pullRequest: Pick<PrSummary, 'headSha'>): Promise<boolean> {
+export async function isReadyToMerge(
+  review: Review,
+  pullRequest: Pick<PrSummary, 'headSha'>,
+): Promise<boolean> {
   const status = getTargetStatus(review)
-  if (!status || !hasMoreThan(pullRequest, status)) return true
+  if (!status) return true
+  if (!hasMoreThan(pullRequest, status)) return !hasEdits(status) || askToLeaveEditsOut()
   const isPushWanted = await askToConfirm({
     title: t('Push first?'),
     body: t("This branch has commits that weren't pushed. The merge would leave them out."),

@@ -31,9 +31,9 @@ it('tells the threads of a worktree what was done from the list of all pull requ
 })
 
 it.each([
-  ['of the checked out branch', mainBranchPrKey('shop'), true],
-  ['of a colleague whose branch is merely called alike', listedPrKey('shop', 'fix', 7), false],
-])('looks for commits that were not pushed before the merge of one %s', async (_name, prKey, isUnpushed) => {
+  ['of the checked out branch', mainBranchPrKey('shop'), 'commits'],
+  ['of a colleague whose branch is merely called alike', listedPrKey('shop', 'fix', 7), undefined],
+])('looks for commits that were not pushed before the merge of one %s', async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails
   useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })
@@ -46,5 +46,5 @@ it.each([
       onRefresh: () => undefined,
     }),
   )
-  expect(await result.current.hasUnpushedCommits()).toBe(isUnpushed)
+  expect(await result.current.findLeftOut()).toBe(leftOut)
 })

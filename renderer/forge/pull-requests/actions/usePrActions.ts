@@ -9,7 +9,7 @@ import { withActionPhase } from '../../../git/actions/runPanelAction.ts'
 import { type FailureOptions, showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
-import { hasMoreThan } from '../../../git/pullRequest/askToPushFirst.ts'
+import { hasEdits, hasMoreThan } from '../../../git/pullRequest/askToPushFirst.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import {
   forgePullRequestApi,
@@ -212,10 +212,13 @@ export function usePrActions(options: Options) {
     return isCheckedOut(checkout, { ...pr, headBranch }, branches) ? status : undefined
   }
 
-  async function hasUnpushedCommits(): Promise<boolean> {
+  /** What the user has here and a merge on the forge would not take. */
+  async function findLeftOut(): Promise<'commits' | 'edits' | undefined> {
     const pr = current()
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))
-    return Boolean(pr && checkout && hasMoreThan(pr, checkout))
+    if (!checkout) return undefined
+    if (hasMoreThan(pr, checkout)) return 'commits'
+    return hasEdits(checkout) ? 'edits' : undefined
   }
 
   async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
@@ -244,7 +247,7 @@ export function usePrActions(options: Options) {
     pendingAction,
     isRefreshing,
     handleMergePr,
-    hasUnpushedCommits,
+    findLeftOut,
     handleClosePr: () =>
       change('close', (pr, on) => pullRequestApi(pr.source).close(on), { state: 'closed' }),
     handleMarkPrReady: () =>

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { PrMergeMethod } from '../../../../contracts/records/git/pullRequest.ts'
 import { askToConfirm } from '../../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../../frame/text/t.ts'
+import { askToLeaveEditsOut } from '../../../../git/pullRequest/askToPushFirst.ts'
 import { useMergeBypass } from '../../actions/useMergeBypass.ts'
 import { usePrMergeState } from '../../actions/usePrMergeState.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
@@ -23,15 +24,9 @@ export function usePrMergeFlow() {
     setPending(undefined)
     setBypass(false)
   }
-  async function mergeUnlessUnpushed(): Promise<void> {
-    const isWanted =
-      !(await actions.hasUnpushedCommits()) ||
-      (await askToConfirm({
-        title: t('Merge without your last commits?'),
-        body: t("This branch has commits that weren't pushed. The merge would leave them out."),
-        confirmLabel: t('Merge'),
-      }))
-    if (isWanted) await actions.handleMergePr(selected, asAdmin, head)
+  async function mergeIfWanted(): Promise<void> {
+    const leftOut = await actions.findLeftOut()
+    if (!leftOut || (await ASK_TO_LEAVE_OUT[leftOut]())) await actions.handleMergePr(selected, asAdmin, head)
   }
   return {
     readiness,
@@ -46,7 +41,17 @@ export function usePrMergeFlow() {
     dismiss,
     confirm() {
       dismiss()
-      void mergeUnlessUnpushed()
+      void mergeIfWanted()
     },
   }
+}
+
+const ASK_TO_LEAVE_OUT = {
+  commits: () =>
+    askToConfirm({
+      title: t('Merge without your last commits?'),
+      body: t("This branch has commits that weren't pushed. The merge would leave them out."),
+      confirmLabel: t('Merge'),
+    }),
+  edits: askToLeaveEditsOut,
 }
