@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadInput, ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { Histories } from '../history/histories.ts'
@@ -37,8 +38,23 @@ export function switchMarkers(
   return markers
 }
 
+/**
+ * The id of a line of its own for a message that waited: when it was written, nobody knew which model would answer before
+ * it. It would change the thread's model without a word.
+ */
+export function switchOfWaiting(
+  { items }: Histories,
+  threadId: string,
+  { modelSwitchItemId, config }: SwitchedInput,
+): string | undefined {
+  const before = modelSwitchItemId ? undefined : lastModel(items, threadId)
+  return before && before !== config.model ? `model-switch-${randomUUID()}` : modelSwitchItemId
+}
+
+/** None after another agent took over: it has said nothing yet. */
 function lastModel(items: Histories['items'], threadId: string): string | undefined {
   for (const { item } of items.backwards(threadId)) {
+    if (item.type === 'provider_handoff') return undefined
     if (item.type === 'user_message') return item.payload.model as string | undefined
   }
   return undefined

@@ -41,7 +41,7 @@ import { type ServerChoice, createAgentStarter } from './agentStarter.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
-import type { SwitchedInput } from './switchMarkers.ts'
+import { type SwitchedInput, switchOfWaiting } from './switchMarkers.ts'
 import { projectPartOf } from './moveToProjectPart.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -287,7 +287,8 @@ export function createThreadSupervisor(
           const current = catalog.thread(thread.id) ?? thread
           const restarts = needsRestart(current, session, next.config)
           const transcript = restarts ? transcriptOf(histories, thread.id) : ''
-          messages.add(thread.id, next)
+          const modelSwitchItemId = switchOfWaiting(histories, thread.id, next)
+          messages.add(thread.id, { ...next, modelSwitchItemId })
           // After a kill the message then shows as interrupted, not as answered.
           feed.updateNow(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
           if (!restarts) return next

@@ -92,6 +92,23 @@ it('brings a queued message that is to steer, too, right after the one that stee
   expect((await thread.history()).followUpQueue).toMatchObject({ paused: true, items: [{ id: held!.id }] })
 })
 
+it('tells of the model that answers a queued message when another has answered meanwhile', async () => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  await host().client.call('queueThreadFollowUp', { threadId, prompt: later, config })
+  await thread.post('interrupt')
+  await thread.until('finished')
+  await thread.post('send', { prompt: script({ say: 'now' }), config: { ...config, model: 'steady' } })
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: now')
+  await host().client.call('resumeThreadFollowUps', { threadId })
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
+  expect((await thread.history()).runtimeItems.slice(-3)).toMatchObject([
+    { type: 'model_switch', payload: { fromModel: 'steady', toModel: config.model } },
+    { type: 'user_message' },
+    { type: 'assistant_message' },
+  ])
+})
+
 it('holds a sent message back when the user stops the agent', async () => {
   const thread = await busyThread()
   await thread.send(later)
