@@ -83,8 +83,9 @@ export function RuntimeRequestDock({
       return await answerRequest(threadId, request, response, outcome)
     } catch (error) {
       if (!isAnswerTooLate(error)) showFailure(error)
-      // What was typed is offered back, which says the same.
-      else if (!readTypedAnswer(threadId, requestId))
+      // This offers back what was typed, which says the same. The dock may have gone before, with its thread.
+      else if (readTypedAnswer(threadId, requestId)) settleRequestDraft(threadId, requestId, isPlan)
+      else
         // By now another thread may be in sight, with a question of its own.
         toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
           description: thread?.title,

@@ -281,11 +281,12 @@ it('offers what was typed for a request that was answered elsewhere, but not wha
 })
 
 it.each([
-  ['another was quicker', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
-  ['the agent has it', undefined, 0],
+  ['another was quicker', 'its', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
+  ['another was quicker', 'the next', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
+  ['the agent has it', 'its', undefined, 0],
 ])(
-  'offers an answer that was still on its way when its request went only if %s',
-  async (_, refusal, count) => {
+  'offers an answer that was still on its way when its request went only if %s, with %s thread in sight',
+  async (_, shown, refusal, count) => {
     const offers = watchOffers()
     let answer = () => {}
     const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
@@ -294,6 +295,7 @@ it.each([
     await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
     await page.getByRole('textbox').fill('Spelt, from the mill')
     await page.getByRole('button', { name: 'Submit' }).click()
+    if (shown === 'the next') await cleanup()
     showChat({ status: 'working' })
     useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
     await cleanup()

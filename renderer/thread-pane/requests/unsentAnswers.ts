@@ -62,15 +62,14 @@ function offerTypedAnswer(threadId: string, requestId: string): void {
   const content = readTypedAnswer(threadId, requestId)
   const thread = getThread(threadId)
   if (!content || !thread || wasLeftWaiting(thread)) return
+  // Whoever else settles it has nothing left to offer.
+  dropRequestDraft(threadId, requestId)
   toast.warning(t('The agent is no longer waiting for the answer you were writing.'), {
     description: thread.title,
     timeout: 0,
     actionProps: {
       children: t('Keep the text'),
-      onPress() {
-        dropRequestDraft(threadId, requestId)
-        useComposerInputInboxStore.getState().enqueue(threadId, [{ kind: 'text', content }])
-      },
+      onPress: () => useComposerInputInboxStore.getState().enqueue(threadId, [{ kind: 'text', content }]),
     },
   })
 }
