@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
+import { PR_QUESTION_OPENING } from '../../renderer/contracts/records/threads/prQuestionOpening.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { leadBriefing } from '../crossagents/briefings.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
@@ -38,6 +39,11 @@ it.each([
   expect(titleOfAgent(`${flat} Bake bread`)).toBeUndefined()
   expect(titleOfAgent(`Bake bread ${flat}`)).toBe('Bake bread')
   expect(titleOfAgent(`Bake bread ${flat.slice(0, 15)}…`)).toBe('Bake bread')
+})
+
+it('calls no conversation about a pull request by what the agent was told', () => {
+  const told = `${PR_QUESTION_OPENING}7. Answer my question at the end, briefly and with the places in the co…`
+  expect(titleOfAgent(told)).toBeUndefined()
 })
 
 it('leaves other names alone', () => {

@@ -1,5 +1,6 @@
 import { plainWords } from '../../renderer/contracts/helpers/plainWords.ts'
 import { isHandoffIntro } from '../../renderer/contracts/records/threads/handoffContextIntro.ts'
+import { PR_QUESTION_OPENING } from '../../renderer/contracts/records/threads/prQuestionOpening.ts'
 import type { MessageContentPart } from '../../renderer/contracts/records/threads/promptSegment.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { plainTitle } from '../agents/plainTitle.ts'
@@ -18,6 +19,7 @@ const TOLD_BESIDE = [
   'This conversation is shown in Quorvane',
   'You lead a crew of agents',
   'You no longer lead a crew',
+  PR_QUESTION_OPENING,
 ]
 /** Of a text that was cut off, less than this could be the user's own. */
 const SHORTEST_REST = 12

@@ -1,5 +1,6 @@
 import type { PrFile } from '../../../../contracts/records/git/pullRequest.ts'
 import { quoteForAgent } from '../../../../contracts/helpers/quoteForAgent.ts'
+import { PR_QUESTION_OPENING } from '../../../../contracts/records/threads/prQuestionOpening.ts'
 import { QUESTION_HEADING } from './askedQuestion.ts'
 
 export type PrAskPromptInput = {
@@ -43,7 +44,7 @@ export function buildPrAskPrompt(input: PrAskPromptInput): string {
   const section = (heading: string, text: string | undefined, limit: number) =>
     text?.trim() ? quoteForAgent(heading, text.trim(), limit) : ''
   return [
-    `Help me understand pull request #${prNumber}. ${INSTRUCTION}`,
+    `${PR_QUESTION_OPENING}${prNumber}. ${INSTRUCTION}`,
     JSON.stringify(metadata),
     `${checkoutNote(input)} Investigate read-only: do not modify files, commit, push, or change the pull request.`,
     section('Pull request description', input.description, MAX_DESCRIPTION),
