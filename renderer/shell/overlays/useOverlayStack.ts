@@ -1,14 +1,15 @@
 import { useId, useLayoutEffect } from 'react'
 import { create } from 'zustand'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
 /** The surfaces that cover the window, the one opened last at the end. */
 const useSurfaceIds = create<string[]>()(() => [])
 
 export const isWorkspaceCovered = (): boolean => useSurfaceIds.getState().length > 0
-/** Also by the browser, which is no surface where it floats or has the full window. */
+/** Also by the browser, which is no surface where it floats or has the full window. A window as narrow as a phone has none. */
 export const arePanesCovered = (): boolean =>
-  isWorkspaceCovered() || usePanelStore.getState().browserOverlayOpen
+  isWorkspaceCovered() || (usePanelStore.getState().browserOverlayOpen && !isCompactLayout())
 export const subscribeWorkspaceCovered = (listener: () => void) => useSurfaceIds.subscribe(listener)
 /** Also when the window was covered already. */
 export const subscribeSurfaceOpened = (listener: () => void) =>
