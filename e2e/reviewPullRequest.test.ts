@@ -55,6 +55,45 @@ describe.skipIf(!hasGh)('reviews', () => {
     },
   )
 
+  journey(
+    'knows what has arrived though the page that sent it was thrown away',
+    { prepare: installForge, on: ['browser'] },
+    async (app) => {
+      const { page, press, world } = app
+      const [pickUp] = forgeOf(world).bakery.pullRequests
+      const earlier = pickUp!.reviews.length
+      // The page is gone before it hears the answer.
+      await page.route('**/api/git/call', async (route) => {
+        if (!/SubmitPrReviewDraft|PostPrComment/.test(route.request().postData() ?? ''))
+          return route.fallback()
+        return void route.fetch().catch(() => undefined)
+      })
+      await openPullRequest(app)
+      const comment = page.getByRole('textbox', { name: 'New comment' })
+      await comment.fill('Closed on Sundays')
+      await press(page.getByRole('button', { name: 'Send comment' }))
+      await expect.poll(() => pickUp!.comments.at(-1)?.body).toBe('Closed on Sundays')
+      await app.reload()
+      await openPullRequest(app)
+      await page.getByText('Closed on Sundays', { exact: true }).and(page.locator('p')).waitFor()
+      await expect.poll(() => comment.inputValue()).toBe('')
+
+      await showTab(app, 'Changes')
+      await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
+      await press(page.getByRole('button', { name: 'Review 1', exact: true }))
+      const form = page.getByRole('dialog', { name: 'Your review' })
+      await form.getByRole('textbox').fill('Nearly there.')
+      await press(form.getByRole('button', { name: 'Send review' }))
+      await expect.poll(() => pickUp!.reviews.length).toBe(earlier + 1)
+      await app.reload()
+      await openPullRequest(app)
+      await showTab(app, 'Changes')
+      await press(page.getByRole('button', { name: 'Review', exact: true }))
+      await expect.poll(() => form.getByRole('textbox').inputValue()).toBe('')
+      await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor({ state: 'detached' })
+    },
+  )
+
   journey('comments on a line by touch', { prepare: installForge, on: ['phone'] }, async (app) => {
     await openPullRequest(app)
     await showTab(app, 'Changes')

@@ -36,6 +36,24 @@ export function useKeptEdit(
   return [edited, (next) => keep(next ? JSON.stringify(next) : '')]
 }
 
+const SentSchema = z.object({
+  body: z.string(),
+  /** Ids of what was there before. */
+  known: z.array(z.string()),
+})
+
+/** What is on its way. A page that is thrown away meanwhile never hears whether it has arrived. */
+export function useKeptSent(
+  key: string,
+): [
+  sent: z.infer<typeof SentSchema> | undefined,
+  change: (sent: z.infer<typeof SentSchema> | undefined) => void,
+] {
+  const [kept, keep] = useKeptDraft(key)
+  const sent = kept ? SentSchema.safeParse(parseJson(kept)).data : undefined
+  return [sent, (next) => keep(next ? JSON.stringify(next) : '')]
+}
+
 function read(storageKey: string): string {
   try {
     return typedStorage().getItem(storageKey) ?? ''

@@ -1,9 +1,10 @@
 import { Radio } from '@heroui/react/radio'
 import { RadioGroup } from '@heroui/react/radio-group'
 import { ClipboardCheck } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { PrReviewDecision } from '../../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
+import { isSameData } from '../../../../contracts/helpers/isSameData.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { ResponsiveMenuSurface } from '../../../../frame/controls/ResponsiveMenuSurface.tsx'
@@ -15,15 +16,21 @@ import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailu
 import { toast } from '../../../../frame/toast/toast.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
-import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
+import { prSourceKey, pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
+import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrPendingDraftsSummary } from './PrPendingDraftsSummary.tsx'
-import { submitReview } from './submitReview.ts'
+import { hasArrived, submitReview } from './submitReview.ts'
 import { endUnchanged } from './useOpenCommentStore.ts'
-import { type PrDraftComment, usePrDraftComments, usePrDraftCommentStore } from './usePrDraftCommentStore.ts'
+import {
+  type PrDraftComment,
+  type SentReview,
+  usePrDraftComments,
+  usePrDraftCommentStore,
+} from './usePrDraftCommentStore.ts'
 
 type Props = {
   projectLocation: ProjectLocation
@@ -70,8 +77,11 @@ export function PrReviewSubmitControl(props: Props) {
   const body = usePrDraftCommentStore((state) => state.bodies[draftKey] ?? '')
   const kept = usePrDraftComments(draftKey)
   const isSending = usePrDraftCommentStore((state) => state.sending.has(draftKey))
-  const { setBody, setSending, removeSent, removeOutdated } = usePrDraftCommentStore.getState()
-  const [decision, setDecision] = useState<PrReviewDecision>('comment')
+  const unheard = usePrDraftCommentStore(({ sending, sent }) =>
+    sending.has(draftKey) ? undefined : sent[draftKey],
+  )
+  const { setBody, setSending, setSent, removeSent, removeOutdated } = usePrDraftCommentStore.getState()
+  const [decision, setDecision] = useState<PrReviewDecision>(unheard?.decision ?? 'comment')
   const [isOpen, setOpen] = useState(false)
   const [error, setError] = useState({ text: '', headSha })
 
@@ -97,6 +107,19 @@ export function PrReviewSubmitControl(props: Props) {
     (body.trim() !== '' || !needsBody) &&
     (drafts.length === 0 || Boolean(scoped && headSha))
 
+  /** What was changed on the way stays. */
+  function forget(sent: SentReview): void {
+    removeSent(draftKey, sent.drafts)
+    endUnchanged(draftKey, sent.drafts)
+    if (body === sent.body) setBody(draftKey, '')
+    setSent(draftKey, undefined)
+  }
+  const reviews = details?.reviews
+  const lookForUnheard = useEffectEvent(() => {
+    if (unheard && reviews && hasArrived(unheard, reviews, scoped ?? details.source)) forget(unheard)
+  })
+  useEffect(() => lookForUnheard(), [unheard, reviews])
+
   if ((isOwn && all.length === 0) || (summary && !pullRequestIsActive(summary.state))) return null
 
   async function submit(): Promise<void> {
@@ -113,11 +136,21 @@ export function PrReviewSubmitControl(props: Props) {
     settleFailure(`review ${draftKey}`)
     try {
       const on = { projectLocation, prNumber }
-      const earlier = details?.reviews ?? []
-      await submitReview({ on, source: scoped ?? source, decision, body, drafts, headSha, earlier })
-      removeSent(draftKey, drafts)
-      endUnchanged(draftKey, drafts)
-      setBody(draftKey, '')
+      const from = scoped ?? source
+      // It may have arrived since this page has read the reviews.
+      const known = unheard ? (await pullRequestApi(from).details(on)).details.reviews : (reviews ?? [])
+      const said = unheard && hasArrived(unheard, known, from) ? unheard : undefined
+      if (said) forget(said)
+      const left = drafts.filter((draft) => !said?.drafts.some((one) => isSameData(one, draft)))
+      if (!said || left.length > 0 || body !== said.body || decision !== said.decision) {
+        const review = { decision, body, drafts: left, earlier: known.map(({ id }) => ({ id })) }
+        setSent(draftKey, review)
+        await submitReview({ ...review, on, source: from, headSha }).catch((failure: unknown) => {
+          if (!isOutcomeUncertainError(failure)) setSent(draftKey, undefined)
+          throw failure
+        })
+        forget(review)
+      }
       if (!isStillShown()) return
       toast.success(sentText(decision, drafts.length > 0))
       setOpen(false)

@@ -1,20 +1,15 @@
-import type { PrReview, PrReviewDecision, PrSource } from '../../../../contracts/records/git/pullRequest.ts'
+import type { PrReview, PrSource } from '../../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { forgePullRequestApi, pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
-import type { PrDraftComment } from './usePrDraftCommentStore.ts'
+import type { SentReview } from './usePrDraftCommentStore.ts'
 
-export type Review = {
+/** Its comments were written on the commit that is shown. */
+export type Review = SentReview & {
   on: { projectLocation: ProjectLocation; prNumber: number }
   source: PrSource | undefined
-  decision: PrReviewDecision
-  body: string
-  /** Written on the commit that is shown. */
-  drafts: readonly PrDraftComment[]
   headSha: string | undefined
-  /** Those that the pull request had when it was read. */
-  earlier: readonly PrReview[]
 }
 
 /** Sends a review once: when the answer gets lost, it looks whether the review has arrived. */
@@ -28,7 +23,7 @@ export async function submitReview(review: Review): Promise<void> {
       const text = t('The review may have been sent. Reload the pull request before you send it again.')
       throw new Error(text, { cause: error })
     }
-    if (!reviews.some((one) => isThisReview(one, review))) throw error
+    if (!hasArrived(review, reviews, review.source)) throw error
   }
 }
 
@@ -63,15 +58,17 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
 const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
 
 /** Many reviews have no text, so that alone does not tell them apart. */
-function isThisReview(
-  { id, author, state, body }: PrReview,
-  { source, earlier, ...review }: Review,
+export function hasArrived(
+  { decision, body: text, earlier }: SentReview,
+  reviews: readonly PrReview[],
+  source: PrSource | undefined,
 ): boolean {
   const login = source?.account?.login
-  return (
-    earlier.every((one) => one.id !== id) &&
-    state === STATES[review.decision] &&
-    (login === undefined || author.login === login) &&
-    body.trim() === review.body.trim()
+  return reviews.some(
+    ({ id, author, state, body }) =>
+      earlier.every((one) => one.id !== id) &&
+      state === STATES[decision] &&
+      (login === undefined || author.login === login) &&
+      body.trim() === text.trim(),
   )
 }

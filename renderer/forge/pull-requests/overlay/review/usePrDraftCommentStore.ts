@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { create } from 'zustand'
-import { DiffSideSchema } from '../../../../contracts/records/git/pullRequest.ts'
+import { DiffSideSchema, PrReviewDecisionSchema } from '../../../../contracts/records/git/pullRequest.ts'
 import { readStoredJson, writeStoredJson } from '../../../../contracts/settings/storedValues.ts'
 
 const STORAGE_KEY = 'quorvane-pr-draft-comments-v1'
@@ -17,18 +17,32 @@ const DraftSchema = z.object({
 /** A comment on a line that waits for the review. It belongs to the commit that it was written on. */
 export type PrDraftComment = z.infer<typeof DraftSchema>
 
+const SentReviewSchema = z.object({
+  decision: PrReviewDecisionSchema,
+  body: z.string(),
+  drafts: z.array(DraftSchema).readonly(),
+  /** Those that the pull request had when it was read. */
+  earlier: z.array(z.object({ id: z.string() })).readonly(),
+})
+
+/** A review as it left. A page that is thrown away meanwhile never hears whether it has arrived. */
+export type SentReview = z.infer<typeof SentReviewSchema>
+
 const StoredSchema = z
   .object({
     drafts: z.record(z.string(), z.array(DraftSchema)).catch({}),
     bodies: z.record(z.string(), z.string()).catch({}),
+    sent: z.record(z.string(), SentReviewSchema).catch({}),
   })
-  .catch({ drafts: {}, bodies: {} })
+  .catch({ drafts: {}, bodies: {}, sent: {} })
 
-/** Both by draft key: one for each pull request and source. */
+/** All by draft key: one for each pull request and source. */
 type Stored = {
   drafts: Readonly<Record<string, readonly PrDraftComment[]>>
   /** What the user has to say about the whole. */
   bodies: Readonly<Record<string, string>>
+  /** Reviews of which nobody has heard yet whether they have arrived. */
+  sent: Readonly<Record<string, SentReview>>
 }
 
 type DraftCommentState = Stored & {
@@ -36,6 +50,7 @@ type DraftCommentState = Stored & {
   sending: ReadonlySet<string>
   setSending: (draftKey: string, isSending: boolean) => void
   setBody: (draftKey: string, body: string) => void
+  setSent: (draftKey: string, review: SentReview | undefined) => void
   add: (draftKey: string, draft: Omit<PrDraftComment, 'id'>) => void
   update: (draftKey: string, id: string, body: string) => void
   remove: (draftKey: string, id: string) => void
@@ -48,8 +63,8 @@ type DraftCommentState = Stored & {
 export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => {
   function keep(part: Partial<Stored>): void {
     set(part)
-    const { drafts, bodies } = get()
-    writeStoredJson(STORAGE_KEY, { drafts, bodies })
+    const { drafts, bodies, sent } = get()
+    writeStoredJson(STORAGE_KEY, { drafts, bodies, sent })
   }
   function change(draftKey: string, next: (drafts: readonly PrDraftComment[]) => PrDraftComment[]): void {
     const { [draftKey]: held = [], ...others } = get().drafts
@@ -69,6 +84,10 @@ export const usePrDraftCommentStore = create<DraftCommentState>()((set, get) => 
     setBody(draftKey, body) {
       const { [draftKey]: _, ...others } = get().bodies
       keep({ bodies: body ? { ...others, [draftKey]: body } : others })
+    },
+    setSent(draftKey, review) {
+      const { [draftKey]: _, ...others } = get().sent
+      keep({ sent: review ? { ...others, [draftKey]: review } : others })
     },
     add: (draftKey, draft) => change(draftKey, (held) => [...held, { ...draft, id: crypto.randomUUID() }]),
     update: (draftKey, id, body) =>

@@ -9,7 +9,7 @@ import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
 import { pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { CommentComposerField } from '../../parts/CommentComposerField.tsx'
-import { useKeptDraft } from '../../scope/useKeptDraft.ts'
+import { useKeptDraft, useKeptSent } from '../../scope/useKeptDraft.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
@@ -22,8 +22,9 @@ export function PrNewCommentBox() {
   const isCurrent = usePrScopeCurrent()
   const [draft, setDraft] = useKeptDraft(`${draftKey}:comment`)
   const [isPosting, setPosting] = useState(false)
-  /** A comment whose answer got lost: sending it again may say it twice. */
-  const [lost, setLost] = useState<{ body: string; known: readonly string[] }>()
+  const [sent, setSent] = useKeptSent(`${draftKey}:sent-comment`)
+  /** A comment whose answer got lost, maybe with the page: sending it again may say it twice. */
+  const lost = isPosting ? undefined : sent
 
   const isDisabled = readOnly || isPosting || lost !== undefined
   const body = draft.trim()
@@ -31,7 +32,7 @@ export function PrNewCommentBox() {
 
   const lookForLost = useEffectEvent(() => {
     if (!lost) return
-    setLost(undefined)
+    setSent(undefined)
     const arrived = commentsOf(cacheKey).some(
       (comment) => !lost.known.includes(comment.id) && comment.body.trim() === lost.body,
     )
@@ -47,23 +48,26 @@ export function PrNewCommentBox() {
 
   async function post(): Promise<void> {
     if (isDisabled || !body || !isCurrent()) return
-    const known = idsNow()
     setPosting(true)
+    setSent({ body, known: idsNow() })
     try {
       const comment = await pullRequestApi(source).comment({ projectLocation: location, prNumber, body })
       setDraft('')
+      setSent(undefined)
       if (!isCurrent()) return
       useGitStatusStore.getState().appendPrComment(cacheKey, comment)
       toast.success(t('Comment posted'))
       reload()
     } catch (error) {
       if (isTransientHostError(error) && isCurrent()) {
-        setLost({ body, known })
         toast.warning(
           t('The answer got lost. The conversation is read again to see whether your comment arrived.'),
         )
         reload()
-      } else showFailure(error)
+      } else {
+        setSent(undefined)
+        showFailure(error)
+      }
     } finally {
       setPosting(false)
     }
