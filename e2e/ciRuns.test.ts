@@ -95,11 +95,19 @@ if (hasGh) {
       if (app.setting !== 'phone') await openCiRuns(app)
       await expect.poll(() => version.inputValue()).toBe('2.1')
       await press(form.getByText('Only try it'))
+      await page.route('**/api/**', (route) => {
+        if (!route.request().postData()?.includes('ghDispatchWorkflow')) return route.fallback()
+        return void route.fetch().catch(() => undefined)
+      })
       await press(start)
+      const started = { event: 'workflow_dispatch', head_branch: 'main' }
+      await expect.poll(() => bakery.runs.at(-1)).toMatchObject(started)
+      // The page is gone before it hears of the run. The next one must not offer to start the same again.
+      await app.reload()
+      if (app.setting !== 'phone') await openCiRuns(app)
+      await press(page.getByRole('button', { name: /^Release/ }))
+      await press(page.getByRole('button', { name: '2.1, beta, 3, false' }))
       await form.waitFor({ state: 'detached' })
-      const run = page.getByRole('button', { name: '2.1, beta, 3, false' })
-      await press(run)
-      expect(bakery.runs.at(-1)).toMatchObject({ event: 'workflow_dispatch', head_branch: 'main' })
 
       if (app.setting === 'phone') {
         await press(page.getByRole('button', { name: 'Run actions' }))

@@ -66,9 +66,10 @@ export function WorkflowDispatchDialog(props: Props) {
   const stored = typedDispatch.read(props.projectId)
   // Until the form for it is there.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
+  // Nor once it is sent: a page that is loaded anew would offer to run the same again.
   typedDispatch.useKept(
     props.projectId,
-    isEdited
+    isEdited && !isPending
       ? { workflowId: workflow.id, ref: definition.ref, values: form.values }
       : isStillToCome
         ? stored
