@@ -1,5 +1,6 @@
 import { createServer, request, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
 import { WebSocket, WebSocketServer } from 'ws'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 
@@ -30,8 +31,8 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
   const server = createServer((incoming, response) => {
     forward(incoming, response).catch(() => response.destroy())
   })
-  const sockets = new WebSocketServer({ server })
-  sockets.on('connection', (client, { url }) => connect(client, url ?? '/'))
+  const sockets = new WebSocketServer({ noServer: true })
+  server.on('upgrade', connect)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const tokensInUse = new Set<string>()
   const expiredTokens = new Set<string>()
@@ -56,6 +57,8 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
       for (const socket of sockets.clients) socket.close(1008, 'Revoked')
     },
     async close() {
+      // For those that are still opening.
+      proxy.isDown = true
       proxy.cutSockets()
       server.closeAllConnections()
       await new Promise((resolve) => server.close(resolve))
@@ -110,15 +113,24 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
     )
   }
 
-  function connect(client: WebSocket, url: string): void {
-    client.on('error', () => client.terminate())
-    if (proxy.isDown) return client.terminate()
-    const host = new WebSocket(new URL(url, proxy.target.replace('http', 'ws')))
-    const waiting: string[] = []
+  /**
+   * A client may count on every event from the moment that its socket opens. So that must not happen before the host's end
+   * is open: what the host tells until then would be lost, which no real connection does.
+   */
+  function connect(incoming: IncomingMessage, stream: Duplex, head: Buffer): void {
+    stream.on('error', () => stream.destroy())
+    if (proxy.isDown) return void stream.destroy()
+    const host = new WebSocket(new URL(incoming.url ?? '/', proxy.target.replace('http', 'ws')))
+    stream.on('close', () => host.terminate())
+    host.on('error', () => stream.destroy())
     host.on('open', () => {
-      for (const message of waiting.splice(0)) host.send(message)
+      if (proxy.isDown) stream.destroy()
+      else sockets.handleUpgrade(incoming, stream, head, (client) => join(client, host))
     })
-    host.on('error', () => client.terminate())
+  }
+
+  function join(client: WebSocket, host: WebSocket): void {
+    client.on('error', () => client.terminate())
     host.on('close', (code, reason) => {
       // Codes that only the platform may use stand for a lost connection.
       if (code >= 1000 && code !== 1005 && code !== 1006) client.close(code, reason)
@@ -129,10 +141,6 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
       if (proxy.eventsToSkip > 0 && text.startsWith('{"type":"event"')) proxy.eventsToSkip--
       else client.send(text)
     })
-    client.on('message', (data: Buffer) => {
-      if (host.readyState === WebSocket.OPEN) host.send(data.toString())
-      else waiting.push(data.toString())
-    })
-    client.on('close', () => host.terminate())
+    client.on('message', (data: Buffer) => host.send(data.toString()))
   }
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 import type { FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
@@ -104,27 +104,41 @@ export async function workThroughTroubles(
       await wait(below(60))
     }
     Object.assign(proxy, { answerDelayMs: 0, answersToLose: 0, eventsToSkip: 0 })
+    // Only the next event tells a window that it has missed one. This one says nothing of threads, so it hides nothing.
+    await host.client.post('/api/settings', {})
     await allAnswered()
     await expectSameAsHost()
   }
   for (const threadId of threadIds) if (!client.isShown(threadId)) client.toggleThread(threadId)
   await expectSameAsHost()
   for (const threadId of threadIds) {
+    const texts = sent.flatMap((each) => (each.threadId === threadId ? each.text : [])).sort()
+    await vi.waitFor(async () => expect(await textsAtHost(threadId)).toEqual(texts))
+  }
+
+  async function textsAtHost(threadId: string): Promise<string[]> {
     const said = (await world.hostItems(threadId)).join('\n').match(/user_message.*?message \d+\./g) ?? []
     const texts = said.map((line) => line.match(/message \d+\./)![0])
     // What waited for its turn when the host restarted waits on, for the user.
     const queue = await host.client.call<FollowUpQueue | null>('getThreadFollowUpQueue', { threadId })
     texts.push(...(queue?.items ?? []).map(({ prompt }) => prompt.match(/message \d+\./)![0]))
-    expect(texts.sort()).toEqual(sent.flatMap((each) => (each.threadId === threadId ? each.text : [])).sort())
+    return texts.sort()
   }
 
   async function expectSameAsHost(): Promise<void> {
     const isBusy = async () =>
       (await world.hostRows()).some((row) => row.includes('working') || row.includes('launching'))
     await expect.poll(isBusy).toBe(false)
-    await expect.poll(() => client.rows()).toEqual(await world.hostRows())
+    // The host is asked anew with each look: a thread rests for a moment before it takes up the next message.
+    await vi.waitFor(async () => {
+      const rows = await world.hostRows()
+      expect(client.rows()).toEqual(rows)
+    })
     for (const threadId of threadIds.filter((id) => client.isShown(id))) {
-      await expect.poll(() => client.items(threadId)).toEqual(await world.hostItems(threadId))
+      await vi.waitFor(async () => {
+        const items = await world.hostItems(threadId)
+        expect(client.items(threadId)).toEqual(items)
+      })
     }
   }
 }
