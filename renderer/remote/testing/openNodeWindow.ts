@@ -9,6 +9,14 @@ export interface NodeWindow {
   hideFor: (milliseconds: number) => void
 }
 
+/** No page fails over a socket that doesn't open, whether it listens for errors or not. */
+class PageSocket extends WebSocket {
+  constructor(url: string | URL) {
+    super(url)
+    this.on('error', () => undefined)
+  }
+}
+
 /** Call it before any module of the client is loaded: some read the page while they load. */
 export function openNodeWindow(): NodeWindow {
   const storage = new Map<string, string>()
@@ -26,7 +34,7 @@ export function openNodeWindow(): NodeWindow {
   Object.assign(globalThis, {
     document,
     localStorage,
-    WebSocket,
+    WebSocket: PageSocket,
     window: globalThis,
     addEventListener: page.addEventListener.bind(page),
     removeEventListener: page.removeEventListener.bind(page),
