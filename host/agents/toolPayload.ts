@@ -31,8 +31,17 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
   if (typeof tool === 'string' && tool.startsWith('mcp__')) merged.name = tool
   const workflow = startedWorkflow(update)
   if (workflow) merged.workflow = workflow
+  const plan = acceptedPlan(update)
+  if (plan !== undefined && isRecord(merged.rawInput)) merged.rawInput = { ...merged.rawInput, plan }
   const exit = valueAtPath(_meta, ['terminal_exit'])
   return exit === undefined ? merged : { ...merged, rawOutput: merged.rawOutput ?? exit }
+}
+
+/** Claude reads its plan's file again once the user agrees, who may have edited that since the plan was proposed. */
+export function acceptedPlan({ _meta }: Pick<ToolCallUpdate, '_meta'>): string | undefined {
+  if (valueAtPath(_meta, ['claudeCode', 'toolName']) !== PLAN_PROPOSAL) return undefined
+  const plan = valueAtPath(_meta, ['claudeCode', 'toolResponse', 'plan'])
+  return typeof plan === 'string' && plan ? plan : undefined
 }
 
 /** Codex calls every MCP tool a command, and names the tool beside what it is given. */

@@ -203,6 +203,16 @@ it("knows a refused call of an earlier session by what Claude's model was told",
   expect(JSON.stringify(end)).not.toContain('STOP')
 })
 
+it('keeps the plan that the user agreed to, who had edited its file', () => {
+  const mapper = createUpdateMapper('t')
+  const planFilePath = '/plans/bake.md'
+  mapper.map(call('1', { kind: 'switch_mode', rawInput: { plan: 'Bake rye', planFilePath } }))
+  const toolResponse = { plan: 'Bake spelt', isAgent: false, filePath: planFilePath }
+  mapper.map(update('1', { _meta: { claudeCode: { toolName: 'ExitPlanMode', toolResponse } } }))
+  const [end] = mapper.map(update('1', { status: 'completed' }))
+  expect(end).toMatchObject({ payload: { args: { plan: 'Bake spelt', planFilePath } } })
+})
+
 it.each([
   ['API Error: 400 No', ['agent: ']],
   ['Something else', ['agent: API Error: 400 No']],

@@ -19,6 +19,7 @@ import {
   commandOutput,
   EXIT_CODE_LINE,
   isSubAgentCall,
+  acceptedPlan,
   mergeToolCall,
   planSteps,
   startedWorkflow,
@@ -358,7 +359,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         const isNews =
           Object.values(rest).some((value) => value != null) ||
           printedText(update) !== '' ||
-          startedWorkflow(update) !== undefined
+          startedWorkflow(update) !== undefined ||
+          acceptedPlan(update) !== undefined
         return isNews ? changeCall(withoutTag(update), speaker) : []
       }
       case 'plan':
