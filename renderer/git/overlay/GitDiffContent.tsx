@@ -19,6 +19,7 @@ import {
   estimatedHeight,
   filesOfFilter,
   type GitDiffEntry,
+  isReadBeforeMove,
 } from './diffEntries.ts'
 import { GitDiffFileSection, GitDiffPreview } from './GitDiffFileSection.tsx'
 import { useDiffBatch } from './useDiffBatch.ts'
@@ -79,7 +80,7 @@ export function GitDiffContent({ review, status, selected, filter, layout, refre
                 layout={layout}
                 scroller={scroller}
                 isFirst={index === 0}
-                isAwaited={entry.rawDiff === undefined && isAwaiting}
+                isAwaited={isAwaiting ? entry.rawDiff === undefined : isReadBeforeMove(entry.file, batch)}
               />
             ))}
           {rest.length > 0 && (

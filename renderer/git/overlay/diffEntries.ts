@@ -35,9 +35,21 @@ export function effectiveFilter(status: GitStatusEntry, chosen: DiffFilter): Dif
 }
 
 export function diffEntryOf(file: GitFileChange, batch: DiffBatch | undefined): GitDiffEntry {
-  const diffs = batch?.[file.staged ? 'staged' : 'unstaged'] ?? {}
+  return { key: gitDiffEntryKey(file), file, rawDiff: readDiff(file, file.staged, batch) }
+}
+
+/**
+ * A move is shown before the host has made it. Diffs that were read by then have the file where it was, and a new one
+ * nowhere.
+ */
+export const isReadBeforeMove = (file: GitFileChange, batch: DiffBatch | undefined): boolean =>
+  readDiff(file, file.staged, batch) === undefined &&
+  (file.status === 'A' || readDiff(file, !file.staged, batch) !== undefined)
+
+function readDiff(file: GitFileChange, staged: boolean, batch: DiffBatch | undefined): string | undefined {
+  const diffs = batch?.[staged ? 'staged' : 'unstaged'] ?? {}
   const path = [file.path, file.path.replaceAll('\\', '/')].find((name) => Object.hasOwn(diffs, name))
-  return { key: gitDiffEntryKey(file), file, rawDiff: path === undefined ? undefined : diffs[path] }
+  return path === undefined ? undefined : diffs[path]
 }
 
 /** Stays the same as long as all diffs do. */
