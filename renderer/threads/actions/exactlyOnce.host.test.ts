@@ -88,10 +88,16 @@ it('brings every message to the agent once, whatever answers get lost', async ()
 it('starts the agent with the next message when the user stopped it before it ran', async () => {
   const { useAppStore, sendPromptToThread, launch } = await takeSeat()
   const { interruptThread } = await import('./input/interruptThread.ts')
-  await launch('never said')
-  const thread = () => useAppStore.getState().threads.find(({ title }) => title.includes('never said'))!
-  await interruptThread(thread().id)
-  await expect.poll(() => thread().status).toBe('inactive')
+  let text = 'never said'
+  const thread = () => useAppStore.getState().threads.find(({ title }) => title.includes(`"${text}"`))!
+  for (;;) {
+    await launch(text)
+    await interruptThread(thread().id)
+    await expect.poll(() => thread().status).toMatch(/inactive|finished/)
+    if (thread().status === 'inactive') break
+    // On a busy machine the agent can be quicker than the user.
+    text += ' again'
+  }
   await sendPromptToThread(thread().id, say('said'))
   await expect
     .poll(() => world.hostItems(thread().remoteId!))
