@@ -74,6 +74,28 @@ it('shows all of a thread that is opened before its row is here', async () => {
   client.toggleThread(threadId)
 })
 
+it('shows all of a thread whose history got lost while the socket was still opening', async () => {
+  const { host, proxy, client, projectId } = world
+  const threadId = randomUUID()
+  const start = { kind: 'start', projectId, agentKind: PRACTICE_AGENT_KIND, config, prompt: 'First words' }
+  await host.client.post(`/api/threads/${threadId}/command`, start)
+  const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
+  await expect.poll(hasEnded).toBe(true)
+  await settle()
+  const known = proxy.requests.length
+  proxy.socketDelayMs = 2000
+  proxy.cutSockets()
+  const isOpening = () => proxy.requests.slice(known).some((request) => request.includes('websocket-ticket'))
+  await expect.poll(isOpening, { interval: 10 }).toBe(true)
+  await wait(300)
+  proxy.isDown = true
+  client.toggleThread(threadId)
+  await wait(300)
+  Object.assign(proxy, { isDown: false, socketDelayMs: 0 })
+  await expect.poll(() => client.items(threadId)).toEqual(await world.hostItems(threadId))
+  client.toggleThread(threadId)
+})
+
 it('has what only a history tells, and the newer name of a thread that was renamed on its way', async () => {
   const { host, proxy, client, projectId, connectionKey } = world
   const { useAppStore } = await import('../state/app/store.ts')

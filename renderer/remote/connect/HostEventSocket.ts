@@ -266,6 +266,8 @@ export class HostEventSocket implements HostSocketEntry {
     const before = remoteServers.getState().runtime[this.#key]
     setRemoteServerStatus(this.#key, 'online')
     hostSocketChanged.send(this.#key)
+    // A history that could not be had while the socket was still opening waits for a connection: this is it.
+    recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
     // Agents that are missing could not be read. The rows don't wait for them, so nobody else would ask again.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {

@@ -13,6 +13,8 @@ export interface FaultyProxy {
   isDown: boolean
   /** Answers come this much late. */
   answerDelayMs: number
+  /** Sockets take this much longer to open. */
+  socketDelayMs: number
   /** Number of answers to get lost, although the host has done what they were about. */
   answersToLose: number
   /** Number of event frames to leave out. */
@@ -32,7 +34,7 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
     forward(incoming, response).catch(() => response.destroy())
   })
   const sockets = new WebSocketServer({ noServer: true })
-  server.on('upgrade', connect)
+  server.on('upgrade', (incoming, stream, head) => void connect(incoming, stream, head))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const tokensInUse = new Set<string>()
   const expiredTokens = new Set<string>()
@@ -42,6 +44,7 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
     target,
     isDown: false,
     answerDelayMs: 0,
+    socketDelayMs: 0,
     answersToLose: 0,
     eventsToSkip: 0,
     requests: [],
@@ -117,9 +120,11 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
    * A client may count on every event from the moment that its socket opens. So that must not happen before the host's end
    * is open: what the host tells until then would be lost, which no real connection does.
    */
-  function connect(incoming: IncomingMessage, stream: Duplex, head: Buffer): void {
+  async function connect(incoming: IncomingMessage, stream: Duplex, head: Buffer): Promise<void> {
     stream.on('error', () => stream.destroy())
     if (proxy.isDown) return void stream.destroy()
+    if (proxy.socketDelayMs > 0) await new Promise((resolve) => setTimeout(resolve, proxy.socketDelayMs))
+    if (stream.destroyed) return
     const host = new WebSocket(new URL(incoming.url ?? '/', proxy.target.replace('http', 'ws')))
     stream.on('close', () => host.terminate())
     host.on('error', () => stream.destroy())
