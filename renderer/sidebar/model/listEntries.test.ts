@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
-import { buildSidebarThreadEntries, type SidebarListInput } from './listEntries.ts'
+import { buildSidebarThreadEntries, groupThreadsForSidebar, type SidebarListInput } from './listEntries.ts'
 import { toggleInFilter } from './projectFilter.ts'
 
 /** Named by letters, and last updated in the order of the alphabet. */
@@ -109,6 +109,16 @@ it.each<[string, Partial<SidebarListInput>, string]>([
   ],
 ])('%s', (_name, input, expected) => {
   expect(rows(input)).toBe(expected)
+})
+
+it('names a worktree by its branch when its newest thread knows none', () => {
+  const projectThreads = threads('ab', {
+    a: { worktreePath: '/trees/fix', worktreeBranch: 'fix' },
+    b: { worktreePath: '/trees/fix' },
+  })
+  expect(groupThreadsForSidebar(projectThreads.toReversed())).toMatchObject([
+    { group: { worktreeBranch: 'fix' } },
+  ])
 })
 
 it.each([

@@ -95,16 +95,13 @@ export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroup
     byWorktree.has(threadWorktreeKey(thread) ?? '') ? undefined : thread.groupId,
   )
   return threads.flatMap((thread): SidebarGroupingEntry[] => {
-    const {
-      worktreePath = '',
-      worktreeBranch = worktreePath,
-      groupId = '',
-      groupName = thread.title,
-    } = thread
+    const { worktreePath = '', groupId = '', groupName = thread.title } = thread
     const key = threadWorktreeKey(thread) ?? ''
     const members = byWorktree.get(key) ?? byGroup.get(groupId)
     if (!members) return [{ kind: 'thread', thread }]
     if (members[0] !== thread) return []
+    // Not every thread was told its branch, such as a question about a pull request.
+    const worktreeBranch = members.find((member) => member.worktreeBranch)?.worktreeBranch ?? worktreePath
     return byWorktree.has(key)
       ? [{ kind: 'worktree-group', group: { key, worktreePath, worktreeBranch, threads: members } }]
       : [{ kind: 'thread-group', group: { groupId, groupName, threads: members } }]
