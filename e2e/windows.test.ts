@@ -44,6 +44,8 @@ journey('takes a thread to a window of its own and back', { on: ['desktop'], see
   expect(await window.title()).toBe('Rye')
 
   await editor(window).fill('Half a thought')
+  // It comes back, whatever the main window shows by then.
+  await app.openThread(app.world.threads.done)
   await closing(window, 'Return to the main window')
   await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
 

@@ -40,6 +40,8 @@ export type Windows = {
   find(kind: WindowKind, key?: string): ShellWindow | undefined
   /** Opens the window, or brings it to the front. `find` knows it at once. */
   show(kind: WindowKind, key?: string): Promise<void>
+  /** Resolves when it has closed and is no longer among them. */
+  gone(window: ShellWindow): Promise<void>
   /** A window for a page of the browser's own. */
   showBrowserPage(address: string): Promise<BrowserPage>
   shortcut: GlobalShortcut
@@ -191,10 +193,11 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
 
   const all = (kind?: WindowKind) => [...windows.keys()].filter((window) => !kind || window.kind === kind)
   const find = (kind: WindowKind, key = '') => all(kind).find((window) => window.key === key)
+  const gone = async (window: ShellWindow) => windows.get(window)
 
   ignoreFailure(engine.send('Browser.grantPermissions', { origin, permissions: PERMISSIONS }))
   const main = adopt('main', '', targets.expect(firstAddress))
-  return { main, all, find, show, showBrowserPage, shortcut, close, ended }
+  return { main, all, find, show, gone, showBrowserPage, shortcut, close, ended }
 }
 
 async function attach(engine: Engine, id: string): Promise<Target> {

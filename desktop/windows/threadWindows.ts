@@ -1,3 +1,4 @@
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { ThreadWindowInfo } from '../../renderer/contracts/shell/windows.ts'
 import type { Windows } from './openWindows.ts'
 import type { ShellWindow } from './shellWindow.ts'
@@ -32,7 +33,13 @@ export function createThreadWindows(windows: () => Windows) {
       return window !== undefined
     },
     async close(threadId: string) {
-      await windows().find('thread', threadId)?.close()
+      const { find, gone } = windows()
+      const window = find('thread', threadId)
+      if (!window) return
+      // It may take the answer along.
+      ignoreFailure(window.close())
+      // Only then does the main window show the thread itself.
+      await gone(window)
     },
   }
 }
