@@ -115,6 +115,7 @@ journey(
 
 journey('leaves the keyboard to the thread that its terminal follows', {}, async (app) => {
   const { page, world } = app
+  const { run } = await watchTerminalScreen(app)
   for (const thread of [world.threads.finished, world.threads.failed]) {
     await app.openThread(thread)
     await openThreadTool(app, 'Terminal')
@@ -127,6 +128,25 @@ journey('leaves the keyboard to the thread that its terminal follows', {}, async
   await page.waitForTimeout(300) // Long after the terminal would have taken it.
   await page.keyboard.type('Rye')
   await prompt.getByText('Rye').waitFor()
+
+  await run('echo flour$((6 * 7))')
+  const printed = page.locator('.xterm-rows > div').filter({ hasText: /^flour42/ })
+  await printed.waitFor()
+  const { x, y } = (await printed.boundingBox())!
+  await page.mouse.dblclick(x + 12, y + 5)
+  await page.mouse.click(x + 12, y + 5, { button: 'right' })
+  await app.press(page.getByRole('menuitem', { name: 'Paste into the message' }))
+  await prompt.and(page.locator(':focus')).waitFor()
+  await page.waitForTimeout(300)
+  await page.keyboard.type(', why?')
+  await prompt.getByText('flour42, why?').waitFor()
+
+  await app.reload()
+  await page.locator('[data-terminal-id]').filter({ visible: true }).waitFor()
+  await prompt.and(page.locator(':focus')).waitFor()
+  await page.waitForTimeout(300)
+  await page.keyboard.type(' Tell me.')
+  await prompt.getByText('flour42, why? Tell me.').waitFor()
 })
 
 journey(

@@ -11,10 +11,13 @@ export function uncoverPanes(): void {
 
 /** Puts away the side panel that floats over the main area in a narrow window, if there is one, and tells so. */
 export function uncoverMainArea(): boolean {
-  const isCovered = document.querySelector('[data-quorvane-panel][data-overlay][data-shown]') !== null
+  const isCovered = isMainAreaCovered()
   if (isCovered) dismissSidePanel()
   return isCovered
 }
+
+export const isMainAreaCovered = () =>
+  document.querySelector('[data-quorvane-panel][data-overlay][data-shown]') !== null
 
 /** Puts a floating side panel away, which stays open for as long as it holds an open terminal. */
 export function dismissSidePanel(): void {

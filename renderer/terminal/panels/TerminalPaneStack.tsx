@@ -4,9 +4,11 @@ import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { t } from '../../frame/text/t.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
+import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
 import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { projectsById } from '../../state/selectors/records.ts'
 import { adoptShell } from '../shell/adoptShell.ts'
 import { forgetShellStart } from '../shell/shellStartRecords.ts'
@@ -73,6 +75,12 @@ export function TerminalPaneStack(props: TerminalPaneStackProps) {
 
 let answeredFocusRequest = 0
 
+/** After a reload, the thread that was open comes back ready to be written to, and may need longer than its terminal. */
+const isLeftToComposer = () =>
+  !(navigator.userActivation?.hasBeenActive ?? true) &&
+  !isCompactLayout() &&
+  selectFocusedPaneId(useAppStore.getState()) !== null
+
 type LayerProps = { stack: TerminalPaneStackProps; tab: PanelTab; shellId: string; isShown: boolean }
 
 function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
@@ -106,6 +114,7 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         const isAsked = focusRequestId !== answeredFocusRequest || isGlobal
         answeredFocusRequest = focusRequestId
         if (!isAsked && document.activeElement !== document.body) return
+        if (isLeftToComposer()) return
         // By finger, the menu that opened it is a sheet, which would give the focus back to its button.
         stopWaiting = whenUncovered(layer.current, () => surface.current?.focus())
       })

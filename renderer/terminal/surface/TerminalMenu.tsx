@@ -1,12 +1,14 @@
 import type { Terminal } from '@xterm/xterm'
 import { ClipboardPaste, Copy, MessageSquareQuote } from 'lucide-react'
 import { cloneElement, type ReactElement, useState } from 'react'
+import { focusPrompt } from '../../composer/controls/focusPrompt.ts'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
+import { isMainAreaCovered } from '../../shell/layout/dismissSidePanel.ts'
 import { copySelection, pasteClipboard } from './terminalClipboard.ts'
 
 type Props = {
@@ -49,6 +51,10 @@ function moveToComposer(widget: Terminal, content: string): void {
   const composerKey = thread?.id ?? (project && `draft:${project.id}`)
   if (!composerKey) return
   useComposerInputInboxStore.getState().enqueue(composerKey, [{ kind: 'text', content }])
-  if (isCompactLayout()) toast.success(t('Added to the message'))
   widget.clearSelection()
+  const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
+  const composer = dock?.querySelector('[data-quorvane-composer]')
+  // What the agent shall make of it is typed next, and a shell would run that.
+  if (composer && !isCompactLayout() && !isMainAreaCovered()) focusPrompt(composer)
+  else toast.success(t('Added to the message'))
 }
