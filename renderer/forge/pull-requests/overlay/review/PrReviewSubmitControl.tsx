@@ -16,14 +16,14 @@ import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailu
 import { toast } from '../../../../frame/toast/toast.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
-import { prSourceKey, pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
+import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrPendingDraftsSummary } from './PrPendingDraftsSummary.tsx'
-import { hasArrived, submitReview } from './submitReview.ts'
+import { hasArrivedWhole, readConversation, submitReview } from './submitReview.ts'
 import { endUnchanged } from './useOpenCommentStore.ts'
 import {
   type PrDraftComment,
@@ -114,11 +114,16 @@ export function PrReviewSubmitControl(props: Props) {
     if (body === sent.body) setBody(draftKey, '')
     setSent(draftKey, undefined)
   }
-  const reviews = details?.reviews
   const lookForUnheard = useEffectEvent(() => {
-    if (unheard && reviews && hasArrived(unheard, reviews, scoped ?? details.source)) forget(unheard)
+    if (!unheard || !details || !hasArrivedWhole(unheard, details, scoped ?? details.source)) return
+    forget(unheard)
+    // Or the next one would approve, too.
+    setDecision('comment')
   })
-  useEffect(() => lookForUnheard(), [unheard, reviews])
+  useEffect(() => {
+    const timer = setTimeout(lookForUnheard)
+    return () => clearTimeout(timer)
+  }, [unheard, details])
 
   if ((isOwn && all.length === 0) || (summary && !pullRequestIsActive(summary.state))) return null
 
@@ -138,8 +143,9 @@ export function PrReviewSubmitControl(props: Props) {
       const on = { projectLocation, prNumber }
       const from = scoped ?? source
       // It may have arrived since this page has read the reviews.
-      const known = unheard ? (await pullRequestApi(from).details(on)).details.reviews : (reviews ?? [])
-      const said = unheard && hasArrived(unheard, known, from) ? unheard : undefined
+      const now = unheard ? await readConversation(on, from) : details
+      const known = now?.reviews ?? []
+      const said = unheard && now && hasArrivedWhole(unheard, now, from) ? unheard : undefined
       if (said) forget(said)
       const left = drafts.filter((draft) => !said?.drafts.some((one) => isSameData(one, draft)))
       if (!said || left.length > 0 || body !== said.body || decision !== said.decision) {

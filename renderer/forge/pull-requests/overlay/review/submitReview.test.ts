@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { PrSource } from '../../../../contracts/records/git/pullRequest.ts'
 import { callHost } from '../../../../runtime/bridge.ts'
-import { submitReview } from './submitReview.ts'
+import { hasArrivedWhole, submitReview } from './submitReview.ts'
 
 vi.mock('../../../../runtime/bridge.ts', { spy: true })
 
@@ -17,4 +17,15 @@ it.each([
   const on = { projectLocation: { kind: 'posix', path: '/shop' }, prNumber: 7 } as const
   await submitReview({ on, source, decision, body: 'Fine', drafts: [], headSha: 'a', earlier: [] })
   expect(call).toHaveBeenCalledExactlyOnceWith(procedure, expect.objectContaining(expected))
+})
+
+it('takes no answer in a thread for a review that got lost, whose comments would go with it', () => {
+  const draft = { id: '1', path: 'shop.ts', side: 'RIGHT', line: 4, body: 'Why?', headSha: 'a' } as const
+  const sent = { decision: 'comment', body: '', drafts: [draft], earlier: [] } as const
+  const reviews = [{ id: 'r', state: 'COMMENTED', body: '', author: { login: 'mia' } }]
+  const thread = (body: string) => ({ path: 'shop.ts', comments: [{ body }] })
+  const hasArrived = (...texts: string[]) =>
+    hasArrivedWhole(sent, { reviews, reviewThreads: texts.map(thread) } as never, undefined)
+  expect(hasArrived('Done')).toBe(false)
+  expect(hasArrived('Done', 'Why?')).toBe(true)
 })

@@ -1,4 +1,4 @@
-import type { PrReview, PrSource } from '../../../../contracts/records/git/pullRequest.ts'
+import type { PrDetails, PrReview, PrSource } from '../../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { forgePullRequestApi, pullRequestApi } from '../../../../state/git/pullRequests/pullRequestApi.ts'
@@ -25,6 +25,12 @@ export async function submitReview(review: Review): Promise<void> {
     }
     if (!hasArrived(review, reviews, review.source)) throw error
   }
+}
+
+export async function readConversation(on: Review['on'], source: PrSource | undefined) {
+  const api = pullRequestApi(source)
+  const [{ details }, { threads }] = await Promise.all([api.details(on), api.threads(on)])
+  return { reviews: details.reviews, reviewThreads: threads }
 }
 
 /** The user waits: a review that is sent twice can't be taken back. A host that was lost is mostly back within a minute. */
@@ -57,8 +63,24 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
 
 const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
 
+/**
+ * Of a review that was sent long ago. The user may have answered in a thread since, which the forge counts as a review
+ * without a text: only what has all its comments is this one.
+ */
+export function hasArrivedWhole(
+  sent: SentReview,
+  { reviews, reviewThreads = [] }: Pick<PrDetails, 'reviews' | 'reviewThreads'>,
+  source: PrSource | undefined,
+): boolean {
+  const isThere = ({ path, body }: SentReview['drafts'][number]) =>
+    reviewThreads.some(
+      (thread) => thread.path === path && thread.comments.some((one) => one.body.trim() === body.trim()),
+    )
+  return hasArrived(sent, reviews, source) && sent.drafts.every(isThere)
+}
+
 /** Many reviews have no text, so that alone does not tell them apart. */
-export function hasArrived(
+function hasArrived(
   { decision, body: text, earlier }: SentReview,
   reviews: readonly PrReview[],
   source: PrSource | undefined,
