@@ -105,7 +105,7 @@ export function PlanApproval(props: Props) {
       {isReviewing && (
         <Suspense>
           <PlanReview
-            plan={plan}
+            plan={review.plan}
             isDisabled={isDisabled}
             notes={review.notes}
             written={review.written}

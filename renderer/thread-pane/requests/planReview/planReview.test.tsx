@@ -44,10 +44,10 @@ it('selects the line whose number is pressed, though a comment was open above it
 })
 
 it('keeps a comment that was still being written when the review went away, or Escape was pressed', async () => {
-  const plan = 'Step 1\nStep 2'
+  let latest = 'Step 1\nStep 2'
   const requestId = crypto.randomUUID()
   function Review() {
-    const { notes, written, overall, ...review } = usePlanReviewNotes('t1', requestId, plan)
+    const { plan, notes, written, overall, ...review } = usePlanReviewNotes('t1', requestId, latest)
     return (
       <PlanReview
         {...{ plan, notes, written, overall }}
@@ -76,6 +76,13 @@ it('keeps a comment that was still being written when the review went away, or E
   await page.getByRole('button', { name: 'Add comment' }).click()
   await expect.element(page.getByText('1 comment')).toBeVisible()
   expect(readTypedAnswer('t1', requestId).match(/After lunch/g)).toHaveLength(1)
+
+  // Whoever edits the plan's file moves its lines.
+  await cleanup()
+  latest = `Step 0\n${latest}`
+  await render(<Review />)
+  await page.getByRole('textbox', { name: 'Overall feedback' }).fill('Soon')
+  expect(readTypedAnswer('t1', requestId)).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
 })
 
 it('hands to the composer what turns out never to have reached the host', async () => {

@@ -2,24 +2,31 @@ import { dropRequestDraft, useRequestDraft } from '../formKit/useRequestDraft.ts
 import { buildPlanFeedbackPrompt } from './buildPlanFeedbackPrompt.ts'
 import { type PlanNotes, withWritten } from './usePlanSelection.ts'
 
-type PlanReviewNotes = Pick<PlanNotes, 'notes' | 'written'> & { overall: string }
+type PlanReviewNotes = Pick<PlanNotes, 'notes' | 'written'> & {
+  overall: string
+  /** What the comments were written on: their lines are counted in it, and its file may have been edited since. */
+  plan?: string
+}
 
 /** What the user has written about a plan. */
-export function usePlanReviewNotes(threadId: string, requestId: string, plan: string) {
+export function usePlanReviewNotes(threadId: string, requestId: string, latestPlan: string) {
   const [review, change] = useRequestDraft(
     threadId,
     requestId,
     (): PlanReviewNotes => ({ notes: [], overall: '' }),
-    ({ notes, written, overall }) => {
+    ({ notes, written, overall, plan: read = latestPlan }) => {
       const all = withWritten(notes, written)
-      return all.length > 0 || overall.trim() ? buildPlanFeedbackPrompt(plan, all, overall) : ''
+      return all.length > 0 || overall.trim() ? buildPlanFeedbackPrompt(read, all, overall) : ''
     },
   )
+  const count = withWritten(review.notes, review.written).length
+  const plan = (count > 0 && review.plan) || latestPlan
   return {
     ...review,
-    count: withWritten(review.notes, review.written).length,
-    setNotes: (notes: PlanReviewNotes['notes']) => change(() => ({ notes })),
-    setWritten: (written: PlanReviewNotes['written']) => change(() => ({ written })),
+    plan,
+    count,
+    setNotes: (notes: PlanReviewNotes['notes']) => change(() => ({ notes, plan })),
+    setWritten: (written: PlanReviewNotes['written']) => change(() => ({ written, plan })),
     setOverall: (overall: string) => change(() => ({ overall })),
   }
 }
