@@ -28,13 +28,7 @@ const EditSchema = z.object({
 export type KeptEdit = z.infer<typeof EditSchema>
 
 /** The same for a text that the forge has already. Nothing while it isn't edited. */
-export function useKeptEdit(
-  key: string,
-): [edited: KeptEdit | undefined, change: (edited: KeptEdit | undefined) => void] {
-  const [kept, keep] = useKeptDraft(key)
-  const edited = kept ? EditSchema.safeParse(parseJson(kept)).data : undefined
-  return [edited, (next) => keep(next ? JSON.stringify(next) : '')]
-}
+export const useKeptEdit = (key: string) => useKeptRecord(key, EditSchema)
 
 const SentSchema = z.object({
   body: z.string(),
@@ -43,15 +37,15 @@ const SentSchema = z.object({
 })
 
 /** What is on its way. A page that is thrown away meanwhile never hears whether it has arrived. */
-export function useKeptSent(
+export const useKeptSent = (key: string) => useKeptRecord(key, SentSchema)
+
+function useKeptRecord<Value>(
   key: string,
-): [
-  sent: z.infer<typeof SentSchema> | undefined,
-  change: (sent: z.infer<typeof SentSchema> | undefined) => void,
-] {
+  schema: z.ZodType<Value>,
+): [value: Value | undefined, change: (next: Value | undefined) => void] {
   const [kept, keep] = useKeptDraft(key)
-  const sent = kept ? SentSchema.safeParse(parseJson(kept)).data : undefined
-  return [sent, (next) => keep(next ? JSON.stringify(next) : '')]
+  const value = kept ? schema.safeParse(parseJson(kept)).data : undefined
+  return [value, (next) => keep(next ? JSON.stringify(next) : '')]
 }
 
 function read(storageKey: string): string {

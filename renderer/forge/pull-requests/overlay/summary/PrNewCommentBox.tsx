@@ -59,15 +59,15 @@ export function PrNewCommentBox() {
       toast.success(t('Comment posted'))
       reload()
     } catch (error) {
-      if (isTransientHostError(error) && isCurrent()) {
+      // Who has gone on to another pull request is told when they come back.
+      const isLost = isTransientHostError(error)
+      if (!isLost) setSent(undefined)
+      if (isLost && isCurrent()) {
         toast.warning(
           t('The answer got lost. The conversation is read again to see whether your comment arrived.'),
         )
         reload()
-      } else {
-        setSent(undefined)
-        showFailure(error)
-      }
+      } else showFailure(error)
     } finally {
       setPosting(false)
     }
