@@ -168,10 +168,14 @@ it('tells hosts of one name apart, and keeps what the user calls them', async ()
 })
 
 it('finds a host whose address was typed without its scheme, and says what a browser may have refused', async () => {
-  const clientAt = (address: string, accessToken?: string) => new RemoteHostClient(address, accessToken)
+  // A desktop window gets the page that a browser would follow to https.
+  const page = async () => new Response('<!doctype html>', { status: 400 })
   remoteServers.setState({
-    clientFactory: (endpoint, accessToken) =>
-      clientAt(endpoint === 'https://desk.lan:4801' ? host.address : 'http://127.0.0.1:1', accessToken),
+    clientFactory: (endpoint, accessToken) => {
+      if (endpoint === 'http://desk.lan:4801') return new RemoteHostClient(endpoint, accessToken, page)
+      const isHost = endpoint === 'https://desk.lan:4801'
+      return new RemoteHostClient(isHost ? host.address : 'http://127.0.0.1:1', accessToken)
+    },
   })
   const token = host.pairingLink()
   expect(await pairServer({ endpoint: 'http://desk.lan:4801', token })).toMatchObject({

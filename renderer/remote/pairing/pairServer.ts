@@ -3,7 +3,7 @@ import { StandaloneAttachInfoSchema } from '../../contracts/records/hosts/attach
 import type { SshConnection } from '../../contracts/records/hosts/sshConnection.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { hasDesktopPreload } from '../../runtime/hostObjects.ts'
 import type { PairingRequest, RemoteServer } from '../servers/types.ts'
 import { pairHost } from './pair.ts'
@@ -18,7 +18,7 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   try {
     return await pairAt(endpoint).catch((error: unknown) => {
       // Typed without a scheme, a machine at hand counts as http. Hosts speak that only on their own machine.
-      if (endpoint.startsWith('https:') || isNear || !isHostConnectionError(error)) throw error
+      if (endpoint.startsWith('https:') || isNear || !isWithoutHost(error)) throw error
       return pairAt(secure)
     })
   } catch (error) {
@@ -34,6 +34,10 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
     )
   }
 }
+
+/** Nothing answers there, or only a page that sends browsers on to https. */
+const isWithoutHost = (error: unknown): boolean =>
+  isHostConnectionError(error) || (error instanceof RemoteRequestError && error.code === 'invalid_response')
 
 /** This window's own host opens the tunnel, and asks the helper on the other machine for a credential. */
 export async function pairSshServer(connection: SshConnection): Promise<RemoteServer> {
