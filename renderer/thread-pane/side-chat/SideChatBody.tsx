@@ -13,7 +13,7 @@ import { hostAdapterFor, hostAdapterForConnection } from '../../remote/adapters/
 import { PanelActivity } from '../../shell/chrome/PanelActivity.tsx'
 import { StaticDndProvider } from '../../shell/drag/StaticDndProvider.tsx'
 import { acknowledgeSeenThreads } from '../../shell/effects/acknowledgeSeenThreads.ts'
-import { isWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
+import { arePanesCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { type DraftContent, isEmptyDraft } from '../../state/drafts/draftContent.ts'
@@ -206,7 +206,7 @@ function BoundThread({
     resumeThread(threadId)
   }, [present, threadId, isWindow])
   useEffect(
-    () => (present && !isWindow ? acknowledgeSeenThreads(threadId, () => !isWorkspaceCovered()) : undefined),
+    () => (present && !isWindow ? acknowledgeSeenThreads(threadId, () => !arePanesCovered()) : undefined),
     [present, threadId, isWindow],
   )
   const capture = useCallback(() => captureParentConversationContext(source), [source])
