@@ -6,7 +6,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { askForRevertedMessage } from '../../timeline/revert/askForRevertedMessage.ts'
 import { buildDraftFromUserContent } from '../../timeline/revert/buildDraftFromUserContent.ts'
-import { useDraftRestoreStore } from '../../timeline/revert/useDraftRestoreStore.ts'
+import { isRevertOpen, useDraftRestoreStore } from '../../timeline/revert/useDraftRestoreStore.ts'
 
 export type ThreadDraft = ComposerDraft
 
@@ -34,10 +34,12 @@ export function useThreadDraft(
     queueMicrotask(() => takeBack())
     return useDraftRestoreStore.subscribe(() => takeBack())
   }, [])
+  const isOpen = useDraftRestoreStore(isRevertOpen(threadId))
   useEffect(() => {
+    if (!isOpen) return undefined
     const shown = new AbortController()
     void askForRevertedMessage(threadId, shown.signal)
     return () => shown.abort()
-  }, [threadId])
+  }, [threadId, isOpen])
   return draft
 }

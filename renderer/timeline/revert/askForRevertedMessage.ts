@@ -7,8 +7,8 @@ const ASK_AGAIN_MS = 1000
 const MAX_ANSWERS = 60
 
 /**
- * Gives back a message whose revert was answered to nobody: the page was reloaded, or the phone had thrown it away. The
- * host may be at it still.
+ * Gives back a message whose revert was answered to nobody: the connection was lost, the page was reloaded, or the phone
+ * had thrown it away. The host may be at it still.
  */
 export async function askForRevertedMessage(threadId: string, signal: AbortSignal): Promise<void> {
   const { underway, finish, cancel } = useDraftRestoreStore.getState()

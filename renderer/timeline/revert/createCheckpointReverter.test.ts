@@ -3,7 +3,7 @@ import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/e
 import { useAppStore } from '../../state/app/store.ts'
 import { askForRevertedMessage } from './askForRevertedMessage.ts'
 import { createCheckpointReverter, type CheckpointActions } from './createCheckpointReverter.ts'
-import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
+import { isRevertOpen, useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
 const readPrompts = vi.hoisted(() => vi.fn<() => Promise<{ prompts: { itemId: string }[] }>>())
 vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
@@ -79,6 +79,24 @@ test('a page that was reloaded meanwhile gives the message back as soon as the h
   await vi.runAllTimersAsync()
   await reverted
   expect(take('thread')).toBeUndefined()
+})
+
+test('leaves it to the conversation whether a message was taken back once the host stays away', async () => {
+  vi.useFakeTimers()
+  addPrompt()
+  const isOpen = () => isRevertOpen('thread')(useDraftRestoreStore.getState())
+  const reverted = createCheckpointReverter('thread')(request, {
+    revertCheckpoint: () => Promise.reject(lostAnswer),
+  }).catch((error: unknown) => error)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(isOpen()).toBe(false)
+  await vi.runAllTimersAsync()
+  expect(await reverted).toBe(lostAnswer)
+  expect(isOpen()).toBe(true)
+  readPrompts.mockResolvedValueOnce({ prompts: [] })
+  await askForRevertedMessage('thread', new AbortController().signal)
+  expect(isOpen()).toBe(false)
+  expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })
 
 function addPrompt(): void {

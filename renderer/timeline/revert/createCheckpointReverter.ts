@@ -58,7 +58,8 @@ export function createCheckpointReverter(threadId: string) {
       actions.revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey }),
     )
       .catch((error: unknown) => {
-        if (!isOutcomeUncertainError(error) && !isHostConnectionError(error)) messages.cancel(threadId)
+        if (isOutcomeUncertainError(error) || isHostConnectionError(error)) messages.leaveOpen(threadId)
+        else messages.cancel(threadId)
         throw error
       })
       .finally(() => (isRunning = false))
@@ -68,6 +69,7 @@ export function createCheckpointReverter(threadId: string) {
       throw new Error(t("The thread couldn't be reverted."))
     }
     if (outcome === 'ambiguous') {
+      messages.leaveOpen(threadId)
       throw new Error(
         t("It isn't known whether the revert went through. Check the conversation and your files."),
       )

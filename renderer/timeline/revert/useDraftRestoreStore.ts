@@ -5,23 +5,38 @@ import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
-export type MessageBeingReverted = { itemId: string; content: readonly MessageContentPart[] }
+type MessageBeingReverted = {
+  itemId: string
+  content: readonly MessageContentPart[]
+  /** This page still waits for the host's answer. It isn't stored, as the next page will hear of none. */
+  isAwaited?: boolean
+}
 
-/** Messages that were taken back, until the composers of their threads pick them up. */
-export const useDraftRestoreStore = create<{
+type DraftRestores = {
   byThread: Record<string, readonly MessageContentPart[]>
   /** Those that a host is taking back. It may be done before anyone hears of it, and has their text no more. */
   underway: Record<string, MessageBeingReverted>
   begin: (threadId: string, message: MessageBeingReverted) => void
+  /** No answer has come, and the host may have taken it back all the same. */
+  leaveOpen: (threadId: string) => void
   /** Gives the message back, if that hasn't been done yet. */
   finish: (threadId: string, itemId: string) => void
   /** The message is still where it was. */
   cancel: (threadId: string) => void
   take: (threadId: string) => readonly MessageContentPart[] | undefined
-}>()((set, get) => ({
+}
+
+/** Messages that were taken back, until the composers of their threads pick them up. */
+export const useDraftRestoreStore = create<DraftRestores>()((set, get) => ({
   byThread: {},
   underway: {},
-  begin: (threadId, message) => set({ underway: setKey(get().underway, threadId, message) }),
+  begin: (threadId, message) =>
+    set({ underway: setKey(get().underway, threadId, { ...message, isAwaited: true }) }),
+  leaveOpen(threadId) {
+    const { underway } = get()
+    const message = underway[threadId]
+    if (message) set({ underway: setKey(underway, threadId, { ...message, isAwaited: false }) })
+  },
   finish(threadId, itemId) {
     const { byThread, underway } = get()
     const message = underway[threadId]
@@ -35,6 +50,12 @@ export const useDraftRestoreStore = create<{
     return content
   },
 }))
+
+/** Then only the conversation tells whether the message was taken back. */
+export const isRevertOpen =
+  (threadId: string) =>
+  ({ underway }: DraftRestores): boolean =>
+    underway[threadId] !== undefined && !underway[threadId].isAwaited
 
 const contentSchema = z.array(z.custom<MessageContentPart>(isRecord))
 
