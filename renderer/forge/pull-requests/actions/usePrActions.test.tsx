@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type { PrDetails, PrSummary } from '../../../contracts/records/git/pullRequest.ts'
-import { listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
+import { branchPrKey, listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { usePrActions } from './usePrActions.ts'
 
@@ -32,6 +32,7 @@ it('tells the threads of a worktree what was done from the list of all pull requ
 
 it.each([
   ['of the checked out branch', mainBranchPrKey('shop'), 'commits'],
+  ['of that branch, from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
   ['of a colleague whose branch is merely called alike', listedPrKey('shop', 'fix', 7), undefined],
 ])('looks for commits that were not pushed before the merge of one %s', async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary

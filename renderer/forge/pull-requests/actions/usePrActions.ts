@@ -17,7 +17,7 @@ import {
   pullRequestApi,
 } from '../../../state/git/pullRequests/pullRequestApi.ts'
 import { refreshBranchPullRequest } from '../../../state/git/pullRequests/refreshBranchPullRequest.ts'
-import { listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
+import { branchPrKey, listedPrKey, mainBranchPrKey, prDetailsKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { isCheckedOut, isStrangers } from './isCheckedOut.ts'
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
@@ -204,8 +204,8 @@ export function usePrActions(options: Options) {
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
     // The host has found the pull request for that branch, and knows what was pushed from there.
-    const isOfCheckout = prKey === checkoutKey || prKey === mainBranchPrKey(checkoutKey)
-    const foundFor = branch ?? (isOfCheckout ? headBranch : undefined)
+    const ofCheckout = [checkoutKey, mainBranchPrKey(checkoutKey), branchPrKey(checkoutKey, status.branch)]
+    const foundFor = branch ?? (prKey && ofCheckout.includes(prKey) ? headBranch : undefined)
     if (foundFor && status.branch === foundFor) return status
     const branches = projectId === undefined ? undefined : store().branches[projectId]
     const checkout = { ...status, commit: status.headSha }
