@@ -185,6 +185,14 @@ journey(
     await page.keyboard.press('Control+v')
     await expect.poll(screen).toContain('taken-crème')
 
+    // The panel lies over the message, which must not take keys unseen.
+    const output = await pointAt(/^rye42/)
+    await page.mouse.dblclick(...output)
+    await page.mouse.click(...output, { button: 'right' })
+    await app.press(page.getByRole('menuitem', { name: 'Paste into the message' }))
+    await page.getByText('Added to the message').waitFor()
+    expect(await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).count()).toBe(0)
+
     // Named from where the shell is.
     world.projects.bakery.write({ 'rye.txt': 'none\nof this\n', 'part/rye.txt': 'flour\nwater\n' })
     await run('; clear; cd part; echo rye.txt:2')

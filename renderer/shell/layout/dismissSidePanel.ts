@@ -11,13 +11,10 @@ export function uncoverPanes(): void {
 
 /** Puts away the side panel that floats over the main area in a narrow window, if there is one, and tells so. */
 export function uncoverMainArea(): boolean {
-  const isCovered = isMainAreaCovered()
+  const isCovered = document.querySelector('[data-quorvane-panel][data-overlay][data-shown]') !== null
   if (isCovered) dismissSidePanel()
   return isCovered
 }
-
-export const isMainAreaCovered = () =>
-  document.querySelector('[data-quorvane-panel][data-overlay][data-shown]') !== null
 
 /** Puts a floating side panel away, which stays open for as long as it holds an open terminal. */
 export function dismissSidePanel(): void {

@@ -6,9 +6,7 @@ import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInpu
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { resolveCommandTarget } from '../../shell/commands/resolveCommandTarget.ts'
-import { isMainAreaCovered } from '../../shell/layout/dismissSidePanel.ts'
 import { copySelection, pasteClipboard } from './terminalClipboard.ts'
 
 type Props = {
@@ -55,6 +53,13 @@ function moveToComposer(widget: Terminal, content: string): void {
   const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
   const composer = dock?.querySelector('[data-quorvane-composer]')
   // What the agent shall make of it is typed next, and a shell would run that.
-  if (composer && !isCompactLayout() && !isMainAreaCovered()) focusPrompt(composer)
+  if (composer && isInSight(composer)) focusPrompt(composer)
   else toast.success(t('Added to the message'))
+}
+
+/** An editor, a floating panel or a phone's page may lie over it: what is typed there would be sent unseen. */
+function isInSight(composer: Element): boolean {
+  const { x, y, width, height } = composer.getBoundingClientRect()
+  const stack = document.elementsFromPoint(x + width / 2, y + height / 2)
+  return composer.contains(stack.find((element) => !element.closest('.menu-popover')) ?? null)
 }
