@@ -73,6 +73,8 @@ journey(
     await shownPage(page).hover({ position: { x: 40, y: 40 } })
     await at(40, 40)
     await page.getByText('#cart').waitFor()
+    // What shall become of it is typed next.
+    await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
     await press(tab(page, 'Ordered'))
 
     await page.getByRole('combobox', { name: 'Address' }).fill(`${site}prices`)

@@ -1,3 +1,4 @@
+import { focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
 import { useBrowserAttachInboxStore } from '../../composer/inbox/useBrowserAttachInboxStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
@@ -6,7 +7,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { getDraftPaneProjectId, isDraftPaneId } from '../../state/drafts/draftPaneId.ts'
+import { getDraftPaneProjectId, isDraftPaneId, paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import type { BrowserPickCapture } from '../tabs/useBrowserTabsStore.ts'
 import type { BrowserPickRoute } from './pickTargets.ts'
 
@@ -29,7 +30,8 @@ export async function deliverPick(
   if (route === 'composer') {
     toComposer()
     // What shall become of it is typed next, and not into the page.
-    if (!isDraftPaneId(threadId)) useAppStore.getState().requestComposerFocus(threadId)
+    if (isDraftPaneId(threadId)) focusComposerInSight(paneComposerKey(threadId))
+    else useAppStore.getState().requestComposerFocus(threadId)
     return { tone: 'success', text: t('The element is in the composer.') }
   }
   try {

@@ -10,6 +10,22 @@ export function focusPrompt(within: Element | null): void {
   requestAnimationFrame(() => focusAtCaret(composer?.querySelector<HTMLElement>(PROMPT_SELECTOR)))
 }
 
+/** Gives the focus to the composer that goes by a key, if the user can see it, and tells whether they can. */
+export function focusComposerInSight(composerKey: string): boolean {
+  const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
+  const composer = dock?.querySelector('[data-quorvane-composer]')
+  if (!composer || !isInSight(composer)) return false
+  focusPrompt(composer)
+  return true
+}
+
+/** An editor, a floating panel or a phone's page may lie over it: what is typed there would be sent unseen. */
+function isInSight(composer: Element): boolean {
+  const { x, y, width, height } = composer.getBoundingClientRect()
+  const stack = document.elementsFromPoint(x + width / 2, y + height / 2)
+  return composer.contains(stack.find((element) => !element.closest('.menu-popover')) ?? null)
+}
+
 /** An editable element that has lost the selection would get its caret at the start. */
 export function focusAtCaret(input: HTMLElement | null | undefined): void {
   const selection = getSelection()

@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm'
 import { ClipboardPaste, Copy, MessageSquareQuote } from 'lucide-react'
 import { cloneElement, type ReactElement, useState } from 'react'
-import { focusPrompt } from '../../composer/controls/focusPrompt.ts'
+import { focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { ContextMenuTrigger } from '../../frame/controls/menu/ContextMenuTrigger.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -50,16 +50,6 @@ function moveToComposer(widget: Terminal, content: string): void {
   if (!composerKey) return
   useComposerInputInboxStore.getState().enqueue(composerKey, [{ kind: 'text', content }])
   widget.clearSelection()
-  const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
-  const composer = dock?.querySelector('[data-quorvane-composer]')
   // What the agent shall make of it is typed next, and a shell would run that.
-  if (composer && isInSight(composer)) focusPrompt(composer)
-  else toast.success(t('Added to the message'))
-}
-
-/** An editor, a floating panel or a phone's page may lie over it: what is typed there would be sent unseen. */
-function isInSight(composer: Element): boolean {
-  const { x, y, width, height } = composer.getBoundingClientRect()
-  const stack = document.elementsFromPoint(x + width / 2, y + height / 2)
-  return composer.contains(stack.find((element) => !element.closest('.menu-popover')) ?? null)
+  if (!focusComposerInSight(composerKey)) toast.success(t('Added to the message'))
 }
