@@ -336,6 +336,8 @@ journey(
     await choose(app, 'Where the thread works', /^New worktree(?! with)/)
     await page.keyboard.press('Control+Shift+Space')
     await quick.page.getByRole('button', { name: 'Where the thread works: New worktree' }).waitFor()
+    // Whoever is quicker than the window that comes up has a menu closed again.
+    await quick.page.locator('.quick-composer-root--idle').waitFor()
     await expect.poll(() => editorOf(quick).innerText()).toBe('Proof the dough')
     // What is chosen there counts in the main window as well, whose composer is still open.
     await choose(quick, 'Where the thread works', /^Project folder/)

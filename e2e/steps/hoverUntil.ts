@@ -3,16 +3,26 @@ import type { Locator } from 'playwright-core'
 type Options = Parameters<Locator['hover']>[0]
 
 /** Points at a place until that shows what it hides. While a list or a diff still loads, it moves from under the pointer. */
-export async function hoverUntil(place: Locator, shown: Locator, options?: Options): Promise<void> {
+export const hoverUntil = (place: Locator, shown: Locator, options?: Options): Promise<void> =>
+  repeatUntil((patience) => place.hover({ ...options, ...patience }), shown)
+
+/** The same for a finger. */
+export const tapUntil = (place: Locator, shown: Locator): Promise<void> =>
+  repeatUntil((patience) => place.tap(patience), shown)
+
+async function repeatUntil(
+  point: (patience?: { timeout: number }) => Promise<void>,
+  shown: Locator,
+): Promise<void> {
   const appears = () =>
     shown.waitFor({ timeout: 1000 }).then(
       () => true,
       () => false,
     )
-  await place.hover(options)
+  await point()
   for (let attempt = 1; attempt <= 20; attempt += 1) {
     if (await appears()) return
-    await place.hover({ ...options, timeout: 1000 }).catch(() => undefined)
+    await point({ timeout: 1000 }).catch(() => undefined)
   }
   await shown.waitFor()
 }
