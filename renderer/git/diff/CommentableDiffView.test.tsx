@@ -1,17 +1,28 @@
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import { buildDiffFile } from './buildDiffFile.ts'
 import { CommentableDiffView } from './CommentableDiffView.tsx'
 import { createDiffFile } from './diffBuildClient.ts'
 
-it('keeps a half-written comment when another is begun and when the layout changes', async () => {
+const target = { project: { id: 'p1' }, storeKey: 'p1' } as ReviewTarget
+const comment = (line: number) => page.getByRole('textbox', { name: `Comment on line ${line}` })
+
+function fileOf(diff: string) {
   const names = { key: '', oldName: 'bread.ts', newName: 'bread.ts', fileLang: 'ts' }
-  const diff = '--- bread.ts\n+++ bread.ts\n@@ -1,2 +1,3 @@\n rye\n spelt\n+oats\n'
-  const { data, bundle } = buildDiffFile({ ...names, diff }, 'light')
-  const diffFile = createDiffFile(data, bundle!)
-  const target = { project: { id: 'p1' }, storeKey: 'p1' } as ReviewTarget
+  const { data, bundle } = buildDiffFile({ ...names, diff: `--- bread.ts\n+++ bread.ts\n${diff}` }, 'light')
+  return createDiffFile(data, bundle!)
+}
+
+async function begin(container: HTMLElement, line: number) {
+  container.querySelector<HTMLElement>('.diff-table-scroll-container')!.focus()
+  await userEvent.keyboard(`${'{ArrowDown}'.repeat(line)}{Enter}`)
+}
+
+it('keeps a half-written comment when another is begun and when the layout changes', async () => {
+  const diffFile = fileOf('@@ -1,2 +1,3 @@\n rye\n spelt\n+oats\n')
   const view = (layout: 'split' | 'unified') => (
     <CommentableDiffView
       target={target}
@@ -21,15 +32,10 @@ it('keeps a half-written comment when another is begun and when the layout chang
     />
   )
   const { container, rerender } = await render(view('unified'))
-  const comment = (line: number) => page.getByRole('textbox', { name: `Comment on line ${line}` })
-  const begin = async (line: number) => {
-    container.querySelector<HTMLElement>('.diff-table-scroll-container')!.focus()
-    await userEvent.keyboard(`${'{ArrowDown}'.repeat(line)}{Enter}`)
-  }
 
-  await begin(1)
+  await begin(container, 1)
   await comment(1).fill('Which rye?')
-  await begin(3)
+  await begin(container, 3)
   await comment(3).fill('Why oats?')
   await expect.element(comment(1)).toHaveValue('Which rye?')
 
@@ -38,6 +44,38 @@ it('keeps a half-written comment when another is begun and when the layout chang
   await expect.element(comment(3)).toHaveValue('Why oats?')
 
   await rerender(view('unified'))
-  await begin(1)
+  await begin(container, 1)
   await expect.element(comment(1)).toHaveValue('Which rye?')
+})
+
+it('keeps a half-written comment with its line when the file has changed meanwhile', async () => {
+  const show = (diff: string) =>
+    render(
+      <CommentableDiffView
+        target={target}
+        file={{ path: 'rolls.ts', staged: false }}
+        diffFile={fileOf(diff)}
+        layout="unified"
+      />,
+    )
+  const first = await show('@@ -1,1 +1,2 @@\n rye\n+spelt\n')
+  await begin(first.container, 2)
+  await comment(2).fill('How much?')
+  await first.unmount()
+
+  const moved = await show('@@ -1,1 +1,4 @@\n+oats\n rye\n+emmer\n+spelt\n')
+  await expect.element(comment(4)).toHaveValue('How much?')
+  // Another line has the number now.
+  await begin(moved.container, 2)
+  await expect.element(comment(2)).toHaveValue('')
+  await moved.unmount()
+
+  const edited = await show('@@ -1,1 +1,2 @@\n rye\n+spelt flour\n')
+  await expect.element(page.getByText('spelt', { exact: true })).toBeVisible()
+  await edited.unmount()
+
+  await show('@@ -1,1 +1,4 @@\n+oats\n rye\n+emmer\n+spelt\n')
+  await page.getByRole('button', { name: 'Add to prompt' }).click()
+  const [sent] = Object.values(useComposerInputInboxStore.getState().itemsByComposer).flat(2)
+  expect(sent).toMatchObject({ lineNumber: 4, lineText: 'spelt', body: 'How much?' })
 })

@@ -3,7 +3,13 @@ import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import { DiffCommentBox, type DiffCommentBoxProps } from './DiffCommentBox.tsx'
-import { DiffLinesView, type DiffLinesViewProps, type NewCommentPlace } from './DiffLinesView.tsx'
+import {
+  DiffLinesView,
+  type DiffLinesViewProps,
+  type NewCommentPlace,
+  readLineText,
+} from './DiffLinesView.tsx'
+import { findCommentedLine } from './findCommentedLine.ts'
 import { type CommentedLine, listTypedComments, readTypedComment } from './useTypedCommentStore.ts'
 
 export type CommentableDiffViewProps = Pick<
@@ -24,13 +30,16 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { path, staged } = file
   const { project, storeKey, worktreePath } = target
   // Read once: what is typed from now on stands in boxes that are there.
-  const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
+  const [found, setFound] = useState<FoundComment[]>(() =>
+    listTypedComments(storeKey, file).map((line) => locate(line, view.diffFile)),
+  )
   const { placed, unplaced } = useMemo(() => placeComments(found, view.diffFile), [found, view.diffFile])
 
   const renderFound = useCallback(
-    (line: CommentedLine, onEditingChange?: (isEditing: boolean) => void) => (
+    ({ line, ...place }: FoundComment, onEditingChange?: (isEditing: boolean) => void) => (
       <DiffCommentBox
-        key={`${line.side} ${line.lineNumber}`}
+        key={`${line.side} ${line.lineNumber} ${line.lineText}`}
+        {...place}
         line={line}
         storeKey={storeKey}
         projectId={project.id}
@@ -56,7 +65,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   )
   return (
     <>
-      {unplaced.map((comment) => renderFound(comment))}
+      {unplaced.map((comment) => renderFound({ ...comment, isLineGone: true }))}
       <DiffLinesView
         {...view}
         renderNewComment={renderNewComment}
@@ -68,7 +77,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
 }
 
 type NewCommentBoxProps = DiffCommentBoxProps & {
-  setFound: (change: (all: CommentedLine[]) => CommentedLine[]) => void
+  setFound: (change: (all: FoundComment[]) => FoundComment[]) => void
 }
 
 /** The diff view has one such box, and takes it away for the next line and for another layout. What it holds stays. */
@@ -76,7 +85,7 @@ function NewCommentBox({ setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box
   const takeOver = useEffectEvent(() => setFound((all) => withoutLine(all, line)))
   const handOver = useEffectEvent(() => {
-    if (readTypedComment(storeKey, line)) setFound((all) => [...withoutLine(all, line), line])
+    if (readTypedComment(storeKey, line)) setFound((all) => [...withoutLine(all, line), { line }])
   })
   useEffect(() => {
     takeOver()
@@ -86,20 +95,31 @@ function NewCommentBox({ setFound, ...box }: NewCommentBoxProps) {
 }
 
 /** The diff view hands out copies of its own. */
-const withoutLine = (all: CommentedLine[], { side, lineNumber }: CommentedLine) =>
-  all.filter((one) => one.side !== side || one.lineNumber !== lineNumber)
+const withoutLine = (all: FoundComment[], { side, lineNumber, lineText }: CommentedLine) =>
+  all.filter(({ line }) => line.side !== side || line.lineNumber !== lineNumber || line.lineText !== lineText)
 
-type Placed = Record<string, { data: CommentedLine }>
+/** A comment that was begun before the diff was drawn. The file may have changed since. */
+type FoundComment = { line: CommentedLine } & Pick<DiffCommentBoxProps, 'lineNumberNow' | 'isLineGone'>
+
+function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {
+  const { side } = line
+  const textAt = (lineNumber: number) => readLineText(diffFile, { lineNumber, side })
+  const lineNumberNow = findCommentedLine(line, diffFile.fileLineLength, textAt)
+  return lineNumberNow === undefined ? { line, isLineGone: true } : { line, lineNumberNow }
+}
+
+type Placed = Record<string, { data: FoundComment }>
 
 /** The line of a comment may have gone from the diff since. */
-function placeComments(comments: readonly CommentedLine[], diffFile: DiffFile) {
+function placeComments(comments: readonly FoundComment[], diffFile: DiffFile) {
   const placed = { oldFile: {} as Placed, newFile: {} as Placed }
   const unplaced = comments.filter((comment) => {
-    const { side, lineNumber } = comment
-    const isOld = side === 'old'
+    const { line, lineNumberNow: lineNumber = line.lineNumber } = comment
+    const isOld = line.side === 'old'
+    const places = placed[isOld ? 'oldFile' : 'newFile']
     const shown = diffFile.getUnifiedLineByLineNumber(lineNumber, isOld ? SplitSide.old : SplitSide.new)
-    if (!shown || shown.isHidden) return true
-    placed[isOld ? 'oldFile' : 'newFile'][lineNumber] = { data: comment }
+    if (!shown || shown.isHidden || places[lineNumber]) return true
+    places[lineNumber] = { data: comment }
     return false
   })
   return { placed, unplaced }

@@ -13,6 +13,10 @@ import { type CommentedLine, keepTypedComment, readTypedComment } from './useTyp
 
 export type DiffCommentBoxProps = {
   line: CommentedLine
+  /** Where the file has changed since the comment was begun. */
+  lineNumberNow?: number
+  /** It stands where the line was, or above the diff: only its text tells what it is about. */
+  isLineGone?: boolean
   storeKey: string
   projectId: string
   worktreePath: string | undefined
@@ -22,7 +26,8 @@ export type DiffCommentBoxProps = {
 
 /** A finished comment becomes a part of the next prompt. */
 export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBoxProps) {
-  const { line, storeKey, projectId, worktreePath, onEditingChange } = props
+  const { line, lineNumberNow: lineNumber = line.lineNumber, isLineGone } = props
+  const { storeKey, projectId, worktreePath, onEditingChange } = props
   const keep = (text: string) => keepTypedComment(storeKey, line, text)
   function close(): void {
     keep('')
@@ -31,14 +36,17 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBox
   function submit(body: string): void {
     const origin = usePanelStore.getState().gitReviewContext?.originComposerId
     const composer = resolveDiffCommentTarget(useAppStore.getState(), projectId, worktreePath, origin)
-    useComposerInputInboxStore.getState().enqueue(composer, [{ kind: 'diff_comment', ...line, body }])
+    useComposerInputInboxStore
+      .getState()
+      .enqueue(composer, [{ kind: 'diff_comment', ...line, lineNumber, body }])
     tellWhereUnseen(composer)
     close()
   }
 
   return (
     <LineCommentForm
-      label={t('Comment on line {line}', { line: line.lineNumber })}
+      label={t('Comment on line {line}', { line: lineNumber })}
+      quote={isLineGone ? line.lineText : undefined}
       placeholder={t('What should the agent know about this line?')}
       submitLabel={t('Add to prompt')}
       onSubmit={submit}

@@ -42,7 +42,7 @@ export type DiffLinesViewProps<Comments = never> = {
 /** Enough to find the line by. Those of built files may be endless. */
 const MAX_LINE_TEXT = 300
 
-function readLineText(
+export function readLineText(
   diffFile: DiffFile,
   { lineNumber, side }: Pick<NewCommentPlace, 'lineNumber' | 'side'>,
 ): string | undefined {

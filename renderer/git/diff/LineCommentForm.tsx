@@ -6,6 +6,8 @@ import { t } from '../../frame/text/t.ts'
 
 type Props = {
   label: string
+  /** The line, where the form doesn't stand under it. */
+  quote?: string | undefined
   placeholder?: string
   initial?: string
   /** What was typed before the form was taken away, and how it is told of what is typed now. */
@@ -22,6 +24,7 @@ type Props = {
 /** Under a line of a diff. Escape must not close the whole review around what is typed here. */
 export function LineCommentForm({
   label,
+  quote,
   placeholder,
   initial = '',
   typed,
@@ -72,6 +75,11 @@ export function LineCommentForm({
       data-keep-clear-of-toasts
       className="quorvane-diff-comment flex flex-col gap-2 border-y border-border bg-content p-2 font-sans text-sm"
     >
+      {quote && (
+        <p className="truncate font-mono text-xs text-muted" title={quote}>
+          {quote}
+        </p>
+      )}
       <TextArea
         autoFocus={takesFocus}
         fullWidth

@@ -1,29 +1,30 @@
 import * as z from 'zod'
 import { create } from 'zustand'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
-import { dropKey, setKey, setOrDrop } from '../../state/app/recordKeys.ts'
+import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
 /** Where a comment for the agent is being written. */
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
 
-const TextsSchema = z.record(z.string(), z.string())
-const KeptSchema = z.object({ comments: TextsSchema, lineTexts: TextsSchema.default({}) })
+const KeptSchema = z.object({ comments: z.record(z.string(), z.string()) })
 
-/** Not by whether the file is staged: a comment goes along when it is. */
-const keyOf = (storeKey: string, { path, side, lineNumber }: CommentedLine) =>
-  JSON.stringify([storeKey, path, side, lineNumber])
+/**
+ * Not by whether the file is staged: a comment goes along when it is. By the line's text, too, since another line may
+ * have its number by now.
+ */
+const keyOf = (storeKey: string, { path, side, lineNumber, lineText }: CommentedLine) =>
+  JSON.stringify([storeKey, path, side, lineNumber, ...(lineText ? [lineText] : [])])
 
 /** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
-const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {}, lineTexts: {} }))
+const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {} }))
 keepTyped(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
 
 /** `storeKey`: of the checkout under review. */
 export function keepTypedComment(storeKey: string, line: CommentedLine, text: string): void {
   const key = keyOf(storeKey, line)
-  useTypedCommentStore.setState(({ comments, lineTexts }) => ({
+  useTypedCommentStore.setState(({ comments }) => ({
     comments: text.trim() ? setKey(comments, key, text) : dropKey(comments, key),
-    lineTexts: setOrDrop(lineTexts, key, text.trim() ? line.lineText : undefined),
   }))
 }
 
@@ -34,17 +35,15 @@ export function listTypedComments(
   storeKey: string,
   file: Pick<CommentedLine, 'path' | 'staged'>,
 ): CommentedLine[] {
-  const { comments, lineTexts } = useTypedCommentStore.getState()
-  return Object.keys(comments).flatMap((key) => {
-    const [checkout, path, side, lineNumber] = JSON.parse(key) as [
+  return Object.keys(useTypedCommentStore.getState().comments).flatMap((key) => {
+    const [checkout, path, side, lineNumber, lineText] = JSON.parse(key) as [
       string,
       string,
       CommentedLine['side'],
       number,
+      string?,
     ]
     const { staged } = file
-    return checkout === storeKey && path === file.path
-      ? { path, staged, side, lineNumber, lineText: lineTexts[key] }
-      : []
+    return checkout === storeKey && path === file.path ? { path, staged, side, lineNumber, lineText } : []
   })
 }
