@@ -40,6 +40,8 @@ journey(
     await press(button(app, 'Discard'))
     await fileRow(app, 'Changes', 'src/discounts.ts.old').waitFor({ state: 'detached' })
     await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
+    // Its new place moves the next one from under the pointer.
+    await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()
     await actOnFile(app, 'Staged', 'src/products.ts', 'Unstage')
     await expect.poll(() => bakery.git('diff', '--cached', '--name-only')).toBe('src/discounts.ts\n')
 
