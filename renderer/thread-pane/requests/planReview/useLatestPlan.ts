@@ -1,5 +1,6 @@
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHostByKey } from '../../../remote/clients/callHostByKey.ts'
+import { isTransientHostError } from '../../../runtime/client/errors.ts'
 import { isAbsoluteEditorPath } from '../../../state/files/editorPaths.ts'
 import { locateThread } from '../../../threads/actions/input/locateThread.ts'
 
@@ -11,7 +12,7 @@ export function useLatestPlan(threadId: string, plan: string, planFilePath = '')
     isAbsoluteEditorPath(planFilePath) && [threadId, planFilePath],
     () => readText(threadId, planFilePath),
     // A device that may not read files is told so once.
-    { pollMs: (_text, error) => (error === undefined ? LOOK_MS : undefined) },
+    { pollMs: (_text, error) => (error === undefined || isTransientHostError(error) ? LOOK_MS : undefined) },
   )
   return value ?? plan
 }
