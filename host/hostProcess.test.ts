@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { spawn as spawnInTerminal } from '@lydell/node-pty'
 import { expect, it, onTestFinished } from 'vitest'
+import { clearFolder } from './testing/clearFolder.ts'
 
 const argsFor = (program: string) => [
   '--import',
@@ -14,7 +15,7 @@ const argsFor = (program: string) => [
 ]
 const fileNamed = (name: string) => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-process-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => clearFolder(folder))
   return join(folder, name)
 }
 const run = (program: string) =>

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
+import { clearFolder } from '../../host/testing/clearFolder.ts'
 
 /** The folders of one world. Nothing that a test does reaches the real user's home. */
 export type Place = {
@@ -46,7 +47,7 @@ export function emptyPlace(): Place {
 
 export function removePlace({ folder }: Pick<Place, 'folder'>): void {
   inUse.delete(folder)
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  clearFolder(folder)
 }
 
 export function checkoutAt({ env }: Place, path: string): Checkout {

@@ -1,11 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentProcess } from './agentProcess.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-agent-'))
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }))
+afterAll(() => clearFolder(folder))
 
 function start(program: string, signal?: AbortSignal) {
   const definition = { kind: 'x', label: 'Test agent', command: process.execPath, args: ['-e', program] }

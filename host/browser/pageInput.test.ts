@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -9,6 +9,7 @@ import type { PageQuestion } from '../../renderer/contracts/wire/frames.ts'
 import { openLivePage } from './livePage.ts'
 import { startPageBrowser } from './pageBrowser.ts'
 import { sendPageInput } from './pageInput.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 
 const PAGE = `<title>Bakery</title><body style="margin: 0; font: 20px monospace"><p style="margin: 0; height: 50px">Rye bread</p>
   <div draggable="true" style="height: 50px" ondragstart="event.dataTransfer.setData('text', 'loaf')">Loaf</div>
@@ -24,7 +25,7 @@ async function openPage(
   const browser = await startPageBrowser(folder, { onPopup: ignore, onPageClosed: ignore, onEnded: ignore })
   onTestFinished(async () => {
     await browser.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    clearFolder(folder)
   })
   const shown = { title: '' }
   const page = openLivePage(await browser.newPage(), {

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
@@ -7,6 +7,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { engineFolder } from './engineFolder.ts'
 import { enginePlaces, findEngine } from './findEngine.ts'
 import { engineFlags, freeProfile, launchEngine } from './launchEngine.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 
 it.each([
   ['linux', { PATH: ':.:bin:/usr/bin' }, '/usr/bin/chromium', /^\/(?:usr|snap)\/bin\//],
@@ -60,12 +61,12 @@ it.skipIf(process.platform === 'win32').each([
   symlinkSync(owner, join(profileDir, 'SingletonLock'))
   freeProfile(profileDir)
   expect(readdirSync(profileDir)).toEqual(left)
-  rmSync(profileDir, { recursive: true, maxRetries: 5 })
+  clearFolder(profileDir)
 })
 
 it('says so when the browser is no program', async () => {
   const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
-  onTestFinished(() => rmSync(profileDir, { recursive: true, maxRetries: 5 }))
+  onTestFinished(() => clearFolder(profileDir))
   const launched = launchEngine({ program: '/no/such/browser', profileDir })
   await expect(launched).rejects.toThrow('/no/such/browser could not be started')
 })
@@ -86,7 +87,7 @@ it.skipIf(!findEngine())('connects to no site that a page only hints at', async 
   onTestFinished(async () => {
     await engine.close()
     for (const server of [hinted, shown]) server.close()
-    rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
+    clearFolder(profileDir)
   })
   await engine.send('Target.createTarget', { url: `http://127.0.0.1:${portOf(shown)}/` })
   await expect.poll(() => later.mock.calls).toHaveLength(1)
@@ -100,7 +101,7 @@ it.skipIf(!findEngine())('has what a page stores on the disk before a kill could
   onTestFinished(async () => {
     await engine.close()
     server.close()
-    rmSync(profileDir, { recursive: true, force: true, maxRetries: 5 })
+    clearFolder(profileDir)
   })
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', { url })

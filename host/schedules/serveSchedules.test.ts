@@ -15,6 +15,7 @@ import type { ProfileCoreStats } from '../../renderer/contracts/records/usage/pr
 
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { openStore } from '../store/openStore.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 import { addProject, startConversation } from '../testing/startConversation.ts'
@@ -40,7 +41,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await host.stop()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  clearFolder(folder)
 })
 
 const taskOf = (fields: Partial<ScheduleTask>): ScheduleTask => ({

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { clearFolder } from '../testing/clearFolder.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { createTestClient, type TestSocket } from '../testing/testClient.ts'
 
@@ -14,7 +15,7 @@ beforeAll(async () => {
   host = await startTestHost()
   socket = await host.client.connect()
 })
-afterAll(() => host.stop().finally(() => rmSync(testFolder, { recursive: true, force: true, maxRetries: 5 })))
+afterAll(() => host.stop().finally(() => clearFolder(testFolder)))
 
 const start = (shellId: string, path = tmpdir()) =>
   host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path } })

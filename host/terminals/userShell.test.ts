@@ -1,10 +1,11 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { writeShellIntegration } from './shellIntegration.ts'
 import { Terminal } from './terminal.ts'
 import { userShell } from './userShell.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'quorvane-shell-'))
 const integration = writeShellIntegration(join(home, 'start files'))
@@ -12,7 +13,7 @@ const opened: Terminal[] = []
 afterAll(() => {
   for (const terminal of opened) terminal.close()
   vi.unstubAllEnvs()
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  clearFolder(home)
 })
 
 function open() {

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -8,6 +8,7 @@ import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import type { WindowNotice } from '../hostSignals.ts'
 import type { KeyStore } from '../secrets/keyStore.ts'
 import { startHost } from '../startHost.ts'
+import { clearFolder } from './clearFolder.ts'
 import { endsWithTests } from './leftovers.ts'
 import { createTestClient, type TestClient } from './testClient.ts'
 
@@ -59,7 +60,7 @@ export async function startTestHost(
     // A start that failed has said so to its caller, and left nothing to close.
     const started = await starting.catch(() => undefined)
     await started?.close()
-    if (!options.dataDir) await rm(dataDir, { recursive: true, force: true })
+    if (!options.dataDir) clearFolder(dataDir)
   })
   let host = await starting
   const pairingToken = () =>

@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import { testRepository } from '../git/testRepository.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 import { config, driveThread } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
@@ -212,7 +213,7 @@ read -r line
   } finally {
     vi.unstubAllEnvs()
     await host.stop()
-    rmSync(bin, { recursive: true, maxRetries: 5 })
+    clearFolder(bin)
   }
 })
 

@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
+import { clearFolder } from '../../testing/clearFolder.ts'
 import { RUN_PRACTICE_AGENT } from '../../testing/startPackageRegistry.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
 
@@ -36,7 +37,7 @@ esac`,
 afterAll(async () => {
   await host.stop()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, maxRetries: 5 })
+  clearFolder(folder)
 })
 
 it("lists OpenCode's sign-ins without their keys, and ends one", async () => {

@@ -6,6 +6,7 @@ import { vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
 import { listListeningPorts } from '../../ports/listeningPorts.ts'
 import { openStore } from '../../store/openStore.ts'
+import { clearFolder } from '../../testing/clearFolder.ts'
 import { addProject } from '../../testing/startConversation.ts'
 import { startHostProcess } from '../../testing/startHostProcess.ts'
 import { createTestClient } from '../../testing/testClient.ts'
@@ -82,7 +83,7 @@ export async function startRealAgent(agent: RealAgent) {
     async stop() {
       await host.kill()
       model.close()
-      await rm(root, { recursive: true, force: true, maxRetries: 5 })
+      clearFolder(root)
     },
   }
 }

@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import {
@@ -8,6 +7,7 @@ import {
 } from '../../../renderer/contracts/procedures/catalogue.ts'
 import type { RoutedProcedureName } from '../../../renderer/contracts/procedures/routes.ts'
 import { testFolder, testRepository } from '../../git/testRepository.ts'
+import { clearFolder } from '../clearFolder.ts'
 import { startTestHost } from '../startTestHost.ts'
 import { startForge } from './startForge.ts'
 
@@ -24,7 +24,7 @@ export async function startHostWithForge(files: Record<string, string> = { 'a.tx
   onTestFinished(async () => {
     await host.stop()
     await forge.close()
-    for (const { path } of [place, project]) rmSync(path, { recursive: true })
+    for (const { path } of [place, project]) clearFolder(path)
   })
 
   return {
