@@ -10,6 +10,11 @@ const BUSY_MS = 500
 const BUSY_CHECKS = 20
 const REMEMBERED = 50
 
+let isUntouched = false
+
+/** Whether the user has pressed nothing since the page was loaded. */
+export const isPageUntouched = (): boolean => isUntouched
+
 /**
  * What has the focus may go with it: a panel that a key closes, a form that was sent, a row that was deleted. What is typed
  * next would go nowhere. So the focus goes back to where it was before, or else to the open composer. Answers the function
@@ -20,6 +25,7 @@ export function returnLostFocus(): () => void {
   let trail: HTMLElement[] = []
   let isByFinger = false
   let timer: ReturnType<typeof setTimeout> | undefined
+  isUntouched = true
 
   function follow({ target }: FocusEvent) {
     if (!(target instanceof HTMLElement) || isKeyboardPrimer(target)) return
@@ -44,8 +50,12 @@ export function returnLostFocus(): () => void {
     clearTimeout(timer)
     timer = setTimeout(returnFocus, SETTLING_MS)
   }
-  const notePointer = ({ pointerType }: PointerEvent) => (isByFinger = pointerType === 'touch')
-  const noteKey = () => (isByFinger = isKeyboardOnGlass())
+  const notePress = (byFinger: boolean) => {
+    isByFinger = byFinger
+    isUntouched = false
+  }
+  const notePointer = ({ pointerType }: PointerEvent) => notePress(pointerType === 'touch')
+  const noteKey = () => notePress(isKeyboardOnGlass())
 
   document.addEventListener('focusin', follow)
   document.addEventListener('focusout', waitForOthers)

@@ -6,6 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { SplitDivider } from '../../shell/chrome/SplitDivider.tsx'
+import { isPageUntouched } from '../../shell/effects/returnLostFocus.ts'
 import { useSplitPercent } from '../../shell/chrome/useSplitPercent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
@@ -77,9 +78,7 @@ let answeredFocusRequest = 0
 
 /** After a reload, the thread that was open comes back ready to be written to, and may need longer than its terminal. */
 const isLeftToComposer = () =>
-  !(navigator.userActivation?.hasBeenActive ?? true) &&
-  !isCompactLayout() &&
-  selectFocusedPaneId(useAppStore.getState()) !== null
+  isPageUntouched() && !isCompactLayout() && selectFocusedPaneId(useAppStore.getState()) !== null
 
 type LayerProps = { stack: TerminalPaneStackProps; tab: PanelTab; shellId: string; isShown: boolean }
 
