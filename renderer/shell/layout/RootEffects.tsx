@@ -12,7 +12,7 @@ import { useProjectAgentPrewarm } from '../effects/useProjectAgentPrewarm.ts'
 import { useRootThreadEffects } from '../effects/useRootThreadEffects.ts'
 import { useVisibleProjectPanelCleanup } from '../effects/useVisibleProjectPanelCleanup.ts'
 import { useKeybindingDispatcher } from '../keys/useKeybindingDispatcher.ts'
-import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
+import { focusReturningComposer } from '../overlays/focusOpenComposer.ts'
 import { useMobilePageHistory } from '../phone/pageHistory.ts'
 import { useRoomAboveKeyboard } from '../phone/useRoomAboveKeyboard.ts'
 import { useStartupAgentStatuses } from './useStartupAgentStatuses.ts'
@@ -33,10 +33,7 @@ export function RootEffects({ storeHydrated, runtimeSnapshotsReady }: Readiness)
     if (!isReady || !useLeftRun.getState().run) return
     ignoreFailure(import('../../agents/runs/startTerminalRun.ts').then((runs) => runs.resumeTerminalRun()))
   }, [isReady])
-  useEffect(() => {
-    // The thread that was open comes back ready to be written to, as if it had been chosen.
-    if (isReady && document.activeElement === document.body) focusOpenComposer()
-  }, [isReady])
+  useEffect(() => (isReady ? focusReturningComposer() : undefined), [isReady])
   useKeybindingDispatcher()
   useRightPanelThreadLock()
   useReviewThreadLock()
