@@ -359,6 +359,13 @@ it("pushes a worktree's branch to no other one that it pulls from", async () => 
   ])
 })
 
+it('has nothing left to push after a sync, also before the status is read again', async () => {
+  patchTargetStatus(review, { ahead: 3 })
+  hostRefuses('getGitStatus')
+  await runSyncAction(review, 'sync')
+  expect(getTargetStatus(review)).toMatchObject({ ahead: 0, behind: 0 })
+})
+
 it('hands the changes that were set aside back with the commit of their merge', async () => {
   patchTargetStatus(review, { mergeInProgress: true })
   patchPanel(review, { pullStashCommit: 'abc' })

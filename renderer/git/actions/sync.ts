@@ -51,7 +51,11 @@ export function runSyncAction(
             : runGitSyncCommand({ command, projectLocation, preserveLocalChanges }),
       )
       track({ action: command })
-      if (isSync) notePush(target)
+      if (isSync) {
+        // On the way, the commits that the pull had merged were seen waiting for a push.
+        patchTargetStatus(target, { ahead: 0, behind: 0 })
+        notePush(target)
+      }
     } catch (error) {
       const pull = preserveLocalChanges ? undefined : WITH_STASH[command]
       showGitError(error, {
