@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { useAppStore } from '../../state/app/store.ts'
 import { primeKeyboard } from '../phone/keyboardFocusShared.ts'
 import { returnLostFocus } from './returnLostFocus.ts'
 
@@ -47,6 +48,30 @@ it.each([
   await expect.element(message).toHaveFocus()
   await userEvent.keyboard('next')
   await expect.element(message).toHaveValue('next')
+})
+
+it('goes on in the message of the thread that was opened in place of another, and not on a row of the list', async () => {
+  onTestFinished(returnLostFocus())
+  const before = useAppStore.getState()
+  onTestFinished(() => void useAppStore.setState(before))
+  function show(id: string) {
+    useAppStore.getState().openThread(id)
+    return (
+      <>
+        <button type="button">Row</button>
+        <div key={id} data-compose-dock={id}>
+          <div data-quorvane-composer="" data-composer-input-anchor="">
+            <input aria-label={id} />
+          </div>
+        </div>
+      </>
+    )
+  }
+  const screen = await render(show('old'))
+  await page.getByRole('button', { name: 'Row' }).click()
+  await page.getByRole('textbox', { name: 'old' }).click()
+  await screen.rerender(show('found'))
+  await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
 })
 
 it('leaves alone who presses beside a field', async () => {

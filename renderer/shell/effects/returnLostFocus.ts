@@ -1,5 +1,6 @@
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret, focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
@@ -40,6 +41,9 @@ export function returnLostFocus(): () => void {
       if (!last.matches(':disabled')) return // The user has pressed beside it.
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
+    // A search has opened another thread in place of this one: Enter on the row that was pressed last would leave it again.
+    const openId = last.closest('[data-composer-input-anchor]') && selectFocusedPaneId(useAppStore.getState())
+    if (openId && focusComposerInSight(openId)) return
     for (const element of trail.toReversed()) {
       focusAtCaret(element)
       if (!isOnPage()) return
