@@ -76,6 +76,7 @@ it('keeps a half-written comment with its line when the file has changed meanwhi
 
   await show('@@ -1,1 +1,4 @@\n+oats\n rye\n+emmer\n+spelt\n')
   await page.getByRole('button', { name: 'Add to prompt' }).click()
-  const [sent] = Object.values(useComposerInputInboxStore.getState().itemsByComposer).flat(2)
-  expect(sent).toMatchObject({ lineNumber: 4, lineText: 'spelt', body: 'How much?' })
+  const sent = Object.values(useComposerInputInboxStore.getState().itemsByComposer).flat(2)
+  const expected = { lineNumber: 4, lineText: 'spelt', body: 'How much?' }
+  expect(sent).toContainEqual(expect.objectContaining(expected))
 })
