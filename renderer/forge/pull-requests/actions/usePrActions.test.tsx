@@ -11,12 +11,8 @@ vi.mock('../../../runtime/bridge.ts', async (load) => ({
     name === 'getGitStatus' ? { branch: 'fix', tracking: '', headSha: 'b', ahead: 0 } : undefined,
 }))
 
-it('tells the threads of a worktree what was done from the list of all pull requests', async () => {
-  const pr = { number: 7, state: 'open', url: 'https://forge.example/shop/7' } as PrSummary
-  const prKey = listedPrKey('shop', 'fix', 7)
-  const other = { ...pr, number: 8, url: 'https://forge.example/shop/8' }
-  useGitStatusStore.setState({ prData: { [prKey]: pr, '/trees/fix': pr, '/trees/other': other } })
-  const { result, act } = await renderHook(() =>
+const renderActions = (prKey: string) =>
+  renderHook(() =>
     usePrActions({
       projectLocation: { kind: 'posix', path: '/shop' },
       checkoutKey: 'shop',
@@ -25,6 +21,13 @@ it('tells the threads of a worktree what was done from the list of all pull requ
       onRefresh: () => undefined,
     }),
   )
+
+it('tells the threads of a worktree what was done from the list of all pull requests', async () => {
+  const pr = { number: 7, state: 'open', url: 'https://forge.example/shop/7' } as PrSummary
+  const prKey = listedPrKey('shop', 'fix', 7)
+  const other = { ...pr, number: 8, url: 'https://forge.example/shop/8' }
+  useGitStatusStore.setState({ prData: { [prKey]: pr, '/trees/fix': pr, '/trees/other': other } })
+  const { result, act } = await renderActions(prKey)
   await act(() => result.current.handleClosePr())
   const { prData } = useGitStatusStore.getState()
   expect(prData).toMatchObject({ '/trees/fix': { state: 'closed' }, '/trees/other': { state: 'open' } })
@@ -38,14 +41,6 @@ it.each([
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails
   useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })
-  const { result } = await renderHook(() =>
-    usePrActions({
-      projectLocation: { kind: 'posix', path: '/shop' },
-      checkoutKey: 'shop',
-      prKey,
-      projectId: 'shop',
-      onRefresh: () => undefined,
-    }),
-  )
+  const { result } = await renderActions(prKey)
   expect(await result.current.findLeftOut()).toBe(leftOut)
 })
