@@ -50,20 +50,30 @@ it.each([
   await expect.element(message).toHaveValue('next')
 })
 
-it('goes on in the message of the thread that was opened in place of another, and not on a row of the list', async () => {
-  onTestFinished(returnLostFocus())
+function Composer({ id, ...input }: React.ComponentProps<'input'> & { id: string }) {
+  return (
+    <div data-compose-dock={id}>
+      <div data-quorvane-composer="" data-composer-input-anchor="">
+        <input aria-label={id} {...input} />
+      </div>
+    </div>
+  )
+}
+
+function openThread(id: string) {
   const before = useAppStore.getState()
   onTestFinished(() => void useAppStore.setState(before))
+  before.openThread(id)
+}
+
+it('goes on in the message of the thread that was opened in place of another, and not on a row of the list', async () => {
+  onTestFinished(returnLostFocus())
   function show(id: string) {
-    useAppStore.getState().openThread(id)
+    openThread(id)
     return (
       <>
         <button type="button">Row</button>
-        <div key={id} data-compose-dock={id}>
-          <div data-quorvane-composer="" data-composer-input-anchor="">
-            <input aria-label={id} />
-          </div>
-        </div>
+        <Composer key={id} id={id} />
       </>
     )
   }
@@ -72,6 +82,28 @@ it('goes on in the message of the thread that was opened in place of another, an
   await page.getByRole('textbox', { name: 'old' }).click()
   await screen.rerender(show('found'))
   await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
+})
+
+it('goes back to the terminal from a side chat that closes, and not to the thread beside it', async () => {
+  onTestFinished(returnLostFocus())
+  openThread('thread')
+  await render(
+    <>
+      <Composer id="thread" />
+      <input aria-label="Terminal" />
+      <Window
+        leaves={(close) => (
+          <div data-side-chat-surface="panel">
+            <Composer id="side chat" onKeyDown={({ key }) => key === 'Enter' && close()} />
+          </div>
+        )}
+      />
+    </>,
+  )
+  await page.getByRole('textbox', { name: 'Terminal' }).click()
+  await page.getByRole('textbox', { name: 'side chat' }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('textbox', { name: 'Terminal' })).toHaveFocus()
 })
 
 it('leaves alone who presses beside a field', async () => {

@@ -10,6 +10,8 @@ const SETTLING_MS = 150
 const BUSY_MS = 500
 const BUSY_CHECKS = 20
 const REMEMBERED = 50
+/** Side chats come and go beside the open thread. */
+const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface] *)'
 
 let isUntouched = false
 
@@ -42,7 +44,7 @@ export function returnLostFocus(): () => void {
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
     // A search has opened another thread in place of this one: Enter on the row that was pressed last would leave it again.
-    const openId = last.closest('[data-composer-input-anchor]') && selectFocusedPaneId(useAppStore.getState())
+    const openId = last.closest(THREAD_MESSAGE) && selectFocusedPaneId(useAppStore.getState())
     if (openId && focusComposerInSight(openId)) return
     for (const element of trail.toReversed()) {
       focusAtCaret(element)
