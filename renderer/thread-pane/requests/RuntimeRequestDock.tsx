@@ -10,7 +10,6 @@ import { toast } from '../../frame/toast/toast.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
 import { useThreadRight } from '../../projects/machines/useHostRight.ts'
 import { isAnswerTooLate } from '../../runtime/client/errors.ts'
-import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { useAgentOfKind } from '../../timeline/rows/useAgentOfKind.ts'
@@ -39,7 +38,7 @@ import {
   toolSubject,
 } from './requestReaders.ts'
 import type { RequestFormProps, RequestOption, RequestOutcome } from './types.ts'
-import { settleRequestDraft } from './unsentAnswers.ts'
+import { settleOnceClosed, settleRequestDraft } from './unsentAnswers.ts'
 
 export type RuntimeRequestDockProps = PlanApprovalActions & {
   threadId: string
@@ -67,13 +66,7 @@ export function RuntimeRequestDock({
 
   const { requestId } = request
   const isPlan = read.kind === 'plan'
-  useEffect(() => {
-    // The dock also goes when another thread is shown.
-    return () => {
-      const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
-      if (!open.some((each) => each.requestId === requestId)) settleRequestDraft(threadId, requestId, isPlan)
-    }
-  }, [threadId, requestId, isPlan])
+  useEffect(() => () => settleOnceClosed(threadId, requestId, isPlan), [threadId, requestId, isPlan])
 
   /** Whether the host took the answer. */
   async function resolve(response: unknown, outcome: RequestOutcome): Promise<boolean> {

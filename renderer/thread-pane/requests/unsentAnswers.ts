@@ -5,6 +5,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { dropRequestDraft, readTypedAnswer, takeUnsentAnswers } from './formKit/useRequestDraft.ts'
 import { whetherAnswerIsTaken } from './requestOutcome.ts'
@@ -41,6 +42,26 @@ function hasAnswer(threadId: string, requestId: string): boolean {
 
 const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
   selected.length > 0 || Boolean(customAnswer)
+
+const awaited = new Set<string>()
+
+/** For a dock that goes: with its request, or because another thread is shown while somebody else may answer. */
+export function settleOnceClosed(threadId: string, requestId: string, isPlan: boolean): void {
+  const key = `${threadId} ${requestId}`
+  const isRequest = (request: RuntimeRequest) => request.requestId === requestId
+  const isOpen = useAppStore.getState().runtimeRequestsByThread[threadId]?.some(isRequest)
+  if (!isOpen) return settleRequestDraft(threadId, requestId, isPlan)
+  if (awaited.has(key)) return
+  awaited.add(key)
+  const stop = useAppStore.subscribe(({ runtimeRequestsByThread }) => {
+    const open = runtimeRequestsByThread[threadId]
+    // A thread's requests may leave memory, to be read again, without any having been answered.
+    if (open ? open.some(isRequest) : getThread(threadId)) return
+    stop()
+    awaited.delete(key)
+    settleRequestDraft(threadId, requestId, isPlan)
+  })
+}
 
 /**
  * Once a request is gone. Answered elsewhere, it needs no second answer, but what was typed may still be worth saying. So
