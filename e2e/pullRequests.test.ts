@@ -67,6 +67,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await question.waitFor({ state: 'detached' })
       expect(created.state).toBe('OPEN')
       world.worktree.git('checkout', 'README.md')
+      world.worktree.git('clean', '--quiet', '--force', '-d')
       await merge()
       await expect.poll(() => created.state).toBe('MERGED')
       await page.getByRole('button', { name: /Sell gift cards.*team\/bakery/ }).waitFor({ state: 'detached' })

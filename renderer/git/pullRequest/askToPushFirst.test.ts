@@ -35,11 +35,19 @@ it.each([
   ['a changed file', { unstaged: [testChange('shop.ts')] }, 1],
   ['a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, 1],
   ['notes that lie beside the code', { unstaged: [testChange('notes.txt', { status: '?' })] }, 0],
-])('asks before a merge that leaves out work, and %s: %j', async (_what, changes, questions) => {
+  ["a worktree's new file", { unstaged: [testChange('till.ts', { status: '?' })] }, 1, true],
+  [
+    'a repository that was cloned into a worktree',
+    { unstaged: [testChange('lib', { status: '?', isRepository: true })] },
+    0,
+    true,
+  ],
+])('asks before a merge that leaves out %s: %j', async (_what, changes, questions, isWorktree = false) => {
   vi.clearAllMocks()
-  setTargetStatus(review, testStatus({ headSha: 'a', ...changes }))
+  const place = isWorktree ? { ...review, storeKey: '/w', isWorktree } : review
+  setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
   vi.mocked(askToConfirm).mockResolvedValueOnce(false)
-  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(questions === 0)
+  expect(await isReadyToMerge(place, { headSha: 'a' })).toBe(questions === 0)
   expect(askToConfirm).toHaveBeenCalledTimes(questions)
   expect(runSyncAction).not.toHaveBeenCalled()
 })

@@ -1,4 +1,9 @@
-import { type GitStatusEntry, isCommittable } from '../../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  type GitStatusEntry,
+  isCommittable,
+  isTakenWithAll,
+} from '../../contracts/records/git/gitStatus.ts'
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
@@ -17,9 +22,18 @@ export function hasMoreThan(
   return !isSameHead && (ahead > 0 || isUnknown)
 }
 
-/** Whether a merge on the forge would leave out changes here. New files may have lain there for long, and belong to nothing. */
-export const hasEdits = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
-  staged.length > 0 || unstaged.some((change) => change.status !== '?' && isCommittable(change))
+/**
+ * Whether a merge on the forge would leave out changes here. New files may have lain in a project's folder for long, and
+ * belong to nothing. A worktree begins without any: there, they are work.
+ */
+export function hasEdits(
+  { staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>,
+  { isWorktree }: { isWorktree: boolean },
+): boolean {
+  const isEdit = (change: GitFileChange) =>
+    isWorktree ? isTakenWithAll(change) : change.status !== '?' && isCommittable(change)
+  return staged.length > 0 || unstaged.some(isEdit)
+}
 
 /** Agents often leave the commit to the user. */
 export const askToLeaveEditsOut = (): Promise<boolean> =>
@@ -39,7 +53,7 @@ export async function isReadyToMerge(
 ): Promise<boolean> {
   const status = getTargetStatus(review)
   if (!status) return true
-  if (!hasMoreThan(pullRequest, status)) return !hasEdits(status) || askToLeaveEditsOut()
+  if (!hasMoreThan(pullRequest, status)) return !hasEdits(status, review) || askToLeaveEditsOut()
   const isPushWanted = await askToConfirm({
     title: t('Push first?'),
     body: t("This branch has commits that weren't pushed. The merge would leave them out."),

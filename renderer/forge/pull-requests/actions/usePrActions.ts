@@ -218,7 +218,7 @@ export function usePrActions(options: Options) {
     const checkout = pr && (await readCheckout(pr).catch(() => undefined))
     if (!checkout) return undefined
     if (hasMoreThan(pr, checkout)) return 'commits'
-    return hasEdits(checkout) ? 'edits' : undefined
+    return hasEdits(checkout, { isWorktree: checkoutKey !== projectId }) ? 'edits' : undefined
   }
 
   async function pullUpdated(pr: PrSummary, rebase: boolean): Promise<void> {
