@@ -39,11 +39,13 @@ function ScriptDialog({
   const accept = () => onAnswer(isPrompt ? { isAccepted: true, text } : { isAccepted: true })
   const refuse = () => onAnswer({ isAccepted: question.kind === 'alert' })
   const isLeaving = question.kind === 'leave'
+  const { site } = question
+  const speaker = site ? t('{site} says', { site }) : t('This page says')
   return (
     <Modal
       isOpen
       onOpenChange={(isOpen) => !isOpen && refuse()}
-      title={isLeaving ? t('Leave this page?') : t('This page says')}
+      title={<span className="wrap-anywhere">{isLeaving ? t('Leave this page?') : speaker}</span>}
       footer={
         <>
           {question.kind !== 'alert' && (

@@ -6,7 +6,7 @@ import { PageQuestionDialog } from './PageQuestionDialog.tsx'
 
 it.each<[PageQuestion, object]>([
   [{ kind: 'alert', message: 'Baked' }, { isAccepted: true }],
-  [{ kind: 'confirm', message: 'Order?' }, { isAccepted: true }],
+  [{ kind: 'confirm', message: 'Order?', site: 'shop.example:8080' }, { isAccepted: true }],
   [
     { kind: 'prompt', message: 'Name?', suggestion: 'Ann' },
     { isAccepted: true, text: 'Annx' },
@@ -15,7 +15,8 @@ it.each<[PageQuestion, object]>([
 ])('answers by the keyboard alone: %o', async (question, answer) => {
   const onAnswer = vi.fn<(answer: object) => void>()
   const { getByRole } = await render(<PageQuestionDialog question={question} onAnswer={onAnswer} />)
-  await expect.element(getByRole('dialog')).toBeVisible()
+  const name = 'site' in question ? `${question.site} says` : undefined
+  await expect.element(getByRole('dialog', { name })).toBeVisible()
   if (question.kind === 'prompt') await userEvent.keyboard('{End}x')
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => onAnswer.mock.calls).toEqual([[answer]])

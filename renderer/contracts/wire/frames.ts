@@ -70,8 +70,8 @@ export type BrowserMirrorStatus = z.infer<typeof BrowserMirrorStatusSchema>
 /** What a page asks of whoever looks at it. It stands still until it has an answer. */
 export const PageQuestionSchema = lazy(() =>
   z.discriminatedUnion('kind', [
-    z.object({ kind: z.enum(['alert', 'confirm', 'leave']), message: text }),
-    z.object({ kind: z.literal('prompt'), message: text, suggestion: text }),
+    z.object({ kind: z.enum(['alert', 'confirm', 'leave']), message: text, site: text.optional() }),
+    z.object({ kind: z.literal('prompt'), message: text, suggestion: text, site: text.optional() }),
     z.object({ kind: z.literal('files'), isMultiple: flag }),
     /** The site wants a name and a password before it shows anything. */
     z.object({ kind: z.literal('sign-in'), message: text }),
