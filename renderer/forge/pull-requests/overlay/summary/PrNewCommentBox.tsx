@@ -1,5 +1,6 @@
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react'
+import type { PrComment } from '../../../../contracts/records/git/pullRequest.ts'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
@@ -11,6 +12,7 @@ import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { CommentComposerField } from '../../parts/CommentComposerField.tsx'
 import { useKeptDraft, useKeptSent } from '../../scope/useKeptDraft.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
+import { usePrDetails } from '../../scope/usePrSummary.ts'
 import { usePrScopeCurrent } from './usePrScopeCurrent.ts'
 import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
 
@@ -22,36 +24,51 @@ export function PrNewCommentBox() {
   const isCurrent = usePrScopeCurrent()
   const [draft, setDraft] = useKeptDraft(`${draftKey}:comment`)
   const [isPosting, setPosting] = useState(false)
+  /** Left over when the answer got lost, maybe with the page: sending it again may say it twice. */
   const [sent, setSent] = useKeptSent(`${draftKey}:sent-comment`)
-  /** A comment whose answer got lost, maybe with the page: sending it again may say it twice. */
-  const lost = isPosting ? undefined : sent
+  const [isLookedFor, setLookedFor] = useState(false)
+  const comments = usePrDetails(cacheKey)?.comments
 
-  const isDisabled = readOnly || isPosting || lost !== undefined
+  const isDisabled = readOnly || isPosting || (sent !== undefined && !isLookedFor)
   const body = draft.trim()
-  const idsNow = () => commentsOf(cacheKey).map(({ id }) => id)
 
-  const lookForLost = useEffectEvent(() => {
-    if (!lost) return
-    setSent(undefined)
-    const arrived = commentsOf(cacheKey).some(
-      (comment) => !lost.known.includes(comment.id) && comment.body.trim() === lost.body,
+  /** Whether what was sent is among these, and needn't be sent again. */
+  function settleSent(now: readonly PrComment[] = []): boolean {
+    const login = source?.account?.login
+    const hasArrived = now.some(
+      ({ id, author, body: said }) =>
+        !sent?.known.includes(id) &&
+        said.trim() === sent?.body &&
+        (login === undefined || author.login === login),
     )
-    if (!arrived) return
-    if (body === lost.body) setDraft('')
+    if (!hasArrived) return false
+    setSent(undefined)
+    if (body === sent?.body) setDraft('')
     toast.success(t('Comment posted'))
+    return true
+  }
+  const lookForSent = useEffectEvent(() => {
+    if (!sent || isPosting) return
+    settleSent(comments)
+    setLookedFor(true)
   })
   useEffect(() => {
     if (!contentReady || cached) return undefined
-    const timer = setTimeout(lookForLost)
+    const timer = setTimeout(lookForSent)
     return () => clearTimeout(timer)
-  }, [contentReady, cached])
+  }, [contentReady, cached, comments])
 
   async function post(): Promise<void> {
     if (isDisabled || !body || !isCurrent()) return
+    const api = pullRequestApi(source)
+    const on = { projectLocation: location, prNumber }
     setPosting(true)
-    setSent({ body, known: idsNow() })
     try {
-      const comment = await pullRequestApi(source).comment({ projectLocation: location, prNumber, body })
+      // The host may still have been at it when it was looked for.
+      if (sent?.body === body && settleSent((await api.details(on)).details.comments)) return reload()
+      setSent({ body, known: (comments ?? []).map(({ id }) => id) })
+      setLookedFor(false)
+      const comment = await api.comment({ ...on, body })
       setDraft('')
       setSent(undefined)
       if (!isCurrent()) return
@@ -104,5 +121,3 @@ export function PrNewCommentBox() {
     />
   )
 }
-
-const commentsOf = (cacheKey: string) => useGitStatusStore.getState().prDetails[cacheKey]?.comments ?? []
