@@ -1,14 +1,7 @@
-import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
-import { isCompactLayout } from '../../runtime/values/viewport.ts'
-import { useAppStore } from '../../state/app/store.ts'
-import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
-import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { selectIsThreadShown } from '../../state/selectors/panes.ts'
+import { addCommentToPrompt } from './addCommentToPrompt.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
-import { resolveDiffCommentTarget } from './resolveDiffCommentTarget.ts'
 import { type CommentedLine, keepTypedComment, readTypedComment } from './useTypedCommentStore.ts'
 
 export type DiffCommentBoxProps = {
@@ -34,12 +27,7 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBox
     props.onClose()
   }
   function submit(body: string): void {
-    const origin = usePanelStore.getState().gitReviewContext?.originComposerId
-    const composer = resolveDiffCommentTarget(useAppStore.getState(), projectId, worktreePath, origin)
-    useComposerInputInboxStore
-      .getState()
-      .enqueue(composer, [{ kind: 'diff_comment', ...line, lineNumber, body }])
-    tellWhereUnseen(composer)
+    addCommentToPrompt({ ...line, lineNumber, body }, projectId, worktreePath)
     close()
   }
 
@@ -57,19 +45,3 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBox
     />
   )
 })
-
-/** A phone has the composer on another page, a review in the full window covers it, and a panel may show another folder. */
-function tellWhereUnseen(composer: string): void {
-  const state = useAppStore.getState()
-  const { view, threads } = state
-  const isSeen =
-    view.kind === 'draft'
-      ? composer === `draft:${view.projectId}`
-      : selectIsThreadShown(state, composer) &&
-        !useThreadWindowsStore.getState().ownWindowThreadIds.has(composer)
-  if (isSeen && !isCompactLayout() && !usePanelStore.getState().gitOverlayOpen) return
-  const title = isSeen ? undefined : threads.find(({ id }) => id === composer)?.title
-  toast.success(
-    title ? t('Added to the message in “{thread}”', { thread: title }) : t('Added to the message'),
-  )
-}

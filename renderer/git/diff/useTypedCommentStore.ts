@@ -31,10 +31,14 @@ export function keepTypedComment(storeKey: string, line: CommentedLine, text: st
 export const readTypedComment = (storeKey: string, line: CommentedLine): string | undefined =>
   useTypedCommentStore.getState().comments[keyOf(storeKey, line)]
 
-export function listTypedComments(
+export const listTypedComments = (
   storeKey: string,
-  file: Pick<CommentedLine, 'path' | 'staged'>,
-): CommentedLine[] {
+  { path, staged }: Pick<CommentedLine, 'path' | 'staged'>,
+): CommentedLine[] =>
+  listCommentsIn(storeKey).flatMap((line) => (line.path === path ? { ...line, staged } : []))
+
+/** All of a checkout. */
+export function listCommentsIn(storeKey: string): CommentedLine[] {
   return Object.keys(useTypedCommentStore.getState().comments).flatMap((key) => {
     const [checkout, path, side, lineNumber, lineText] = JSON.parse(key) as [
       string,
@@ -43,7 +47,6 @@ export function listTypedComments(
       number,
       string?,
     ]
-    const { staged } = file
-    return checkout === storeKey && path === file.path ? { path, staged, side, lineNumber, lineText } : []
+    return checkout === storeKey ? { path, staged: false, side, lineNumber, lineText } : []
   })
 }

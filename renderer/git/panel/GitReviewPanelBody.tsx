@@ -16,6 +16,7 @@ import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
 import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { MergeIntoSourceButton } from '../commit/MergeIntoSourceButton.tsx'
+import { offerLostComments } from '../diff/offerLostComments.ts'
 import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
 import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
 import { useNewPullRequest } from '../pullRequest/newPullRequest.ts'
@@ -25,6 +26,9 @@ import { HeldProgramsNotice } from './HeldProgramsNotice.tsx'
 import { FolderGone, NoChanges, NotARepository } from './emptyStates.tsx'
 import { reviewFacts } from './reviewFacts.ts'
 import type { GitReviewProps, GitReviewState } from './useGitReview.ts'
+
+/** Agents set changes aside for a moment, and so does a rebase. */
+const SETTLED_MS = 2000
 
 type Props = GitReviewState & Pick<GitReviewProps, 'onMergeAndRemove'> & { list: ListMode }
 
@@ -54,6 +58,12 @@ export function GitReviewPanelBody({
     if (isAnswered) void followCommit(review)
   }, [review, isAnswered, headSha])
   useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
+
+  useEffect(() => {
+    if (!status) return undefined
+    const timer = setTimeout(() => offerLostComments(review, status), SETTLED_MS)
+    return () => clearTimeout(timer)
+  }, [review, status])
 
   const prKey = targetPrKey(review.project.id, review.worktreePath)
   const pullRequest = useGitStatusStore(({ prData }) => prData[prKey])
