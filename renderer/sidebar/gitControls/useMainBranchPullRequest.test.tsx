@@ -29,4 +29,8 @@ it('looks once the host is there when a reloaded window knows the branch before'
   expect(result.current).toBe(false)
   await act(() => setHostStatus('online'))
   await expect.poll(() => result.current).toBe(true)
+  await act(() => setHostStatus('connecting'))
+  await act(() => setHostStatus('online'))
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(fetchBranchPullRequest).toHaveBeenCalledOnce()
 })

@@ -23,16 +23,18 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`
+  const isKnown = confirmed === key
 
   useEffect(() => {
-    if (!projectId || !branch || isBlocked || isAway) return undefined
+    // The project's list brings what is new. A phone that comes back every minute must not ask for each project anew.
+    if (!projectId || !branch || isBlocked || isAway || isKnown) return undefined
     let isWanted = true
     const lookup = runKeyedAction(key, () => lookUp(projectId, branch))
     ignoreFailure(lookup.then(() => isWanted && setConfirmed(key))) // The badge does without.
     return () => void (isWanted = false)
-  }, [projectId, branch, isBlocked, isAway, connection, key])
+  }, [projectId, branch, isBlocked, isAway, connection, key, isKnown])
 
-  return confirmed === key
+  return isKnown
 }
 
 async function lookUp(projectId: string, branch: string): Promise<void> {
