@@ -1,5 +1,5 @@
 import { FolderGit2, GitBranch } from 'lucide-react'
-import { cloneElement, type ReactElement, Suspense, useState } from 'react'
+import { cloneElement, type ReactElement, Suspense, use, useState } from 'react'
 import { PickerTrigger } from '../../agents/controls/PickerTrigger.tsx'
 import {
   ResponsiveMenuSurface,
@@ -8,6 +8,7 @@ import {
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { createDeferredComponent } from '../../shell/deferred/createDeferredComponent.tsx'
 import { msg, t } from '../../frame/text/t.ts'
+import { ReturnFocusContext } from '../controls/focusPrompt.ts'
 import type { BranchPickerPanelProps } from './BranchPickerPanel.tsx'
 
 export type BranchSelection = {
@@ -59,7 +60,12 @@ export function BranchPicker(props: BranchPickerProps) {
   const [isMoving, setMoving] = useState(false)
   const { mobile } = useResponsiveMenuMode()
   const label = t('Branch')
+  const returnFocus = use(ReturnFocusContext)
   const open = () => setOpen(true)
+  function changeOpen(opens: boolean): void {
+    setOpen(opens)
+    if (!opens) returnFocus()
+  }
   const Icon = props.isWorktree && !worktreeMode ? FolderGit2 : GitBranch
   return (
     <>
@@ -70,7 +76,7 @@ export function BranchPicker(props: BranchPickerProps) {
       )}
       <ResponsiveMenuSurface
         isOpen={isOpen}
-        onOpenChange={setOpen}
+        onOpenChange={changeOpen}
         label={label}
         placement={props.popoverPlacement ?? 'top'}
         contentClassName="w-80"
@@ -100,7 +106,7 @@ export function BranchPicker(props: BranchPickerProps) {
           <DeferredPanel
             {...props}
             {...{ deletingBranch, setDeletingBranch, isMoving, setMoving }}
-            onClose={() => setOpen(false)}
+            onClose={() => changeOpen(false)}
           />
         </Suspense>
       </ResponsiveMenuSurface>

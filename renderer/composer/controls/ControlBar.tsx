@@ -7,6 +7,7 @@ import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 import type { ComposerControl } from '../types.ts'
 import { ComposerControlView } from './ComposerControlView.tsx'
 import { isPermissionControl } from './controlFacts.ts'
+import { ReturnFocusContext } from './focusPrompt.ts'
 import { useWrapLevel } from './useWrapLevel.ts'
 import { composerLayoutKey } from './wrapLevel.ts'
 
@@ -35,7 +36,11 @@ export function ControlBar({
 }: ControlBarProps) {
   const { toolbarRef, rowRef } = useWrapLevel(composerLayoutKey(controls, props.toolbarLayoutKey))
   const overflowing = compact && isCompactBrowserClient() ? controls.filter(isPermissionControl) : []
-  const draw = (slot: HostControls) => (typeof slot === 'function' ? slot(0) : slot)
+  const draw = (slot: HostControls) => (
+    <ReturnFocusContext value={onReturnFocus}>
+      {typeof slot === 'function' ? slot(0) : slot}
+    </ReturnFocusContext>
+  )
 
   return (
     <div ref={toolbarRef} data-compact={compact || undefined} className="quorvane-composer-toolbar">

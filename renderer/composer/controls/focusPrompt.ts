@@ -1,7 +1,14 @@
+import { createContext } from 'react'
 import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 
 const PROMPT_SELECTOR =
   '[data-composer-input-anchor] :is(textarea, [contenteditable="true"], input:not([type="hidden"]))'
+
+/**
+ * For whatever stands in a composer's bar: gives the focus back to its prompt. With a control that was pressed, the text
+ * typed next would be lost, and its first blank would press that control again.
+ */
+export const ReturnFocusContext = createContext<() => void>(() => undefined)
 
 /** Gives the focus to the prompt of a composer, in which the element is. On a phone that would bring up the keyboard. */
 export function focusPrompt(within: Element | null): void {

@@ -82,6 +82,17 @@ it('returns the focus to the prompt when a menu closes', async () => {
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
+it('writes on in the prompt after the add menu was left by a press beside it', async () => {
+  await open({
+    leadingControls: <ComposerAddMenu machineKey="remote:attic" onPickFiles={ignore} showFileOption />,
+  })
+  await page.getByRole('button', { name: 'Add to the message' }).click()
+  await expect.element(page.getByRole('menu')).toBeVisible()
+  await userEvent.click(document.body, { position: { x: 5, y: 5 } })
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
 it('returns the focus to the prompt when the file that had it is removed', async () => {
   function Files() {
     const [paths, setPaths] = useState(['a.txt'])

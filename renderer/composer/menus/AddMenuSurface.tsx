@@ -1,12 +1,13 @@
 import { MenuItem } from '@heroui/react/menu-item'
 import { Separator } from '@heroui/react/separator'
 import { ChevronLeft, ChevronRight, Plus } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, use, useState } from 'react'
 import { MenuTrigger, Popover, SubmenuTrigger } from 'react-aria-components/Menu'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { MobileSheet } from '../../frame/controls/sheet/MobileSheet.tsx'
 import { useResponsiveMenuMode } from '../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../frame/text/t.ts'
+import { ReturnFocusContext } from '../controls/focusPrompt.ts'
 import { MenuPage, MenuSurfaceContext, RowContent } from './menuRows.tsx'
 
 /** A submenu, or a further page of the sheet. Its content is mounted only while it is open. */
@@ -19,7 +20,13 @@ export function AddMenuSurface({ rows, hasRows, pages }: Props) {
   const [isOpen, setIsOpen] = useState(false)
   const [pageId, setPageId] = useState<string>()
   const label = t('Add to the message')
+  const returnFocus = use(ReturnFocusContext)
   const close = () => setIsOpen(false)
+  /** What an action of the menu opens takes the focus itself. */
+  function followMenu(opens: boolean): void {
+    setIsOpen(opens)
+    if (!opens) returnFocus()
+  }
   function openSheet(): void {
     setPageId(undefined)
     setIsOpen(true)
@@ -61,7 +68,7 @@ export function AddMenuSurface({ rows, hasRows, pages }: Props) {
           </MobileSheet>
         </>
       ) : (
-        <MenuTrigger isOpen={isOpen} onOpenChange={setIsOpen}>
+        <MenuTrigger isOpen={isOpen} onOpenChange={followMenu}>
           {trigger}
           <Popover placement="top start" className="menu-popover min-w-56">
             {firstPage}

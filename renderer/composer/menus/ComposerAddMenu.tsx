@@ -8,6 +8,7 @@ import {
   SlidersHorizontal,
   Wrench,
 } from 'lucide-react'
+import { use } from 'react'
 import type { SessionAction } from '../../agents/session/ProviderSessionControls.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
@@ -18,6 +19,7 @@ import {
   COMPUTER_USE_DESCRIPTOR,
   COMPUTER_USE_SCOPE,
 } from '../builtinAgentTools.ts'
+import { ReturnFocusContext } from '../controls/focusPrompt.ts'
 import type { ToggleControl } from '../types.ts'
 import { type AddMenuPage, AddMenuSurface } from './AddMenuSurface.tsx'
 import type { McpServerToggle } from './buildMcpServerToggles.ts'
@@ -65,6 +67,11 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
   const hostKey = crewScopeOf(machineKey).host
   const isMemoryOn = useHostSetting(hostKey, 'memory').enabled
   const onPickFiles = props.showFileOption ? props.onPickFiles : undefined
+  const returnFocus = use(ReturnFocusContext)
+  function pickFiles(): void {
+    onPickFiles?.()
+    returnFocus()
+  }
   const tools = listTools(props)
   const countOn = (switches: readonly { enabled: boolean }[]) =>
     String(switches.filter(({ enabled }) => enabled).length || '')
@@ -136,7 +143,7 @@ export function ComposerAddMenu(props: ComposerAddMenuProps) {
       rows={
         <>
           {onPickFiles && (
-            <ActionRow id="files" icon={<Paperclip />} label={t('Attach files')} onAction={onPickFiles} />
+            <ActionRow id="files" icon={<Paperclip />} label={t('Attach files')} onAction={pickFiles} />
           )}
           {plan && (
             <SwitchRow

@@ -1,11 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { giveBackSelection, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { ThreadDraftView } from '../ThreadDraftView.tsx'
 import { DraftComposer } from './DraftComposer.tsx'
@@ -66,4 +67,24 @@ it('shows the model of a text that comes back while its composer is open for the
   await expect.element(page.getByRole('button', { name: 'Model: elm' })).toBeVisible()
   expect(document.activeElement).toBe(terminal)
   terminal.remove()
+})
+
+it('writes on in the prompt after a press on what stands around it: a blank pressed the same button again', async () => {
+  const agent = testAgent('claude', {
+    ...testCapabilities(['oak']),
+    presentationModes: ['gui' as const, 'terminal' as const],
+  })
+  const status = { isRepo: true, branch: 'main', staged: [], unstaged: [] }
+  useGitStatusStore.setState({ statuses: { loft: status as never } })
+  await render(<DraftComposer project={testProject('loft')} agentStatuses={[agent]} onStart={vi.fn()} />)
+  const prompt = page.getByRole('textbox', { name: 'Message' })
+  await page.getByRole('tab', { name: 'CLI' }).click()
+  await userEvent.keyboard('Sweep')
+  await page.getByRole('button', { name: 'Where the thread works: Project folder' }).click()
+  await expect.element(prompt).toHaveFocus()
+  await userEvent.keyboard(' the loft')
+  await expect.element(prompt).toHaveTextContent('Sweep the loft')
+  await expect
+    .element(page.getByRole('button', { name: 'Where the thread works: New worktree' }))
+    .toBeVisible()
 })

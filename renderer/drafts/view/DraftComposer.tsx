@@ -136,6 +136,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           supportsTerminal
           presentationMode={choice.selection.presentationMode}
           onChange={choice.changePresentationMode}
+          onPointed={() => takesFocus && editor.current?.focus()}
         />
       )}
       <ThreadComposer

@@ -1,8 +1,9 @@
 import { Folder, FolderGit2 } from 'lucide-react'
-import { useState } from 'react'
+import { use, useState } from 'react'
 import { PickerTrigger } from '../../agents/controls/PickerTrigger.tsx'
 import { switchBranch } from '../../git/actions/switchBranch.ts'
 import { BranchPicker } from '../../composer/branches/BranchPicker.tsx'
+import { ReturnFocusContext } from '../../composer/controls/focusPrompt.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { OptionChoice } from '../../frame/controls/optionLists.tsx'
@@ -58,6 +59,11 @@ type MenuProps = {
 function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: MenuProps) {
   const [isOpen, setOpen] = useState(false)
   const { mobile } = useResponsiveMenuMode()
+  const returnFocus = use(ReturnFocusContext)
+  function changeOpen(opens: boolean): void {
+    setOpen(opens)
+    if (!opens) returnFocus()
+  }
   const label = t('Where the thread works')
   const options = [
     {
@@ -90,7 +96,11 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
         aria-label={`${label}: ${current.label}`}
         aria-pressed={mode !== 'none'}
         className="quorvane-composer-menu gap-1.5 px-2 font-normal"
-        onPress={() => onChange(mode === 'none' ? 'new' : 'none')}
+        onPress={({ pointerType }) => {
+          onChange(mode === 'none' ? 'new' : 'none')
+          // Who goes through the bar by keys goes on there.
+          if (pointerType === 'mouse') returnFocus()
+        }}
       >
         {current.icon}
         <span data-collapse-tier={2} className="quorvane-composer-label-hideable">
@@ -102,7 +112,7 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
   return (
     <ResponsiveMenuSurface
       isOpen={isOpen}
-      onOpenChange={setOpen}
+      onOpenChange={changeOpen}
       label={label}
       dialogClassName="p-0"
       trigger={
@@ -122,7 +132,7 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
         options={canBringChanges ? options : options.slice(0, 2)}
         value={current.id}
         onSelect={(id) => {
-          setOpen(false)
+          changeOpen(false)
           onChange(id as WorktreeMode)
         }}
       />

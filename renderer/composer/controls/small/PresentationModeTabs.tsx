@@ -6,6 +6,8 @@ import { t } from '../../../frame/text/t.ts'
 type Props = {
   presentationMode: PresentationMode
   onChange: (mode: PresentationMode) => void
+  /** A pointer has pressed a tab. Keys go on from one to the next. */
+  onPointed?: () => void
   supportsGui: boolean
   supportsTerminal: boolean
   className?: string
@@ -14,12 +16,17 @@ type Props = {
 export function PresentationModeTabs({
   presentationMode,
   onChange,
+  onPointed,
   supportsGui,
   supportsTerminal,
   className = '',
 }: Props) {
   return (
-    <div className={`flex justify-center ${className}`}>
+    <div
+      role="presentation"
+      className={`flex justify-center ${className}`}
+      onClick={({ detail }) => detail > 0 && onPointed?.()}
+    >
       <SegmentedTabs
         ariaLabel={t('Show the agent as')}
         className="min-w-35"
