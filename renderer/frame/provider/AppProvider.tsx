@@ -7,6 +7,7 @@ import { dynamicActivate } from '../text/i18n.ts'
 import { readSystemLanguages, resolveAppLocale } from '../text/locales.ts'
 import { useActiveLocale } from '../text/useActiveLocale.ts'
 import { AskedConfirmation } from '../controls/AskedConfirmation.tsx'
+import { enterFieldBesideMenu } from '../controls/enterFieldBesideMenu.ts'
 import { guardDoubleClicks } from '../controls/guardDoubleClicks.ts'
 import { keepFocusInDialogs } from '../controls/keepFocusInDialogs.ts'
 import { keepTypingOutOfDialogs } from '../controls/keepTypingOutOfDialogs.ts'
@@ -33,6 +34,7 @@ export function AppProvider({ children, contentReady = false, syncWindowChrome =
   const appearance = useTheme(settings, { contentReady, syncWindowChrome })
   useLocaleSetting(settings.locale)
   useEffect(guardDoubleClicks, [])
+  useEffect(enterFieldBesideMenu, [])
   useEffect(keepFocusInDialogs, [])
   useEffect(keepTypingOutOfDialogs, [])
   useEffect(returnFocusWhenEnabled, [])
