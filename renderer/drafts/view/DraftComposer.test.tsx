@@ -88,3 +88,20 @@ it('writes on in the prompt after a press on what stands around it: a blank pres
     .element(page.getByRole('button', { name: 'Where the thread works: New worktree' }))
     .toBeVisible()
 })
+
+it('adds one candidate for one press, and not another for each blank of the prompt that is typed next', async () => {
+  const agent = testAgent('codex', testCapabilities(['oak']))
+  const status = { isRepo: true, branch: 'main', staged: [], unstaged: [] }
+  useGitStatusStore.setState({ statuses: { barn: status as never } })
+  const content = { segments: [{ kind: 'text' as const, content: 'Fill' }], attachments: [] }
+  useAppStore.setState({ draftContents: { barn: content } })
+  const candidate = { id: 'a', agentKind: 'codex', config: { model: 'oak' }, modelLabel: 'Oak' }
+  setDraftChoices('barn', { candidates: [candidate] })
+  await render(<DraftComposer project={testProject('barn')} agentStatuses={[agent]} onStart={vi.fn()} />)
+  await page.getByRole('button', { name: 'Add the chosen model as a candidate' }).click()
+  const prompt = page.getByRole('textbox', { name: 'Message' })
+  await expect.element(prompt).toHaveFocus()
+  await userEvent.keyboard(' the barn')
+  await expect.element(prompt).toHaveTextContent('Fill the barn')
+  await expect.element(page.getByText('2 candidates')).toBeVisible()
+})

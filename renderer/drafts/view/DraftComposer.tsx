@@ -7,6 +7,7 @@ import { composerShortcutAction } from '../../composer/composerShortcutAction.ts
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
 import { useLatestControls } from '../../composer/controls/useLatestControls.ts'
 import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
+import { focusPrompt } from '../../composer/controls/focusPrompt.ts'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
 import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
@@ -179,15 +180,22 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             )}
             {candidates && (
               <Suspense>
-                <ExperimentCandidatesDock
-                  candidates={candidates}
-                  agents={props.agentStatuses}
-                  isAddDisabled={isPending || !launch.isChoiceReady}
-                  isSubmitting={isPending}
-                  onAdd={experiment.add}
-                  onCancel={experiment.end}
-                  onRemove={experiment.remove}
-                />
+                {/* Each blank of the prompt would add one more agent. */}
+                <div
+                  role="presentation"
+                  className="contents"
+                  onClickCapture={({ detail, currentTarget }) => detail > 0 && focusPrompt(currentTarget)}
+                >
+                  <ExperimentCandidatesDock
+                    candidates={candidates}
+                    agents={props.agentStatuses}
+                    isAddDisabled={isPending || !launch.isChoiceReady}
+                    isSubmitting={isPending}
+                    onAdd={experiment.add}
+                    onCancel={experiment.end}
+                    onRemove={experiment.remove}
+                  />
+                </div>
               </Suspense>
             )}
             {slashList.isShown && <SlashCommandList {...slashList.listProps} />}
