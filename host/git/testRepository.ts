@@ -1,13 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect } from 'vitest'
@@ -17,6 +9,7 @@ import {
   type ProcedureResult,
 } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
+import { clearFolder } from '../testing/clearFolder.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
 /** A real folder for tests, mostly with a repository in it. */
@@ -69,7 +62,7 @@ export function hostForFolders() {
   })
   afterAll(async () => {
     await host.stop()
-    for (const path of made.splice(0)) rmSync(path, { recursive: true, force: true })
+    for (const path of made.splice(0)) clearFolder(path)
   })
   return { host: () => host, call: typedCalls(() => host) }
 }

@@ -141,7 +141,7 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     ])
   } finally {
     await host.stop()
-    rmSync(bin, { recursive: true })
+    clearFolder(bin)
   }
 })
 
@@ -178,7 +178,7 @@ read -r line
     await expect.poll(starts).toBe('\n--session ses_2\n')
   } finally {
     await host.stop()
-    rmSync(bin, { recursive: true })
+    clearFolder(bin)
   }
 })
 
@@ -236,7 +236,7 @@ it('learns where to read what was said in the threads that a message mentions', 
     expect(readFileSync(path, 'utf8')).toContain('@Bread:\n\nUser: Use rye')
   } finally {
     await host.stop()
-    rmSync(bin, { recursive: true })
+    clearFolder(bin)
   }
 })
 
@@ -267,8 +267,8 @@ it.each([
     }
   } finally {
     await host.stop()
-    rmSync(bin, { recursive: true })
-    rmSync(left, { recursive: true, force: true })
+    clearFolder(bin)
+    clearFolder(left)
   }
 })
 
@@ -304,6 +304,6 @@ it('gets what was written while its worktree was made', async () => {
     await expect.poll(status).toBe('error')
   } finally {
     await host.stop()
-    rmSync(bin, { recursive: true })
+    clearFolder(bin)
   }
 })

@@ -1,5 +1,6 @@
 import { focusAtCaret, focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
@@ -45,7 +46,7 @@ export function returnLostFocus(): () => void {
     }
     // A search has opened another thread in place of this one: Enter on the row that was pressed last would leave it again.
     const openId = last.closest(THREAD_MESSAGE) && selectFocusedPaneId(useAppStore.getState())
-    if (openId && focusComposerInSight(openId)) return
+    if (openId && focusComposerInSight(paneComposerKey(openId))) return
     for (const element of trail.toReversed()) {
       focusAtCaret(element)
       if (!isOnPage()) return
