@@ -1,4 +1,5 @@
 import { createContext } from 'react'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 
 const PROMPT_SELECTOR =
@@ -31,12 +32,4 @@ function isInSight(composer: Element): boolean {
   const { x, y, width, height } = composer.getBoundingClientRect()
   const stack = document.elementsFromPoint(x + width / 2, y + height / 2)
   return composer.contains(stack.find((element) => !element.closest('.menu-popover')) ?? null)
-}
-
-/** An editable element that has lost the selection would get its caret at the start. */
-export function focusAtCaret(input: HTMLElement | null | undefined): void {
-  const selection = getSelection()
-  const lostCaret = input?.isContentEditable && !input.contains(selection?.anchorNode ?? null)
-  input?.focus({ preventScroll: true })
-  if (lostCaret) selection?.collapse(input, input.childNodes.length)
 }

@@ -1,4 +1,4 @@
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../util/focusAtCaret.ts'
 import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 
 /** Terminals and code editors have a field of their own somewhere, and place its caret themselves. */

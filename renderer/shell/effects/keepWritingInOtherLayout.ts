@@ -1,4 +1,4 @@
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { subscribeCompactLayout } from '../../runtime/values/viewport.ts'
 
 const PROMPT = '[data-quorvane-composer] [contenteditable=true]'

@@ -1,4 +1,5 @@
-import { focusAtCaret, focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
+import { focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'

@@ -1,5 +1,5 @@
 import { useEffect, type RefObject } from 'react'
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { clearFindHighlights } from './findInPage.ts'
 

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 
 /** Keeps the keys from what the region floats over, where nobody would see them arrive, and gives them back afterwards. */
 export function useKeysOfCovered(regionRef: RefObject<HTMLElement | null>, isFloating: boolean): void {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { focusOpenComposer } from './focusOpenComposer.ts'
 
 /** Keys go to the layer as long as it shows, and then back to where they were. */

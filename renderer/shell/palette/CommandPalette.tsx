@@ -1,6 +1,6 @@
 import { type RefObject, Suspense, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { focusAtCaret } from '../../composer/controls/focusPrompt.ts'
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { ScreenLoader } from '../deferred/ScreenLoader.tsx'
 import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredCommandPalette } from '../deferred/deferredFeatures.ts'

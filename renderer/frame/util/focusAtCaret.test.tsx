@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { focusAtCaret } from './focusPrompt.ts'
+import { focusAtCaret } from './focusAtCaret.ts'
 
 it('goes on behind what was written, after a search had the focus', async () => {
   await render(
