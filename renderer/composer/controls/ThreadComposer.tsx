@@ -7,7 +7,7 @@ import { useEnterSends } from '../../runtime/values/hardwareKeyboard.ts'
 import { ComposerButton, type ComposerButtonProps } from './ComposerButton.tsx'
 import { ControlBar, type ControlBarProps } from './ControlBar.tsx'
 import { FileDropOverlay, type FileDropProps } from './FileDropOverlay.tsx'
-import { focusPrompt } from './focusPrompt.ts'
+import { returnToPrompt } from './focusPrompt.ts'
 import { scheduleTransitionCleanup } from './scheduleTransitionCleanup.ts'
 
 export type ThreadComposerProps = ComposerButtonProps &
@@ -35,7 +35,11 @@ export function ThreadComposer(props: ThreadComposerProps) {
   useEffect(() => scheduleTransitionCleanup, [])
 
   const bar = (
-    <ControlBar {...props} button={<ComposerButton {...props} />} onReturnFocus={() => focusPrompt(shell)} />
+    <ControlBar
+      {...props}
+      button={<ComposerButton {...props} />}
+      onReturnFocus={() => returnToPrompt(shell)}
+    />
   )
   if (props.toolbarOnly) return bar
 

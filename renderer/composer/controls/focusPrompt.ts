@@ -1,6 +1,7 @@
 import { createContext } from 'react'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
+import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 
 const PROMPT_SELECTOR =
   '[data-composer-input-anchor] :is(textarea, [contenteditable="true"], input:not([type="hidden"]))'
@@ -11,11 +12,22 @@ const PROMPT_SELECTOR =
  */
 export const ReturnFocusContext = createContext<() => void>(() => undefined)
 
-/** Gives the focus to the prompt of a composer, in which the element is. On a phone that would bring up the keyboard. */
-export function focusPrompt(within: Element | null): void {
+/** Gives the focus to the prompt of a composer, in which the element is. Fingers get no keyboard unasked. */
+export function focusPrompt(within: Element | null, isWanted = () => true): void {
   const composer = within?.closest('[data-quorvane-composer]')
-  if (isCompactBrowserClient()) return
-  requestAnimationFrame(() => focusAtCaret(composer?.querySelector<HTMLElement>(PROMPT_SELECTOR)))
+  if (isCompactBrowserClient() || hasKeyboardOnGlass()) return
+  requestAnimationFrame(
+    () => isWanted() && focusAtCaret(composer?.querySelector<HTMLElement>(PROMPT_SELECTOR)),
+  )
+}
+
+/** The same after a press in the composer's bar, unless a field that was pressed beside its menu has the focus by then. */
+export function returnToPrompt(composer: Element | null): void {
+  const left = document.activeElement
+  focusPrompt(composer, () => {
+    const { activeElement, body } = document
+    return activeElement === left || activeElement === body || composer?.contains(activeElement) === true
+  })
 }
 
 /** Gives the focus to the composer that goes by a key, if the user can see it, and tells whether they can. */

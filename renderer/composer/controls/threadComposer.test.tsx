@@ -1,9 +1,10 @@
 import { useState } from 'react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { testCapabilities } from '../../agents/testAgent.ts'
+import { enterFieldBesideMenu } from '../../frame/controls/enterFieldBesideMenu.ts'
 import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import type { ClientDraftDatabase } from '../../state/drafts/clientDraftDatabase.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -91,6 +92,19 @@ it('writes on in the prompt after the add menu was left by a press beside it', a
   await userEvent.click(document.body, { position: { x: 5, y: 5 } })
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+it('leaves the focus to another field that is pressed beside a menu: what was typed there went to the agent', async () => {
+  onTestFinished(enterFieldBesideMenu())
+  await render(<textarea aria-label="Commit message" className="block h-20 w-full" />)
+  await open()
+  const field = page.getByRole('textbox', { name: 'Commit message' })
+  const { left, top } = field.element().getBoundingClientRect()
+  await page.getByRole('button', { name: 'Permissions' }).click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await userEvent.click(document.body, { position: { x: left + 20, y: top + 20 }, force: true })
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(field).toHaveFocus()
 })
 
 it('returns the focus to the prompt when the file that had it is removed', async () => {

@@ -7,7 +7,7 @@ import { composerShortcutAction } from '../../composer/composerShortcutAction.ts
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
 import { useLatestControls } from '../../composer/controls/useLatestControls.ts'
 import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
-import { focusPrompt } from '../../composer/controls/focusPrompt.ts'
+import { focusComposerInSight, focusPrompt } from '../../composer/controls/focusPrompt.ts'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
 import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
@@ -137,7 +137,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           supportsTerminal
           presentationMode={choice.selection.presentationMode}
           onChange={choice.changePresentationMode}
-          onPointed={() => takesFocus && editor.current?.focus()}
+          onPointed={() => focusComposerInSight(composerKey)}
         />
       )}
       <ThreadComposer

@@ -48,7 +48,10 @@ function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): vo
   const caret = 'caretPositionFromPoint' in document ? document.caretPositionFromPoint(x, y) : null
   if (!caret) return
   const { offsetNode: node, offset } = caret
-  if (node instanceof HTMLTextAreaElement) node.setSelectionRange(offset, offset)
+  if (node instanceof HTMLTextAreaElement || node instanceof HTMLInputElement) {
+    // Fields for numbers and addresses have no caret to be set.
+    if (node.selectionStart !== null) node.setSelectionRange(offset, offset)
+  }
   // Chips in a prompt can't be written in.
   else if ((node instanceof HTMLElement ? node : node.parentElement)?.isContentEditable)
     getSelection()?.collapse(node, offset)

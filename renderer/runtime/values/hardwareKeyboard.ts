@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { useCoarseInput } from './viewport.ts'
+import { isCoarseInput, useCoarseInput } from './viewport.ts'
 
 /** A keyboard on the screen covers far more. That much goes to the bar that tablets show for a real one. */
 const BAR_PX = 150
@@ -13,6 +13,9 @@ export function useEnterSends(): boolean {
   const hasKeys = useSyncExternalStore(followKeys, () => wasUsed)
   return !isTouch || hasKeys
 }
+
+/** Whether a field that gets the focus would bring up a keyboard, and cover half of the screen. */
+export const hasKeyboardOnGlass = (): boolean => isCoarseInput() && !wasUsed
 
 function followKeys(subscriber: () => void): () => void {
   if (subscribers.size === 0) {

@@ -45,7 +45,7 @@ export function useCoarseInput(): boolean {
   return useSyncExternalStore(subscribeCompactLayout, isCoarseInput, isCoarseInput)
 }
 
-function isCoarseInput(): boolean {
+export function isCoarseInput(): boolean {
   if (!environment.coarseQuery) refreshViewportAttributes()
   return environment.coarse
 }
