@@ -104,7 +104,9 @@ it('takes back only what the turns have changed, and brings it back at a press',
   // What somebody has changed since then is theirs.
   folder.write({ code: 'mine by now\n' })
   const broughtBack = checkpoints.restore(folder.path, threadId, reverted!.copyItemId!)
-  await expect(broughtBack).rejects.toThrow('left as they are:\ncode')
+  await expect(broughtBack).rejects.toThrow(/left as they are:\ncode$/)
+  const again = checkpoints.restore(folder.path, threadId, reverted!.copyItemId!)
+  await expect(again).rejects.toThrow(/left as they are:\ncode$/)
   expect([...files, 'mine/last'].map((path) => folder.read(path))).toEqual([
     'mine by now\n',
     'z',

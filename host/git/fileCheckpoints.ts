@@ -260,7 +260,9 @@ export class FileCheckpoints {
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
-    const left = files.flatMap(({ path }) => (changed.has(path) ? path : []))
+    // An earlier try whose answer got lost has brought some back by now.
+    const missing = new Set((await changesBetween(folder, present.tree, copy.tree)).map(({ path }) => path))
+    const left = files.flatMap(({ path }) => (changed.has(path) && missing.has(path) ? path : []))
     if (left.length === 0) return
     throw new HostError(
       409,

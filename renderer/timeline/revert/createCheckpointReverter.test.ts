@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { askForRevertedMessage } from './askForRevertedMessage.ts'
 import { createCheckpointReverter, type CheckpointActions } from './createCheckpointReverter.ts'
@@ -9,6 +10,9 @@ const readPrompts = vi.hoisted(() => vi.fn<() => Promise<{ prompts: { itemId: st
 vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
   hostAdapterFor: () => ({ hostId: 'thread', withClient: readPrompts }),
 }))
+
+const callHost = vi.hoisted(() => vi.fn<() => Promise<void>>())
+vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost }))
 
 const lostAnswer = new RemoteRequestError('Lost', 0, 'network', { requestMayHaveCommitted: true })
 const request = { itemId: 'prompt', userItemId: 'prompt' }
@@ -97,6 +101,24 @@ test('leaves it to the conversation whether a message was taken back once the ho
   await askForRevertedMessage('thread', new AbortController().signal)
   expect(isOpen()).toBe(false)
   expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
+})
+
+test('offers the files again when they could not be brought back, but not those that others have changed since', async () => {
+  const offered = vi.spyOn(toast, 'info')
+  const projectLocation = { kind: 'posix', path: '/bakery' } as const
+  await createCheckpointReverter('thread')(
+    { ...request, projectLocation },
+    { revertCheckpoint: async () => ({ outcome: 'completed', files: ['README.md'], copyItemId: 'copy' }) },
+  )
+  const pressUndo = () => offered.mock.lastCall![1]!.actionProps!.onPress!()
+  callHost.mockRejectedValueOnce(hostUnreachableError())
+  pressUndo()
+  await vi.waitFor(() => expect(offered).toHaveBeenCalledTimes(2))
+  const told = vi.spyOn(toast, 'danger')
+  callHost.mockRejectedValueOnce(new RemoteRequestError('Left as they are: README.md', 409, 'files_changed'))
+  pressUndo()
+  await vi.waitFor(() => expect(told).toHaveBeenCalledOnce())
+  expect(offered).toHaveBeenCalledTimes(2)
 })
 
 function addPrompt(): void {

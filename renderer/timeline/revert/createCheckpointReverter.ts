@@ -1,4 +1,5 @@
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { MessageContentPart } from '../../contracts/records/threads/promptSegment.ts'
 import { t } from '../../frame/text/t.ts'
@@ -135,7 +136,9 @@ function offerFilesBack(
         children: t('Undo'),
         onPress: () =>
           void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
-            offerFilesBack(files, copy)
+            // Then all others are back already, and another press could bring nothing more.
+            const isDone = isRecord(error) && error.code === 'files_changed'
+            if (!isDone) offerFilesBack(files, copy)
             showFailure(error)
           }),
       },
