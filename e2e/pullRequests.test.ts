@@ -60,13 +60,12 @@ describe.skipIf(!hasGh)('pull requests', () => {
         await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
       }
       // An agent has worked on, and left the commit to the user.
-      world.worktree.write({ 'README.md': 'Cards can be sent by mail.\n' })
+      world.worktree.write({ 'src/mail.test.ts': '// Cards can be sent by mail.\n' })
       await merge()
       const question = page.getByRole('alertdialog', { name: 'Merge without your last changes?' })
       await press(question.getByRole('button', { name: 'Cancel' }))
       await question.waitFor({ state: 'detached' })
       expect(created.state).toBe('OPEN')
-      world.worktree.git('checkout', 'README.md')
       world.worktree.git('clean', '--quiet', '--force', '-d')
       await merge()
       await expect.poll(() => created.state).toBe('MERGED')
