@@ -40,3 +40,15 @@ it.each([
   const outcome = carryOut({ send, patienceMs: 1000, limitMs: 1000 }, '/api/git/call', options)
   await expect(outcome.catch((error: unknown) => error)).resolves.toBe(comesOnce ? 'taken' : lost)
 })
+
+it('does not storm a connection that cuts off the request and lets the question through', async () => {
+  const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
+  const send = vi.fn((path: string) =>
+    path === '/api/git/call' ? Promise.reject(lost) : Promise.resolve({ neverCame: true }),
+  )
+  const outcome = carryOut({ send, patienceMs: 10_000, limitMs: 1000 }, '/api/git/call', { mutation: true })
+  const ended = expect(outcome).rejects.toBe(lost)
+  await vi.advanceTimersByTimeAsync(15_000)
+  await ended
+  expect(send.mock.calls.length).toBeLessThan(30)
+})

@@ -80,6 +80,8 @@ export async function carryOut(
       } catch (error) {
         if (!isLost(error) || Date.now() > deadline) throw error
       }
+      // Something on the way may cut off this request, and let the question through.
+      await pause()
     }
   }
 
@@ -98,7 +100,7 @@ export async function carryOut(
         lastAskedAt = now
         if (!isLost(error) || now >= deadline) throw error
       }
-      await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
+      await pause()
     }
   }
 }
@@ -126,7 +128,7 @@ export async function sendUntilArrived<Answer>(
       // That the last try never left says nothing about the first.
       if (now >= deadline) throw uncertain ?? error
     }
-    await new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
+    await pause()
   }
 }
 
@@ -142,6 +144,8 @@ export function isRemembered(path: string, options: RemoteRequestOptions): boole
 
 const PASSING =
   /^\/api\/(auth|browser|catalog|profile|push)\/|\/devices(\/|$)|\/media-\w+$|\/terminal\/(write|resize)$|ticket$/
+
+const pause = () => new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
 
 /** The host has started anew since, or is one that chooses the names itself. */
 const isUnknown = (error: unknown) =>
