@@ -1,8 +1,10 @@
+import { focusPage } from '../../browser/pages/focusPage.ts'
 import { focusAtCaret } from '../util/focusAtCaret.ts'
 import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 
+const WEB_PAGE = '[data-quorvane-browser] :is(canvas, [role=application])'
 /** Terminals and code editors have a field of their own somewhere, and place its caret themselves. */
-const WRITTEN_IN = ':is(textarea, input, [contenteditable=true], .xterm, .monaco-editor)'
+const WRITTEN_IN = `:is(textarea, input, [contenteditable=true], .xterm, .monaco-editor, ${WEB_PAGE})`
 /** A menu may fade, and the machine be busy. */
 const LONGEST_CLOSING_MS = 1000
 
@@ -37,6 +39,8 @@ function isAt(element: Element, x: number, y: number): boolean {
 }
 
 function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): void {
+  // Not the press: what lies there may be a button.
+  if (field.matches(WEB_PAGE)) return focusPage(field, field.dataset.tabId ?? null)
   if (!isTextField(field)) {
     const press = { bubbles: true, cancelable: true, view: window, clientX: x, clientY: y, detail: 1 }
     pressed.dispatchEvent(new MouseEvent('mousedown', { ...press, buttons: 1 }))
