@@ -280,6 +280,18 @@ it('offers what was typed for a request that was answered elsewhere, but not wha
   ])
 })
 
+it('offers it also when the page was thrown away meanwhile, once its thread is shown again', async () => {
+  const offers = watchOffers()
+  const questions = [{ id: 'flour', question: 'Which flour?' }]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  await page.getByRole('textbox').fill('Spelt, from the mill')
+  showChat({ status: 'working' })
+  useAppStore.setState({ runtimeRequestsByThread: {} })
+  useAppStore.getState().hydrateThreadRuntimeItems('t1', [])
+  await render(<Composer thread={getThread('t1')!} />)
+  await expect.poll(() => offers).toHaveLength(1)
+})
+
 it.each([
   ['another was quicker', 'its', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
   ['another was quicker', 'the next', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],

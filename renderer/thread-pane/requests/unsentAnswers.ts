@@ -7,7 +7,13 @@ import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { getThread } from '../../state/selectors/records.ts'
-import { dropRequestDraft, readTypedAnswer, takeUnsentAnswers } from './formKit/useRequestDraft.ts'
+import { isAwaitingUser } from '../../threads/history/snapshots/snapshotRequests.ts'
+import {
+  dropRequestDraft,
+  listRequestDrafts,
+  readTypedAnswer,
+  takeUnsentAnswers,
+} from './formKit/useRequestDraft.ts'
 import { whetherAnswerIsTaken } from './requestOutcome.ts'
 
 /** A host that ends tells so only when its agents have ended. */
@@ -30,6 +36,12 @@ export function useUnsentAnswers(thread: Thread): void {
     for (const content of takeUnsentAnswers(id, (requestId) => hasAnswer(id, requestId)))
       useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
   }, [id, isLeft])
+
+  // No dock was there to see who answered: phones load a page anew that was out of sight for a while.
+  const isOver = hasHistory && !isLeft && !isAwaitingUser(thread)
+  useEffect(() => {
+    if (isOver) for (const requestId of listRequestDrafts(id)) settleOnceClosed(id, requestId, true)
+  }, [id, isOver])
 }
 
 /** From whatever window: this one may have been closed, or have shown another thread. */

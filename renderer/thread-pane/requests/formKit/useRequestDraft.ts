@@ -47,6 +47,14 @@ export function dropRequestDraft(threadId: string, requestId: string): void {
   useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
 }
 
+/** The ids of a thread's requests for which something was put in. */
+export function listRequestDrafts(threadId: string): string[] {
+  const start = draftKey(threadId, '')
+  return Object.keys(useDrafts.getState()).flatMap((key) =>
+    key.startsWith(start) ? key.slice(start.length) : [],
+  )
+}
+
 /** As a message, and only if something was typed: what was merely chosen is chosen again in a moment. */
 export function readTypedAnswer(threadId: string, requestId: string): string {
   const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown> | undefined
