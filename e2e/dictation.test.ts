@@ -63,8 +63,10 @@ journey(
     await page.keyboard.type('I hear:')
     expect(asked.join()).not.toMatch(/voiceTranscriptionWorker|ort-wasm/)
     await dictate(440)
+    // One that was closed on a busy page may stay for long, unseen and not to be pressed.
     const failure = page
-      .getByRole('dialog', { name: 'Dictation failed' })
+      .locator('.popover:not([data-exiting])')
+      .filter({ has: page.getByRole('dialog', { name: 'Dictation failed' }) })
       .getByText('connection to the internet')
     await failure.waitFor()
     if (setting !== 'phone') {
