@@ -63,9 +63,11 @@ export function PrNewCommentBox() {
     const api = pullRequestApi(source)
     const on = { projectLocation: location, prNumber }
     setPosting(true)
+    let hasBegun = false
     try {
       // The host may still have been at it when it was looked for.
       if (sent?.body === body && settleSent((await api.details(on)).details.comments)) return reload()
+      hasBegun = true
       setSent({ body, known: (comments ?? []).map(({ id }) => id) })
       setLookedFor(false)
       const comment = await api.comment({ ...on, body })
@@ -78,7 +80,8 @@ export function PrNewCommentBox() {
     } catch (error) {
       // Who has gone on to another pull request is told when they come back.
       const isLost = isTransientHostError(error)
-      if (!isLost) setSent(undefined)
+      // A look that failed says nothing about what was sent before.
+      if (!isLost && hasBegun) setSent(undefined)
       if (isLost && isCurrent()) {
         toast.warning(
           t('The answer got lost. The conversation is read again to see whether your comment arrived.'),
