@@ -14,6 +14,7 @@ import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import { markHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { takeUnsentAnswers } from './formKit/useRequestDraft.ts'
 import { answerRequest } from './requestOutcome.ts'
@@ -287,7 +288,7 @@ it('offers it also when the page was thrown away meanwhile, once its thread is s
   await page.getByRole('textbox').fill('Spelt, from the mill')
   showChat({ status: 'working' })
   useAppStore.setState({ runtimeRequestsByThread: {} })
-  useAppStore.getState().hydrateThreadRuntimeItems('t1', [])
+  markHistoryHydrated('t1')
   await render(<Composer thread={getThread('t1')!} />)
   await expect.poll(() => offers).toHaveLength(1)
 })

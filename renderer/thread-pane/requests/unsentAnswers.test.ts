@@ -5,7 +5,7 @@ import { attachToastQueue } from '../../frame/toast/toast.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, stopFakeHosts } from '../../threads/actions/testActions.ts'
-import { useRequestDraft } from './formKit/useRequestDraft.ts'
+import { listRequestDrafts, useRequestDraft } from './formKit/useRequestDraft.ts'
 import { settleOnceClosed } from './unsentAnswers.ts'
 
 afterEach(() => {
@@ -37,13 +37,19 @@ it('offers a typed answer once somebody else has answered while its dock was awa
   expect(offers).toEqual(['Bread'])
 })
 
-function type(threadId: string, requestId: string, text: string): void {
+it('takes only what was written for an agent that waits: the edit of a queued message was lost after a minute', () => {
+  type('t1', 'queue', 'Rye', false)
+  type('t1', 'r2', 'Spelt')
+  expect(listRequestDrafts('t1')).toEqual(['r2'])
+})
+
+function type(threadId: string, requestId: string, text: string, isForAgent = true): void {
   function Form() {
     const [, change] = useRequestDraft(
       threadId,
       requestId,
       () => ({ text: '' }),
-      (given) => given.text,
+      isForAgent ? (given) => given.text : undefined,
     )
     change(() => ({ text }))
     return null

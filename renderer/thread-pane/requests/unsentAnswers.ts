@@ -7,6 +7,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { isHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { isAwaitingUser } from '../../threads/history/snapshots/snapshotRequests.ts'
 import {
   dropRequestDraft,
@@ -37,8 +38,10 @@ export function useUnsentAnswers(thread: Thread): void {
       useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
   }, [id, isLeft])
 
-  // No dock was there to see who answered: phones load a page anew that was out of sight for a while.
-  const isOver = hasHistory && !isLeft && !isAwaitingUser(thread)
+  // No dock was there to see who answered: phones load a page anew that was out of sight for a while. What they show until
+  // the host answers has none of its open questions.
+  const isUpToDate = useAppStore(() => isHistoryHydrated(id))
+  const isOver = isUpToDate && !isLeft && !isAwaitingUser(thread)
   useEffect(() => {
     if (isOver) for (const requestId of listRequestDrafts(id)) settleOnceClosed(id, requestId, true)
   }, [id, isOver])

@@ -47,11 +47,14 @@ export function dropRequestDraft(threadId: string, requestId: string): void {
   useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
 }
 
-/** The ids of a thread's requests for which something was put in. */
+/**
+ * The ids of a thread's requests for which something was put in, the oldest first. What is written for the queue, or for
+ * questions that a message asks, needs no agent that waits.
+ */
 export function listRequestDrafts(threadId: string): string[] {
   const start = draftKey(threadId, '')
-  return Object.keys(useDrafts.getState()).flatMap((key) =>
-    key.startsWith(start) ? key.slice(start.length) : [],
+  return Object.entries(useDrafts.getState()).flatMap(([key, draft]) =>
+    key.startsWith(start) && WORDS in draft ? key.slice(start.length) : [],
   )
 }
 
@@ -68,15 +71,9 @@ export function readTypedAnswer(threadId: string, requestId: string): string {
  * as a message, the oldest first.
  */
 export function takeUnsentAnswers(threadId: string, wasAnswered: (requestId: string) => boolean): string[] {
-  const start = draftKey(threadId, '')
-  const ofThread = Object.entries(useDrafts.getState()).filter(
-    ([key, draft]) => key.startsWith(start) && WORDS in draft,
-  )
-  if (ofThread.length > 0) {
-    const keys = ofThread.map(([key]) => key)
-    useDrafts.setState((drafts) => dropKeys(drafts, keys), true)
-  }
-  return ofThread.flatMap(([key, draft]) =>
-    wasAnswered(key.slice(start.length)) ? [] : String((draft as Record<string, unknown>)[WORDS]) || [],
-  )
+  return listRequestDrafts(threadId).flatMap((requestId) => {
+    const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown>
+    dropRequestDraft(threadId, requestId)
+    return wasAnswered(requestId) ? [] : String(draft[WORDS]) || []
+  })
 }
