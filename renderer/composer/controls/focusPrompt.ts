@@ -12,21 +12,25 @@ const PROMPT_SELECTOR =
  */
 export const ReturnFocusContext = createContext<() => void>(() => undefined)
 
-/** Gives the focus to the prompt of a composer, in which the element is. Fingers get no keyboard unasked. */
+/** Gives the focus to the prompt of a composer, in which the element is. On a phone that would bring up the keyboard. */
 export function focusPrompt(within: Element | null, isWanted = () => true): void {
   const composer = within?.closest('[data-quorvane-composer]')
-  if (isCompactBrowserClient() || hasKeyboardOnGlass()) return
+  if (isCompactBrowserClient()) return
   requestAnimationFrame(
     () => isWanted() && focusAtCaret(composer?.querySelector<HTMLElement>(PROMPT_SELECTOR)),
   )
 }
 
-/** The same after a press in the composer's bar, unless a field that was pressed beside its menu has the focus by then. */
-export function returnToPrompt(composer: Element | null): void {
+/**
+ * The same after a press on what stands in the composer, unless a field that was pressed beside its menu has the focus by
+ * then. Fingers get no keyboard unasked.
+ */
+export function returnToPrompt(within: Element | null): void {
+  if (hasKeyboardOnGlass()) return
   const left = document.activeElement
-  focusPrompt(composer, () => {
+  focusPrompt(within, () => {
     const { activeElement, body } = document
-    return activeElement === left || activeElement === body || composer?.contains(activeElement) === true
+    return activeElement === left || activeElement === body || within?.contains(activeElement) === true
   })
 }
 
