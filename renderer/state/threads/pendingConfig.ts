@@ -154,6 +154,22 @@ export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadCon
     entry.keys.filter((key) => !permissionKeys.includes(key)),
   )
 
+/** The thread with the model that its host reports, and what else stays pending. */
+export function withReportedModel(
+  thread: Thread,
+  entry: PendingThreadConfig,
+  reported: ThreadConfig,
+): { thread: Thread; entry: PendingThreadConfig | undefined } {
+  const keys = [...modelDependentKeys]
+  return {
+    thread: { ...thread, config: withKeysOf(thread.config, reported, keys) },
+    entry: withKeys(
+      entry,
+      entry.keys.filter((key) => !modelDependentKeys.has(key)),
+    ),
+  }
+}
+
 function withKeys(entry: PendingThreadConfig, keys: ConfigKey[]): PendingThreadConfig | undefined {
   if (keys.length === 0 && entry.submissions.length === 0) return undefined
   return keys.length === entry.keys.length ? entry : { ...entry, keys }

@@ -9,6 +9,7 @@ import {
   trackPendingThreadConfig,
   type ThreadConfigSubmission,
   withoutPermissions,
+  withReportedModel,
   withoutTakenPermissions,
 } from './pendingConfig.ts'
 import { withPending } from './pendingThread.ts'
@@ -28,6 +29,8 @@ export type ThreadConfigActions = {
   noteThreadPermissionsTaken: (threadId: string, config: ThreadConfig) => void
   /** The host keeps to what was chosen elsewhere. */
   dropPendingPermissions: (threadId: string) => void
+  /** Another window has sent a message since, with what was chosen there. */
+  dropPendingModel: (threadId: string) => void
 }
 
 export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) => ({
@@ -89,6 +92,19 @@ export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) 
       const held = pending[threadId]?.config
       if (!held) return unchanged
       return { pendingByThreadId: withPending(pending, threadId, { config: withoutPermissions(held) }) }
+    })
+  },
+
+  dropPendingModel: (threadId) => {
+    set(({ threads, pendingByThreadId: pending, lastRuntimeConfigByThreadId: reported }) => {
+      const thread = threads.find(({ id }) => id === threadId)
+      const [held, told] = [pending[threadId]?.config, reported[threadId]]
+      if (!thread || !held?.keys.includes('model') || !told) return unchanged
+      const next = withReportedModel(thread, held, told)
+      return {
+        threads: threads.map((each) => (each === thread ? next.thread : each)),
+        pendingByThreadId: withPending(pending, threadId, { config: next.entry }),
+      }
     })
   },
 })

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { hiddenModelsKeyFor } from '../../agents/menu/providerEntries.ts'
 import { getModelControlOptions, hasEffortChoice, hasPlanMode } from '../../agents/modelOptions.ts'
@@ -23,6 +23,7 @@ import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
+import { takeOverChosenModel } from '../../threads/submissions/chosenModel.ts'
 import { threadCrewOwner } from '../crews/threadCrewOwner.ts'
 import { useCrewControls } from '../crews/useCrewControls.ts'
 import { crewScopeFor } from '../crews/useCrewsForScope.ts'
@@ -39,6 +40,8 @@ export function useThreadComposerControls(
   const hiddenModelIds = useHostSetting(thread.remoteServerId, 'hiddenModels')[hiddenKey]
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
+  // A page may show the thread before its host has told of it.
+  useEffect(() => takeOverChosenModel(id), [id, thread.config])
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])
   const withCrew = useCrewControls(crewScopeFor(location, thread.remoteServerId), hasCrew)
   return useTextMemo(() => {

@@ -1,5 +1,6 @@
 import type { ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { forgetSentModel } from '../../submissions/chosenModel.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 
 /**
@@ -14,6 +15,7 @@ export async function withThreadConfigSubmission<Result>(
 ): Promise<Result> {
   const { markThreadConfigSubmitted, finishThreadConfigSubmission } = useAppStore.getState()
   const submission = markThreadConfigSubmitted(threadId, config)
+  forgetSentModel(threadId, config)
   let isRefused = false
   try {
     return await send()

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
+
+const stored = new Map<string, string>()
+const storage = {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, text: string) => void stored.set(key, text),
+  removeItem: (key: string) => void stored.delete(key),
+}
+vi.mock('../../state/persistence/webStorage.ts', () => ({ webStorage: () => storage }))
+
+const swift = { model: 'swift', effort: 'low' }
+const wise = { model: 'wise' }
+
+/** Its composer shows the thread as the host tells of it. */
+async function openWindow(config: ThreadConfig) {
+  vi.resetModules()
+  const { showChat, threadOf } = await import('../actions/testActions.ts')
+  const { applyThreadConfigChange } = await import('../actions/input/applyThreadConfigChange.ts')
+  const { withThreadConfigSubmission } = await import('../actions/input/withThreadConfigSubmission.ts')
+  const { takeOverChosenModel } = await import('./chosenModel.ts')
+  const { useAppStore } = await import('../../state/app/store.ts')
+  showChat({ config })
+  const shown = () => threadOf('t1')!.config
+  const look = () => takeOverChosenModel('t1')
+  look()
+  return {
+    look,
+    shown,
+    choose: (chosen: ThreadConfig) => applyThreadConfigChange('t1', chosen),
+    send: () => withThreadConfigSubmission('t1', shown(), () => Promise.resolve()),
+    hear: (config: ThreadConfig) =>
+      useAppStore
+        .getState()
+        .updateThreadRuntime('t1', { status: 'idle', attention: 'none', canResumeWithConfig: false, config }),
+  }
+}
+
+beforeEach(() => stored.clear())
+afterEach(() => void vi.resetModules())
+
+it('keeps the model that was chosen for the next message over a reload, until that is sent', async () => {
+  const before = await openWindow(swift)
+  before.choose(wise)
+  const after = await openWindow(swift)
+  expect(after.shown()).toEqual(wise)
+  await after.send()
+  expect((await openWindow(swift)).shown()).toEqual(swift)
+})
+
+it.each([
+  ['was taken back', [wise, swift], swift, swift],
+  ['gave way to another one', [wise, { model: 'old' }], swift, { model: 'old' }],
+  ['is older than what another device has sent', [wise], { model: 'old' }, { model: 'old' }],
+])('shows what holds where a choice %s', async (_what, choices, told, shown) => {
+  const before = await openWindow(swift)
+  for (const choice of choices) before.choose(choice)
+  expect((await openWindow(told)).shown()).toEqual(shown)
+})
+
+it('shows what another window has sent in place of what was chosen here before', async () => {
+  const main = await openWindow(swift)
+  main.choose(wise)
+  const own = await openWindow(swift)
+  own.choose({ model: 'old' })
+  main.look()
+  expect(main.shown()).toEqual({ model: 'old' })
+  own.choose({ model: 'new' })
+  await own.send()
+  main.hear({ model: 'new' })
+  main.look()
+  expect(main.shown()).toEqual({ model: 'new' })
+})
+
+it('lets a model be chosen where nothing can be stored', async () => {
+  const full = vi.spyOn(storage, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  const window = await openWindow(swift)
+  window.choose(wise)
+  window.look()
+  expect(window.shown()).toEqual(wise)
+  full.mockRestore()
+})

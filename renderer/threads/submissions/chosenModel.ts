@@ -1,0 +1,91 @@
+import * as z from 'zod'
+import { parseJson } from '../../contracts/helpers/parseJson.ts'
+import { lazy } from '../../contracts/kit.ts'
+import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { type ThreadConfig, ThreadConfigSchema } from '../../contracts/records/threads/threadConfig.ts'
+import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
+import { withFields } from '../../state/app/recordKeys.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { webStorage } from '../../state/persistence/webStorage.ts'
+import { getThread } from '../../state/selectors/records.ts'
+
+/*
+ * A thread's host hears of another model with the next message. Until then the choice goes where the text of that message
+ * goes: over a reload, and into the thread's own window and back.
+ */
+
+const ModelChoiceSchema = lazy(() =>
+  ThreadConfigSchema.pick({
+    model: true,
+    effort: true,
+    contextSize: true,
+    fast: true,
+    thinking: true,
+    workflows: true,
+    selectionBinding: true,
+  }),
+)
+
+const LeftSchema = lazy(() =>
+  z.object({ agentKind: z.string(), instead: ModelChoiceSchema, choice: ModelChoiceSchema }),
+)
+
+const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
+
+/** What this window has left or taken over: once is enough, since what the host tells later may be newer. */
+const known = new Map<string, string>()
+
+const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
+
+/** `before`: the thread without the choice. */
+export function leaveChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
+  const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
+  if (threadConfigsEqual(was, choice)) return
+  const left = readLeft(webStorage()?.getItem(keyOf(id)))
+  const instead = left?.agentKind === agentKind ? left.instead : was
+  forget(id)
+  if (threadConfigsEqual(instead, choice)) return
+  const text = JSON.stringify({ agentKind, instead, choice })
+  const storage = webStorage()
+  try {
+    storage?.setItem(keyOf(id), text)
+  } catch {
+    // Without room the choice holds as long as the page.
+    return
+  }
+  if (storage) known.set(id, text)
+}
+
+/** An agent that only wakes may do so with its earlier model. */
+export function forgetSentModel(threadId: string, sent: ThreadConfig): void {
+  const left = readLeft(webStorage()?.getItem(keyOf(threadId)))
+  if (left && threadConfigsEqual(left.choice, ModelChoiceSchema.parse(sent))) forget(threadId)
+}
+
+function forget(threadId: string): void {
+  known.delete(threadId)
+  webStorage()?.removeItem(keyOf(threadId))
+}
+
+/** Whichever window has chosen last has done so for all, unless the host has heard of yet another model since. */
+export function takeOverChosenModel(threadId: string): void {
+  const text = webStorage()?.getItem(keyOf(threadId))
+  const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
+  // Another window has sent a message since.
+  if (!text && known.delete(threadId)) return dropPendingModel(threadId)
+  if (!text || text === known.get(threadId)) return
+  const [left, thread] = [readLeft(text), getThread(threadId)]
+  if (!left || thread?.agentKind !== left.agentKind) return
+  const isChosenHere = pendingByThreadId[threadId]?.config?.keys.includes('model')
+  if (!isChosenHere && !threadConfigsEqual(ModelChoiceSchema.parse(thread.config), left.instead)) return
+  known.set(threadId, text)
+  const none = {
+    effort: undefined,
+    contextSize: undefined,
+    fast: undefined,
+    thinking: undefined,
+    workflows: undefined,
+    selectionBinding: undefined,
+  }
+  updateThreadConfig(threadId, withFields(thread.config, { ...none, ...left.choice }))
+}
