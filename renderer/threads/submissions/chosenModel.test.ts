@@ -11,6 +11,7 @@ vi.mock('../../state/persistence/webStorage.ts', () => ({ webStorage: () => stor
 
 const swift = { model: 'swift', effort: 'low' }
 const wise = { model: 'wise' }
+const crew = { version: 1 as const, name: 'Bakers', policy: 'crew-only' as const, roles: [] }
 
 /** Its composer shows the thread as the host tells of it. */
 async function openWindow(config: ThreadConfig) {
@@ -51,8 +52,9 @@ it('keeps the model that was chosen for the next message over a reload, until th
 it.each([
   ['was taken back', [wise, swift], swift, swift],
   ['gave way to another one', [wise, { model: 'old' }], swift, { model: 'old' }],
+  ['came with another crew', [{ ...wise, crew }], swift, swift],
   ['is older than what another device has sent', [wise], { model: 'old' }, { model: 'old' }],
-])('shows what holds where a choice %s', async (_what, choices, told, shown) => {
+])('shows what holds where a choice %s', async (_what, choices: ThreadConfig[], told, shown) => {
   const before = await openWindow(swift)
   for (const choice of choices) before.choose(choice)
   expect((await openWindow(told)).shown()).toEqual(shown)

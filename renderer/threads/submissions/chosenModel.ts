@@ -37,8 +37,9 @@ const known = new Map<string, string>()
 
 const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
 
-/** `before`: the thread without the choice. */
+/** The thread is as it was before. A crew changes together with its lead's model, and holds as long as the page. */
 export function leaveChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
+  if (before.crew || config.crew) return
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
   const left = readLeft(webStorage()?.getItem(keyOf(id)))
