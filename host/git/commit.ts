@@ -7,7 +7,13 @@ import { listLinks } from './keepSubmoduleCommits.ts'
 import { HERE, OUTSIDE, readChanges } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
-import { goOnWithSequence, rememberConflicts, settleConflicts, unfinishedCommand } from './unfinished.ts'
+import {
+  authorOfStep,
+  goOnWithSequence,
+  rememberConflicts,
+  settleConflicts,
+  unfinishedCommand,
+} from './unfinished.ts'
 
 type CommitOptions = {
   message: string
@@ -75,7 +81,8 @@ async function commitStaged(folder: string, { message, shown }: CommitOptions): 
   // By standard input, since a message may be longer than an argument can be.
   // There are no comments in it, though the user's settings may look for some: "#12" names an issue.
   const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-']
-  const run = (env = {}) => git(folder, args, { input: message, env })
+  const author = await authorOfStep(folder)
+  const run = (env = {}) => git(folder, args, { input: message, env: { ...author, ...env } })
   const later = shown ? await stagedBeside(folder, new Set(shown)) : []
   const isMixed = later.length > 0 || (await hasStagedOutside(folder))
   // A merge is committed as a whole.

@@ -408,6 +408,35 @@ describe('an unfinished merge', () => {
     expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
   })
 
+  it('goes on with a rebase though another program held the index for a moment, and keeps who wrote what', async () => {
+    const folder = testRepository({ a: '1\n', b: '1\n' })
+    folder.git('switch', '--quiet', '--create', 'work')
+    for (const name of ['a', 'b', 'c']) {
+      folder.write({ [name]: 'work\n' })
+      folder.git('add', name)
+      folder.git('commit', '--quiet', `--message=${name}`, '--author=Ann <ann@example.com>')
+    }
+    folder.git('switch', '--quiet', 'main')
+    folder.write({ a: 'main\n' })
+    folder.git('commit', '--quiet', '--all', '--message=main')
+    folder.git('switch', '--quiet', 'work')
+    expect(() => folder.git('rebase', 'main')).toThrow()
+    folder.write({
+      a: 'resolved\n',
+      '.git/hooks/post-index-change': `#!/bin/sh
+[ "$(tail -n 1 .git/rebase-merge/done | cut -d ' ' -f 3)" = b ] && ! git diff --cached --quiet || exit 0
+mkdir .git/held || exit 0
+: >.git/index.lock
+(sleep 0.1; rm .git/index.lock) >/dev/null 2>&1 &
+`,
+    })
+    chmodSync(join(folder.path, '.git/hooks/post-index-change'), 0o755)
+    await call('gitCommit', { projectLocation: folder.location, message: 'settled', addAll: false })
+    expect(existsSync(join(folder.path, '.git/held'))).toBe(true)
+    expect(folder.git('status', '--branch', '--porcelain')).toBe('## work\n')
+    expect(folder.git('log', '--format=%an %s', 'main..')).toBe('Ann c\nAnn b\nAnn settled\n')
+  })
+
   it.each(['merge', 'merge --squash', 'rebase', 'cherry-pick'])(
     'is given up as a whole when it is a %s',
     async (command) => {

@@ -53,7 +53,9 @@ export async function goOnWithSequence(folder: string): Promise<void> {
     )
   }
   const args = [command, '--continue']
-  const result = await runGit(folder, args)
+  let result = await runGit(folder, args)
+  while (result.exitCode !== 0 && command === 'rebase' && (await finishStep(folder)))
+    result = await runGit(folder, args)
   const isWaiting = (await unfinishedSequence(folder)) !== undefined
   if (!isWaiting && result.exitCode === 0) return
   if (isWaiting && (result.exitCode === 0 || (await listConflicts(folder)).length > 0)) {
@@ -64,6 +66,29 @@ export async function goOnWithSequence(folder: string): Promise<void> {
     )
   }
   throw new GitFailure(args, result)
+}
+
+/**
+ * Git gives up between carrying a step out and committing it when another program, such as an agent's `git status`, holds the
+ * index just then. It has kept no message for the step, and would not go on without one.
+ */
+async function finishStep(folder: string): Promise<boolean> {
+  const steps = join((await requireRepository(folder)).gitDir, 'rebase-merge')
+  if (!existsSync(join(steps, 'done')) || existsSync(join(steps, 'message'))) return false
+  const [, commit] = /(?:^|\n)pick (\w+).*\n$/.exec(readFileSync(join(steps, 'done'), 'utf8')) ?? []
+  if (!commit || (await gitSucceeds(folder, ['diff', '--cached', '--quiet']))) return false
+  await git(folder, ['commit', '--quiet', '--no-verify', `--reuse-message=${commit}`])
+  return true
+}
+
+/** For the commit of a rebase's step that had conflicts: git would name whoever resolved them as the author of all of it. */
+export async function authorOfStep(folder: string): Promise<Record<string, string>> {
+  const steps = join((await requireRepository(folder)).gitDir, 'rebase-merge')
+  // One that is only to be edited has its commit already.
+  if (!existsSync(join(steps, 'message')) || existsSync(join(steps, 'amend'))) return {}
+  const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
+  const [name = '', email = '', date = ''] = (await git(folder, args)).split('\0')
+  return { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date }
 }
 
 /** Of the whole checkout, of which a project may be a part: what lies beside it is named `../other/file`. */
