@@ -1,5 +1,5 @@
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { testFolder, testRepository, type TestFolder } from './testRepository.ts'
@@ -27,6 +27,28 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
   })
   await watch.complete
   expect(Math.max(...times) > began).toBe(isTold)
+  await watch.close()
+})
+
+it('tells what has become of each file, and nothing of one that was only there to be written first', async () => {
+  const folder = testRepository({ 'src/a': '1\n', 'src/b': '1\n' })
+  const told: string[] = []
+  const watch = await watchCheckout(folder.path, {
+    withBranches: false,
+    ignoredFolders: () => Promise.resolve([]),
+    changed: () => undefined,
+    fileChanged: (path, how) => told.push(`${basename(path)} ${how}`),
+    failed: () => undefined,
+  })
+  await watch.complete
+  const at = (name: string) => join(folder.path, 'src', name)
+  writeFileSync(at('tmp123'), '2\n')
+  renameSync(at('tmp123'), at('a'))
+  rmSync(at('b'))
+  folder.write({ 'src/c': '1\n' })
+  await expect.poll(() => told.toSorted()).toEqual(['a changed', 'b deleted', 'c created'])
+  rmSync(at('c'))
+  await expect.poll(() => told.at(-1)).toBe('c deleted')
   await watch.close()
 })
 

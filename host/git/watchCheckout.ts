@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, lstatSync, type Stats } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import { listIgnoredFolders } from './ignoredFolders.ts'
@@ -54,7 +54,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   function start(
     paths: string | string[],
     what: CheckoutChange,
-    ignored: (path: string) => boolean,
+    ignored: (path: string, stats?: Stats) => boolean,
   ): FSWatcher {
     const watcher = watch(paths, { ignoreInitial: true, followSymlinks: false, ignored })
     watcher.on('all', () => options.changed(what))
@@ -79,10 +79,16 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 
   const ignored = new Set(ignoredFolders)
-  const files = start(folder, 'files', (path) => {
-    return (
-      relative(folder, path) !== '' && (SKIPPED.has(basename(path)) || ignored.has(relative(folder, path)))
-    )
+  const names = new Set<string>()
+  const files = start(folder, 'files', (path, stats) => {
+    if (relative(folder, path) === '') return false
+    const name = basename(path)
+    if (SKIPPED.has(name) || ignored.has(relative(folder, path))) return true
+    // Programs such as `sed -i` write to a file of another name first. For each that is gone by now, the watcher would look at
+    // all others in its folder: a minute of work after an edit of a thousand.
+    if (!names.has(name) && !stats && !lstatSync(path, { throwIfNoEntry: false })) return true
+    names.add(name)
+    return false
   })
   files.on('all', (event, path) => {
     const how = FILE_CHANGES[event]

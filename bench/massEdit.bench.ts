@@ -1,0 +1,42 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { watchCheckout } from '../host/git/watchCheckout.ts'
+
+/* What the host works after an agent has edited thousands of files at once. */
+
+const FOLDERS = 3
+const FILES = 3_000
+const LIMIT_MS = 5_000
+
+const folder = mkdtempSync(join(tmpdir(), 'quorvane-bench-'))
+try {
+  for (let index = 0; index < FILES; index += 1) {
+    const parent = join(folder, String(index % FOLDERS))
+    mkdirSync(parent, { recursive: true })
+    writeFileSync(join(parent, `${index}.ts`), 'export const a = 1\n')
+  }
+  execFileSync('git', ['init', '--quiet'], { cwd: folder })
+  const told = new Set<string>()
+  const watch = await watchCheckout(folder, {
+    withBranches: false,
+    ignoredFolders: () => Promise.resolve([]),
+    changed: () => undefined,
+    fileChanged: (path) => told.add(path),
+    failed: console.error,
+  })
+  await watch.complete
+  const before = process.cpuUsage()
+  const edit = "find . -name '*.ts' -print0 | xargs -0 sed -i s/export/import/"
+  spawn('sh', ['-c', edit], { cwd: folder })
+  while (told.size < FILES) await new Promise((resolve) => setTimeout(resolve, 100))
+  const { user, system } = process.cpuUsage(before)
+  const worked = (user + system) / 1000
+  console.log(
+    `${FILES} files edited: ${worked.toFixed(0)} ms of work${worked > LIMIT_MS ? ` (over ${LIMIT_MS})` : ''}`,
+  )
+  await watch.close()
+} finally {
+  rmSync(folder, { recursive: true, force: true })
+}
