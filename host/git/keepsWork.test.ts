@@ -397,6 +397,7 @@ describe('an unfinished merge', () => {
 
   it('says that a rebase waits for changes beside the step that was committed, and goes on with them', async () => {
     const folder = conflicting('rebase')
+    folder.git('config', 'user.name', 'Me')
     folder.write({ a: 'resolved\n', b: 'changed with it\n' })
     const commit = (addAll: boolean) =>
       call('gitCommit', { projectLocation: folder.location, message: 'settled', addAll })
@@ -406,6 +407,7 @@ describe('an unfinished merge', () => {
     })
     await commit(true)
     expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
+    expect(folder.git('log', '-2', '--format=%an')).toBe('Me\nTest\n')
   })
 
   it('goes on with a rebase though another program held the index for a moment, and keeps who wrote what', async () => {

@@ -83,9 +83,12 @@ async function finishStep(folder: string): Promise<boolean> {
 
 /** For the commit of a rebase's step that had conflicts: git would name whoever resolved them as the author of all of it. */
 export async function authorOfStep(folder: string): Promise<Record<string, string>> {
-  const steps = join((await requireRepository(folder)).gitDir, 'rebase-merge')
-  // One that is only to be edited has its commit already.
-  if (!existsSync(join(steps, 'message')) || existsSync(join(steps, 'amend'))) return {}
+  const { gitDir } = await requireRepository(folder)
+  const isThere = (name: string) => existsSync(join(gitDir, name))
+  // Git forgets the message with the step's commit, and what is committed before the next step is the user's own. A merge
+  // that was put between the steps has no author yet, and a step that is only to be edited has its commit already.
+  if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
+    return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
   const [name = '', email = '', date = ''] = (await git(folder, args)).split('\0')
   return { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date }
