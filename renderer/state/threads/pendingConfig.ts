@@ -154,6 +154,9 @@ export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadCon
     entry.keys.filter((key) => !permissionKeys.includes(key)),
   )
 
+export const holdsModel = ({ keys }: PendingThreadConfig): boolean =>
+  keys.some((key) => modelDependentKeys.has(key))
+
 /** The thread with the model that its host reports, and what else stays pending. */
 export function withReportedModel(
   thread: Thread,

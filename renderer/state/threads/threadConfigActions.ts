@@ -4,6 +4,7 @@ import { threadConfigsEqual } from '../../contracts/records/threads/threadConfig
 import { type Slice, unchanged } from '../app/slice.ts'
 import {
   applyPendingThreadConfig,
+  holdsModel,
   settleThreadConfigSubmission,
   submitPendingThreadConfig,
   trackPendingThreadConfig,
@@ -99,7 +100,7 @@ export const createThreadConfigActions: Slice<ThreadConfigActions> = (set, get) 
     set(({ threads, pendingByThreadId: pending, lastRuntimeConfigByThreadId: reported }) => {
       const thread = threads.find(({ id }) => id === threadId)
       const [held, told] = [pending[threadId]?.config, reported[threadId]]
-      if (!thread || !held?.keys.includes('model') || !told) return unchanged
+      if (!thread || !held || !holdsModel(held) || !told) return unchanged
       const next = withReportedModel(thread, held, told)
       return {
         threads: threads.map((each) => (each === thread ? next.thread : each)),

@@ -21,6 +21,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useSkillCommands } from '../../extensions/skills/useSkillCommands.ts'
 import { useHostSetting } from '../../remote/settings/hostSettings.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
 import { applyThreadConfigChange } from '../../threads/actions/input/applyThreadConfigChange.ts'
 import { takeOverChosenModel } from '../../threads/submissions/chosenModel.ts'
@@ -40,8 +41,9 @@ export function useThreadComposerControls(
   const hiddenModelIds = useHostSetting(thread.remoteServerId, 'hiddenModels')[hiddenKey]
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
-  // A page may show the thread before its host has told of it.
-  useEffect(() => takeOverChosenModel(id), [id, thread.config])
+  // A page may show the thread before its host has told of it, and what that tells may lie under an earlier choice.
+  const reported = useAppStore(({ lastRuntimeConfigByThreadId }) => lastRuntimeConfigByThreadId[id])
+  useEffect(() => takeOverChosenModel(id), [id, thread.config, reported])
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])
   const withCrew = useCrewControls(crewScopeFor(location, thread.remoteServerId), hasCrew)
   return useTextMemo(() => {

@@ -29,7 +29,7 @@ async function openWindow(config: ThreadConfig) {
     look,
     shown,
     choose: (chosen: ThreadConfig) => applyThreadConfigChange('t1', chosen),
-    send: () => withThreadConfigSubmission('t1', shown(), () => Promise.resolve()),
+    send: (answer = Promise.resolve()) => withThreadConfigSubmission('t1', shown(), () => answer),
     hear: (config: ThreadConfig) =>
       useAppStore
         .getState()
@@ -45,7 +45,10 @@ it('keeps the model that was chosen for the next message over a reload, until th
   before.choose(wise)
   const after = await openWindow(swift)
   expect(after.shown()).toEqual(wise)
-  await after.send()
+  await expect(after.send(Promise.reject(new Error('Offline')))).rejects.toThrow('Offline')
+  const later = await openWindow(swift)
+  expect(later.shown()).toEqual(wise)
+  await later.send()
   expect((await openWindow(swift)).shown()).toEqual(swift)
 })
 
@@ -53,11 +56,27 @@ it.each([
   ['was taken back', [wise, swift], swift, swift],
   ['gave way to another one', [wise, { model: 'old' }], swift, { model: 'old' }],
   ['came with another crew', [{ ...wise, crew }], swift, swift],
+  ['gave way to a crew', [wise, { model: 'old', crew }], swift, swift],
   ['is older than what another device has sent', [wise], { model: 'old' }, { model: 'old' }],
 ])('shows what holds where a choice %s', async (_what, choices: ThreadConfig[], told, shown) => {
   const before = await openWindow(swift)
   for (const choice of choices) before.choose(choice)
   expect((await openWindow(told)).shown()).toEqual(shown)
+})
+
+it('keeps a choice that follows what another device has sent in place of the one before', async () => {
+  const first = await openWindow(swift)
+  first.choose(wise)
+  const second = await openWindow({ model: 'old' })
+  second.choose(swift)
+  expect((await openWindow({ model: 'old' })).shown()).toEqual(swift)
+})
+
+it('forgets a choice once the thread has gone on with another model', async () => {
+  const first = await openWindow(swift)
+  first.choose(wise)
+  await (await openWindow({ model: 'old' })).send()
+  expect((await openWindow(swift)).shown()).toEqual(swift)
 })
 
 it('shows what another window has sent in place of what was chosen here before', async () => {

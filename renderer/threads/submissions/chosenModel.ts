@@ -8,6 +8,7 @@ import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { webStorage } from '../../state/persistence/webStorage.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { holdsModel } from '../../state/threads/pendingConfig.ts'
 
 /*
  * A thread's host hears of another model with the next message. Until then the choice goes where the text of that message
@@ -39,28 +40,39 @@ const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parse
 
 /** The thread is as it was before. A crew changes together with its lead's model, and holds as long as the page. */
 export function leaveChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
-  if (before.crew || config.crew) return
+  if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
   const left = readLeft(webStorage()?.getItem(keyOf(id)))
-  const instead = left?.agentKind === agentKind ? left.instead : was
+  // Another device may have sent a message with yet another model since.
+  const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
+  const instead = isShown ? left.instead : was
   forget(id)
   if (threadConfigsEqual(instead, choice)) return
-  const text = JSON.stringify({ agentKind, instead, choice })
+  keep(id, JSON.stringify({ agentKind, instead, choice }))
+}
+
+function keep(threadId: string, text: string): void {
   const storage = webStorage()
   try {
-    storage?.setItem(keyOf(id), text)
+    storage?.setItem(keyOf(threadId), text)
   } catch {
     // Without room the choice holds as long as the page.
     return
   }
-  if (storage) known.set(id, text)
+  if (storage) known.set(threadId, text)
 }
 
-/** An agent that only wakes may do so with its earlier model. */
-export function forgetSentModel(threadId: string, sent: ThreadConfig): void {
-  const left = readLeft(webStorage()?.getItem(keyOf(threadId)))
-  if (left && threadConfigsEqual(left.choice, ModelChoiceSchema.parse(sent))) forget(threadId)
+/** An agent that only wakes may do so with its earlier model. Answers what leaves the choice again if the host refuses it. */
+export function forgetSentModel(threadId: string, sent: ThreadConfig): () => void {
+  const read = () => webStorage()?.getItem(keyOf(threadId))
+  const text = read()
+  const left = readLeft(text)
+  const isSent = left !== undefined && !threadConfigsEqual(left.instead, ModelChoiceSchema.parse(sent))
+  if (isSent) forget(threadId)
+  return () => {
+    if (isSent && text && !read()) keep(threadId, text)
+  }
 }
 
 function forget(threadId: string): void {
@@ -76,8 +88,9 @@ export function takeOverChosenModel(threadId: string): void {
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
   if (!text || text === known.get(threadId)) return
   const [left, thread] = [readLeft(text), getThread(threadId)]
-  if (!left || thread?.agentKind !== left.agentKind) return
-  const isChosenHere = pendingByThreadId[threadId]?.config?.keys.includes('model')
+  if (!left || thread?.agentKind !== left.agentKind || thread.config.crew) return
+  const pending = pendingByThreadId[threadId]?.config
+  const isChosenHere = pending !== undefined && holdsModel(pending)
   if (!isChosenHere && !threadConfigsEqual(ModelChoiceSchema.parse(thread.config), left.instead)) return
   known.set(threadId, text)
   const none = {

@@ -15,12 +15,13 @@ export async function withThreadConfigSubmission<Result>(
 ): Promise<Result> {
   const { markThreadConfigSubmitted, finishThreadConfigSubmission } = useAppStore.getState()
   const submission = markThreadConfigSubmitted(threadId, config)
-  forgetSentModel(threadId, config)
+  const leaveAgain = forgetSentModel(threadId, config)
   let isRefused = false
   try {
     return await send()
   } catch (error) {
     isRefused = failedDefinitely(error)
+    if (isRefused) leaveAgain()
     throw error
   } finally {
     finishThreadConfigSubmission(threadId, submission, isRefused)
