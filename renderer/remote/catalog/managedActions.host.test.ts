@@ -76,6 +76,26 @@ it('closes the panes of threads that its back end no longer has', async () => {
   stop()
 })
 
+it('keeps a thread that its back end is yet to hear of, and that no pane shows', async () => {
+  const { useAppStore } = await import('../../state/app/store.ts')
+  const { launchThread } = await import('../../threads/actions/launch/launchThread.ts')
+  const { projectId, host, client, folder } = world
+  const agent = { agentKind: PRACTICE_AGENT_KIND, config: { model: 'quick' } }
+  const row = { ...agent, projectId, title: 'Asked', presentationMode: 'gui', focus: false } as const
+  const thread = useAppStore.getState().createThread(row)
+  const deleted = randomUUID()
+  const command = (body: object) => host.client.post(`/api/threads/${deleted}/command`, body)
+  await command({ kind: 'create', title: 'Short', projectId, ...agent })
+  await expect.poll(() => client.rows().join()).toContain(deleted)
+  await command({ kind: 'delete' })
+  await expect.poll(() => client.rows().join()).not.toContain(deleted)
+
+  expect(client.rows().join()).toContain(thread.id)
+  const projectLocation = { kind: 'posix', path: folder } as const
+  await launchThread({ thread, projectLocation, prompt: 'hello', initialSize: { cols: 80, rows: 24 } })
+  expect((await world.hostRows()).join()).toContain(thread.id)
+})
+
 it('says that the lists are not there, and reads them when the user tries again', async () => {
   const { retryManagedRootCatalog } = await import('./managedRoot.ts')
   world.proxy.isDown = true
