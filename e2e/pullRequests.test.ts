@@ -93,11 +93,17 @@ describe.skipIf(!hasGh)('pull requests', () => {
       )
       await app.settle()
       bakery.commit('fewer-fonts', 'Load no font at all', { 'public/fonts.css': '' })
-      await press(page.getByRole('button', { name: 'Merge', exact: true }))
-      if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
-      await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+      const merge = async () => {
+        await press(page.getByRole('button', { name: 'Merge', exact: true, disabled: false }))
+        if (app.setting !== 'phone') await press(page.getByRole('menuitem', { name: 'Squash and merge' }))
+        await press(page.getByRole('dialog').getByRole('button', { name: 'Merge', exact: true }))
+      }
+      await merge()
       await page.getByText('The pull request has new commits. Reload it before you merge.').waitFor()
       expect(bakery.pullRequests[1]!.state).toBe('OPEN')
+      await page.getByText('+0', { exact: true }).filter({ visible: true }).first().waitFor()
+      await merge()
+      await expect.poll(() => bakery.pullRequests[1]!.state).toBe('MERGED')
     },
   )
 

@@ -11,6 +11,7 @@ import { toast } from '../../../frame/toast/toast.ts'
 import { queuePrMergeBaseSync } from '../../../git/actions/mergeBaseSync.ts'
 import { hasEdits, hasMoreThan } from '../../../git/pullRequest/askToPushFirst.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import {
   forgePullRequestApi,
   prSourceKey,
@@ -123,6 +124,8 @@ export function usePrActions(options: Options) {
 
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
+    // Until the new commits are shown, every further try would be refused, too.
+    if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') onRefresh()
     const pr = current()
     // Another method, or the newest commit, may be what it takes.
     const identify: FailureOptions['identify'] = ([payload]) =>
