@@ -94,6 +94,35 @@ describe.skipIf(!hasGh)('reviews', () => {
     },
   )
 
+  journey(
+    'approves nothing that the user has not read',
+    { prepare: installForge, expectedErrors: [/422/] },
+    async (app) => {
+      const { page, press, world } = app
+      const { bakery } = forgeOf(world)
+      const [pickUp] = bakery.pullRequests
+      const earlier = pickUp!.reviews.length
+      await openPullRequest(app)
+      await showTab(app, 'Changes')
+      await shownFile(app, 'src/pickUp.ts').waitFor()
+      // What is read again by itself would show the user the new commit.
+      await page.route('**/api/git/call', (route) =>
+        route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
+      )
+      await app.settle()
+      bakery.commit('pick-up-times', 'Open on Sundays', { 'src/sundays.ts': 'export const OPEN = true\n' })
+      await press(page.getByRole('button', { name: 'Review', exact: true }))
+      const form = page.getByRole('dialog', { name: 'Your review' })
+      await press(form.getByText('The changes may be merged.'))
+      const send = form.getByRole('button', { name: 'Send review', disabled: false })
+      await press(send)
+      await shownFile(app, 'src/sundays.ts').waitFor()
+      expect(pickUp!.reviews).toHaveLength(earlier)
+      await press(send)
+      await expect.poll(() => pickUp!.reviews.at(-1)).toMatchObject({ state: 'APPROVED' })
+    },
+  )
+
   journey('comments on a line by touch', { prepare: installForge, on: ['phone'] }, async (app) => {
     await openPullRequest(app)
     await showTab(app, 'Changes')

@@ -14,6 +14,7 @@ import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../../../frame/text/t.ts'
 import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
+import { RemoteRequestError } from '../../../../runtime/client/errors.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
 import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
@@ -69,7 +70,7 @@ const NO_DRAFTS: readonly PrDraftComment[] = []
 /** Sends what the user thinks of the pull request, with the comments they left on its lines. */
 export function PrReviewSubmitControl(props: Props) {
   const { projectLocation, prNumber, prKey, cacheKey, isOwn, disabled = false, onSubmitted } = props
-  const { scoped, headSha, draftKey } = usePrScope()
+  const { scoped, headSha, draftKey, reload } = usePrScope()
   const { openFile } = usePrOverlayNavigation()
   const { mobile } = useResponsiveMenuMode()
   const summary = usePrSummary(prKey)
@@ -167,6 +168,8 @@ export function PrReviewSubmitControl(props: Props) {
       const text = translateErrorMessage(failure)
       setError({ text, headSha })
       tellFailure(`review ${draftKey}`, text)
+      // Until the new commits are shown, every further try would be refused, too.
+      if (failure instanceof RemoteRequestError && failure.code === 'forge_review_head_changed') reload()
     } finally {
       setSending(draftKey, false)
     }
