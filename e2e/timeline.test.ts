@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import {
@@ -297,6 +298,8 @@ journey(
     const exists = (name: string) => existsSync(join(world.projects.handbook.path, name))
     await expect.poll(() => exists('late.txt')).toBe(true)
     await world.waitForThread(thread, ({ status }) => status === 'finished' || status === 'idle')
+    // Systems date files by a clock that ticks slowly, and no user is as quick.
+    await wait(100)
     world.projects.handbook.write({ 'mine.txt': 'written by hand' })
 
     const dialog = page.getByRole('dialog')
