@@ -79,6 +79,8 @@ export type AgentDefinition = {
   readsCommandLast?: true
   /** It takes each message that begins with a slash for a command, and drops those that it doesn't know without a word. */
   dropsUnknownCommands?: true
+  /** What it is told while it asks the user something, it reads only after its turn, if at all. */
+  isDeafWhileAsking?: true
   /** Its answer counts the tokens of its sub-agents only by model. */
   countsByModel?: true
   /** The tokens that it tells are those since its start, not those of the turn. */
@@ -139,6 +141,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     adapts: { program: 'claude', variable: 'CLAUDE_CODE_EXECUTABLE' },
     readsCommandLast: true,
     retellsOutput: true,
+    isDeafWhileAsking: true,
     countsByModel: true,
     withoutTools: {
       sessionMeta: { claudeCode: { options: { tools: [], strictMcpConfig: true } } },

@@ -118,6 +118,8 @@ const GOAL_LOOK_MS = 2000
 const GOAL_REST_LIMIT_MS = 2000
 /** How long an interrupted agent may take to stop by itself. */
 const CANCEL_LIMIT_MS = 10_000
+/** An answer must have reached the agent before it listens again. */
+const ANSWER_WAY_MS = 100
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
 
@@ -155,6 +157,8 @@ export class ThreadSession {
   #work: Promise<void> | undefined
   /** Takes what the user says to an agent that only waits for its helpers. */
   #interject: ((message: Interjection) => void) | undefined
+  /** What the agent asks, each until it has its answer. */
+  readonly #asked = new Set<Promise<void>>()
   #isFirstTurn = true
   #isWorking = false
   #isCancelled = false
@@ -280,10 +284,10 @@ export class ThreadSession {
           },
           onWithheld: (texts) => this.#options.onWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
-          onPermission: (request, withdrawn) => this.#askPermission(request, withdrawn),
+          onPermission: (request, withdrawn) => this.#noteAsked(this.#askPermission(request, withdrawn)),
           onElicitation: (request, withdrawn) => {
             this.#beginToAsk()
-            return this.#requests.elicitation(request, withdrawn)
+            return this.#noteAsked(this.#requests.elicitation(request, withdrawn))
           },
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
@@ -334,6 +338,22 @@ export class ThreadSession {
   wake(): void {
     if (this.#isWorking || !this.#isReady || this.#isClosed) return
     this.#work = this.#workOff().catch((error: unknown) => this.#fail(error))
+  }
+
+  /** Until then, what is to steer the agent had better wait. */
+  get untilItListens(): Promise<unknown> | undefined {
+    const isDeaf = this.definition.isDeafWhileAsking && !this.#interject && this.#asked.size > 0
+    return isDeaf ? Promise.all(this.#asked) : undefined
+  }
+
+  #noteAsked<T>(answer: Promise<T>): Promise<T> {
+    const heard = answer.then(
+      () => wait(ANSWER_WAY_MS),
+      () => undefined,
+    )
+    this.#asked.add(heard)
+    void heard.then(() => this.#asked.delete(heard))
+    return answer
   }
 
   /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */

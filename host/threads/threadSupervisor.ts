@@ -459,6 +459,14 @@ export function createThreadSupervisor(
     // Meanwhile it may have been taken back, or the turn has ended and the next one begins with it.
     if (followUps.steering(threadId)?.id !== input.id) return
     if (!session.isWorking) return session.wake()
+    const { untilItListens } = session
+    if (untilItListens) {
+      const steerThen = () => {
+        const waiting = followUps.steering(threadId)
+        return waiting?.id === input.id ? steerNow(session, threadId, waiting) : undefined
+      }
+      return ignoreFailure(untilItListens.then(steerThen))
+    }
     // Without steering the message waits for the end of the turn.
     const isHandedOver = await session
       .steer(input, files, () => noteRead(session, threadId, input))

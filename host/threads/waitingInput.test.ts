@@ -249,6 +249,14 @@ it('gives a running turn what it takes, and shows it where the agent read it', a
   expect(row.config.approvalPolicy).toBe(approvalPolicy)
 })
 
+it('steers an agent that takes nothing while it asks as soon as it has its answer', async () => {
+  const thread = await busyThread({ listen: 2000 })
+  await thread.post('steer/set', { prompt: 'Tea, please', config })
+  await thread.answer('reject')
+  await thread.until('finished')
+  expect((await thread.lines()).slice(-2)).toEqual(['user: Tea, please', 'agent: Tea, please'])
+})
+
 it('takes back only the message that was meant, not the one in its place by now', async () => {
   const thread = await busyThread()
   await thread.post('steer/set', { prompt: 'next', config })
