@@ -78,7 +78,7 @@ function ApprovalOptionButton(
         data-suggested={isSuggested || undefined}
         variant={isSuggested ? 'primary' : declines ? 'ghost' : 'secondary'}
         // Never cut: two lasting permissions may differ in their last word.
-        className={`h-auto min-h-(--control-height) max-w-[min(28rem,100%)] shrink-0 gap-1.5 py-1 text-start leading-snug whitespace-normal pointer-fine:pl-1.5 ${declines ? 'text-muted' : ''}`}
+        className={`h-auto min-h-(--control-height) max-w-[min(28rem,100%)] shrink-0 gap-1.5 py-1 text-start leading-snug whitespace-normal pointer-fine:pl-1.5 ${declines && !isSuggested ? 'text-muted' : ''}`}
         isDisabled={isDisabled}
         aria-describedby={description ? descriptionId : undefined}
         render={(button) => <button {...button} aria-keyshortcuts={optionShortcut(index)} />}
