@@ -134,9 +134,13 @@ it('has whoever mirrors a page sign in to its site, and copy from it', async () 
   await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'sign-in')
   input({ kind: 'answer', isAccepted: true, user: 'ada', password: 'right' })
   await expect.poll(() => titles(host)).toEqual(['Staff'])
-  input({ kind: 'edit', action: 'select-all' })
-  input({ kind: 'edit', action: 'copy' })
+  // The title is there before the text.
+  const copying = setInterval(() => {
+    input({ kind: 'edit', action: 'select-all' })
+    input({ kind: 'edit', action: 'copy' })
+  }, 200)
   const copied = await socket.next(({ type }) => type === 'browser-copied')
+  clearInterval(copying)
   expect(copied).toMatchObject({ text: 'Only for staff' })
 })
 
