@@ -1,22 +1,22 @@
-import { execFileSync, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { watchCheckout } from '../host/git/watchCheckout.ts'
 
-/* What the host works after an agent has edited thousands of files at once. */
+/* What the host works after an agent has edited thousands of files at once, each as `sed -i` does: written anew, then renamed. */
 
 const FOLDERS = 3
 const FILES = 3_000
 const LIMIT_MS = 5_000
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-bench-'))
+const paths = Array.from({ length: FILES }, (_, index) =>
+  join(folder, String(index % FOLDERS), `${index}.ts`),
+)
 try {
-  for (let index = 0; index < FILES; index += 1) {
-    const parent = join(folder, String(index % FOLDERS))
-    mkdirSync(parent, { recursive: true })
-    writeFileSync(join(parent, `${index}.ts`), 'export const a = 1\n')
-  }
+  for (let index = 0; index < FOLDERS; index += 1) mkdirSync(join(folder, String(index)))
+  for (const path of paths) writeFileSync(path, 'export const a = 1\n')
   execFileSync('git', ['init', '--quiet'], { cwd: folder })
   const told = new Set<string>()
   const watch = await watchCheckout(folder, {
@@ -28,8 +28,10 @@ try {
   })
   await watch.complete
   const before = process.cpuUsage()
-  const edit = "find . -name '*.ts' -print0 | xargs -0 sed -i s/export/import/"
-  spawn('sh', ['-c', edit], { cwd: folder })
+  for (const path of paths) {
+    writeFileSync(`${path}.new`, 'export const a = 2\n')
+    renameSync(`${path}.new`, path)
+  }
   while (told.size < FILES) await new Promise((resolve) => setTimeout(resolve, 100))
   const { user, system } = process.cpuUsage(before)
   const worked = (user + system) / 1000
