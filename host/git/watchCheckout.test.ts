@@ -11,6 +11,7 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
   ['a deleted file', (folder) => rmSync(join(folder.path, 'src/a')), true],
   ['a staged file', (folder) => folder.git('rm', '--cached', 'src/a'), true],
   ['a new branch', (folder) => folder.git('branch', 'other'), true],
+  ['that the folder was moved away', (folder) => renameSync(folder.path, join(testFolder().path, 'moved')), true],
 ])('tells when it begins whether it has missed %s', async (_meanwhile, happen, isTold) => {
   const folder = testRepository({ 'src/a': '1\n', b: '1\n' })
   await pause(50)
@@ -49,6 +50,8 @@ it('tells what has become of each file, and nothing of one that was only there t
   await expect.poll(() => told.toSorted()).toEqual(['a changed', 'b deleted', 'c created'])
   rmSync(at('c'))
   await expect.poll(() => told.at(-1)).toBe('c deleted')
+  renameSync(folder.path, join(testFolder().path, 'moved'))
+  await expect.poll(() => told.at(-1)).toBe('a deleted')
   await watch.close()
 })
 

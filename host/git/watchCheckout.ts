@@ -79,7 +79,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 
   const ignored = new Set(ignoredFolders)
-  const names = new Set<string>()
+  // When the folder itself is moved away, the system tells so by its name.
+  const names = new Set([basename(folder)])
   const files = start(folder, 'files', (path, stats) => {
     if (relative(folder, path) === '') return false
     const name = basename(path)
@@ -170,7 +171,7 @@ function lastChangeIn(watcher: FSWatcher, folder: string): number {
     // What stands beside the folder is of no interest.
     parent === dirname(folder) ? [] : [parent, ...names.map((name) => join(parent, name))],
   )
-  if (paths.length > MAX_DATED_FILES) return now
+  if (paths.length > MAX_DATED_FILES || !existsSync(folder)) return now
   const times = paths.map((path) => {
     // One that is gone has changed its folder.
     const changed = lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
