@@ -11,7 +11,11 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
   ['a deleted file', (folder) => rmSync(join(folder.path, 'src/a')), true],
   ['a staged file', (folder) => folder.git('rm', '--cached', 'src/a'), true],
   ['a new branch', (folder) => folder.git('branch', 'other'), true],
-  ['that the folder was moved away', (folder) => renameSync(folder.path, join(testFolder().path, 'moved')), true],
+  [
+    'that the folder was moved away',
+    (folder) => renameSync(folder.path, join(testFolder().path, 'moved')),
+    true,
+  ],
 ])('tells when it begins whether it has missed %s', async (_meanwhile, happen, isTold) => {
   const folder = testRepository({ 'src/a': '1\n', b: '1\n' })
   await pause(50)
