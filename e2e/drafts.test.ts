@@ -343,9 +343,11 @@ journey(
     await choose(quick, 'Where the thread works', /^Project folder/)
     await page.getByRole('button', { name: 'Where the thread works: Project folder' }).waitFor()
     await editorOf(quick).focus()
-    // It takes a moment to leave, and a quick hand writes on. A test that waits between the keys is sometimes too slow.
-    const { keyboard } = quick.page
-    await Promise.all([keyboard.press('Enter'), keyboard.press('!')])
+    // It takes a moment to leave, and a quick hand writes on. Keys from outside the page sometimes come too late.
+    await editorOf(quick).evaluate((editor) => {
+      editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+      document.execCommand('insertText', false, '!')
+    })
     await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
 
