@@ -80,3 +80,22 @@ it('keeps a half-written comment with its line when the file has changed meanwhi
   const expected = { lineNumber: 4, lineText: 'spelt', body: 'How much?' }
   expect(sent).toContainEqual(expect.objectContaining(expected))
 })
+
+it('keeps a half-written comment with its line when the layout changes after the file', async () => {
+  const view = (diff: string, layout: 'split' | 'unified') => (
+    <CommentableDiffView
+      target={target}
+      file={{ path: 'buns.ts', staged: false }}
+      diffFile={fileOf(diff)}
+      layout={layout}
+    />
+  )
+  const { container, rerender } = await render(view('@@ -1,1 +1,2 @@\n rye\n+spelt\n', 'unified'))
+  await begin(container, 2)
+  await comment(2).fill('How much?')
+  const changed = '@@ -1,1 +1,4 @@\n+oats\n rye\n+emmer\n+spelt\n'
+  await rerender(view(changed, 'unified'))
+  await expect.element(comment(2)).toHaveValue('How much?')
+  await rerender(view(changed, 'split'))
+  await expect.element(comment(4)).toHaveValue('How much?')
+})

@@ -1,5 +1,5 @@
 import { type DiffFile, SplitSide } from '@git-diff-view/react'
-import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import { DiffCommentBox, type DiffCommentBoxProps } from './DiffCommentBox.tsx'
@@ -30,10 +30,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { path, staged } = file
   const { project, storeKey, worktreePath } = target
   // Read once: what is typed from now on stands in boxes that are there.
-  const [found, setFound] = useState<FoundComment[]>(() =>
-    listTypedComments(storeKey, file).map((line) => locate(line, view.diffFile)),
-  )
-  const { placed, unplaced } = useMemo(() => placeComments(found, view.diffFile), [found, view.diffFile])
+  const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
 
   const renderFound = useCallback(
     ({ line, ...place }: FoundComment, onEditingChange?: (isEditing: boolean) => void) => (
@@ -63,21 +60,22 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
     ),
     [path, staged, storeKey, project.id, worktreePath],
   )
+  const place = useCallback((shown: DiffFile) => placeComments(found, shown).placed, [found])
   return (
-    <>
-      {unplaced.map((comment) => renderFound({ ...comment, isLineGone: true }))}
-      <DiffLinesView
-        {...view}
-        renderNewComment={renderNewComment}
-        comments={placed}
-        renderComments={renderFound}
-      />
-    </>
+    <DiffLinesView
+      {...view}
+      renderNewComment={renderNewComment}
+      comments={place}
+      renderAbove={(shown) =>
+        placeComments(found, shown).unplaced.map((comment) => renderFound({ ...comment, isLineGone: true }))
+      }
+      renderComments={renderFound}
+    />
   )
 }
 
 type NewCommentBoxProps = DiffCommentBoxProps & {
-  setFound: (change: (all: FoundComment[]) => FoundComment[]) => void
+  setFound: (change: (all: CommentedLine[]) => CommentedLine[]) => void
 }
 
 /** The diff view has one such box, and takes it away for the next line and for another layout. What it holds stays. */
@@ -85,7 +83,7 @@ function NewCommentBox({ setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box
   const takeOver = useEffectEvent(() => setFound((all) => withoutLine(all, line)))
   const handOver = useEffectEvent(() => {
-    if (readTypedComment(storeKey, line)) setFound((all) => [...withoutLine(all, line), { line }])
+    if (readTypedComment(storeKey, line)) setFound((all) => [...withoutLine(all, line), line])
   })
   useEffect(() => {
     takeOver()
@@ -95,10 +93,10 @@ function NewCommentBox({ setFound, ...box }: NewCommentBoxProps) {
 }
 
 /** The diff view hands out copies of its own. */
-const withoutLine = (all: FoundComment[], { side, lineNumber, lineText }: CommentedLine) =>
-  all.filter(({ line }) => line.side !== side || line.lineNumber !== lineNumber || line.lineText !== lineText)
+const withoutLine = (all: CommentedLine[], { side, lineNumber, lineText }: CommentedLine) =>
+  all.filter((line) => line.side !== side || line.lineNumber !== lineNumber || line.lineText !== lineText)
 
-/** A comment that was begun before the diff was drawn. The file may have changed since. */
+/** A comment that was begun on a diff that may have changed since. */
 type FoundComment = { line: CommentedLine } & Pick<DiffCommentBoxProps, 'lineNumberNow' | 'isLineGone'>
 
 function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {
@@ -111,8 +109,9 @@ function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {
 type Placed = Record<string, { data: FoundComment }>
 
 /** The line of a comment may have gone from the diff since. */
-function placeComments(comments: readonly FoundComment[], diffFile: DiffFile) {
+function placeComments(lines: readonly CommentedLine[], diffFile: DiffFile) {
   const placed = { oldFile: {} as Placed, newFile: {} as Placed }
+  const comments = lines.map((line) => locate(line, diffFile))
   const unplaced = comments.filter((comment) => {
     const { line, lineNumberNow: lineNumber = line.lineNumber } = comment
     const isOld = line.side === 'old'

@@ -6,7 +6,7 @@ import {
   setEnableFastDiffTemplate,
   SplitSide,
 } from '@git-diff-view/react'
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { t } from '../../frame/text/t.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { handleCommentKey, handleCommentTap, letKeysReachDiff } from './commentKeys.ts'
@@ -27,6 +27,8 @@ export type NewCommentPlace = {
   onEditingChange: (isEditing: boolean) => void
 }
 
+type LineExtras<Comments> = DiffViewProps<Comments>['extendData']
+
 export type DiffLinesViewProps<Comments = never> = {
   diffFile: DiffFile
   layout: DiffLayout
@@ -34,8 +36,10 @@ export type DiffLinesViewProps<Comments = never> = {
   onEditingChange?: ((isEditing: boolean) => void) | undefined
   /** Without it, lines take no comments. Keep it stable. */
   renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
-  /** What stands under which lines. */
-  comments?: DiffViewProps<Comments>['extendData']
+  /** What stands under which lines. The diff that is shown may be an earlier one than the last that was given. */
+  comments?: LineExtras<Comments> | ((shown: DiffFile) => LineExtras<Comments>)
+  /** What stands above the lines. */
+  renderAbove?: (shown: DiffFile) => ReactNode
   renderComments?: (comments: Comments, onEditingChange: (isEditing: boolean) => void) => ReactNode
 }
 
@@ -58,6 +62,7 @@ export function DiffLinesView<Comments>({
   onEditingChange,
   renderNewComment,
   comments,
+  renderAbove,
   renderComments,
 }: DiffLinesViewProps<Comments>) {
   // A newer diff would take the boxes away with what is typed in them, so it waits.
@@ -65,6 +70,10 @@ export function DiffLinesView<Comments>({
   const isEditing = openBoxes > 0
   const [shown, setShown] = useState(diffFile)
   if (!isEditing && shown !== diffFile) setShown(diffFile)
+  const placed = useMemo(
+    () => (typeof comments === 'function' ? comments(shown) : comments),
+    [comments, shown],
+  )
 
   const handleEditingChange = useCallback(
     (isOpen: boolean) => setOpenBoxes((count) => count + (isOpen ? 1 : -1)),
@@ -100,23 +109,26 @@ export function DiffLinesView<Comments>({
   useEffect(() => wordDiffView(view.current!), [])
 
   return (
-    <div
-      ref={view}
-      role="presentation"
-      onKeyDown={(event) => handleCommentKey(event, commentLabel)}
-      onClick={(event) => isTouch && handleCommentTap(event, commentLabel)}
-    >
-      <DiffView
-        diffFile={shown}
-        diffViewMode={layout === 'split' ? DiffModeEnum.Split : DiffModeEnum.Unified}
-        diffViewTheme={useDiffTheme()}
-        diffViewFontSize={12}
-        diffViewHighlight
-        diffViewWrap={wrapLines}
-        diffViewAddWidget={renderNewComment !== undefined}
-        renderWidgetLine={renderWidgetLine}
-        {...(comments && { extendData: comments, renderExtendLine })}
-      />
-    </div>
+    <>
+      {renderAbove?.(shown)}
+      <div
+        ref={view}
+        role="presentation"
+        onKeyDown={(event) => handleCommentKey(event, commentLabel)}
+        onClick={(event) => isTouch && handleCommentTap(event, commentLabel)}
+      >
+        <DiffView
+          diffFile={shown}
+          diffViewMode={layout === 'split' ? DiffModeEnum.Split : DiffModeEnum.Unified}
+          diffViewTheme={useDiffTheme()}
+          diffViewFontSize={12}
+          diffViewHighlight
+          diffViewWrap={wrapLines}
+          diffViewAddWidget={renderNewComment !== undefined}
+          renderWidgetLine={renderWidgetLine}
+          {...(placed && { extendData: placed, renderExtendLine })}
+        />
+      </div>
+    </>
   )
 }
