@@ -17,6 +17,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { managedRootProtectedThreadIds } from '../../remote/catalog/managedRootOwner.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { publishManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -303,6 +304,20 @@ describe('a launch', () => {
     expect(launchThread).not.toHaveBeenCalled()
     expect(await discardExperiment(id)).toBe(true)
     await expectNothingLeft()
+  })
+
+  it('keeps its threads from every list that is read before the host has them', async () => {
+    const shown: boolean[] = []
+    faults.create = [
+      async (send) => {
+        const kept = managedRootProtectedThreadIds()
+        shown.push(...useAppStore.getState().threads.map(({ id }) => kept.has(id)))
+        return send()
+      },
+    ]
+    await launchExperiment(request())
+    expect(shown).toEqual([true, true, true])
+    expect([...managedRootProtectedThreadIds()]).toEqual([])
   })
 
   it('keeps showing one whose create may have arrived, and lets it be discarded', async () => {

@@ -12,6 +12,7 @@ import { definedOnly } from '../../runtime/client/apiPath.ts'
 import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
+import { pinThread } from '../../state/threads/holds.ts'
 import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
 import { readLeftTabs } from '../../terminal/shell/listedTabs.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
@@ -182,6 +183,8 @@ function describeExperiment(
 async function register(experiment: Experiment, project: Project, specs: readonly ExperimentCandidateSpec[]) {
   const { id: groupId, title: groupName, projectId, prompt } = experiment
   const { addExperiment, removeExperiment } = useExperimentsStore.getState()
+  // The host is yet to hear of these threads: a list that is read meanwhile would take them away.
+  const unpin = candidateIds(experiment).map(pinThread)
   const entries = experiment.candidates.map((candidate, index) => {
     const { threadId, agentKind, worktreeBranch } = candidate
     const { agentInstanceId, config, presentationMode } = specs[index]!
@@ -211,6 +214,8 @@ async function register(experiment: Experiment, project: Project, specs: readonl
     }
     showFailure(error)
     return false
+  } finally {
+    for (const release of unpin) release()
   }
 }
 
