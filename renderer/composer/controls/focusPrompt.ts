@@ -1,4 +1,5 @@
 import { createContext } from 'react'
+import { whenUncovered } from '../../frame/controls/sheet/whenUncovered.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { isCompactBrowserClient } from '../../runtime/clientRuntime.ts'
 import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
@@ -28,10 +29,12 @@ export function focusPrompt(within: Element | null, isWanted = () => true): void
 export function returnToPrompt(within: Element | null): void {
   if (hasKeyboardOnGlass()) return
   const left = document.activeElement
-  focusPrompt(within, () => {
+  const isWanted = () => {
     const { activeElement, body } = document
     return activeElement === left || activeElement === body || within?.contains(activeElement) === true
-  })
+  }
+  // In a narrow window and on a tablet with a keyboard, menus are sheets.
+  whenUncovered(within, () => focusPrompt(within, isWanted))
 }
 
 /** Gives the focus to the composer that goes by a key, if the user can see it, and tells whether they can. */

@@ -94,6 +94,17 @@ it('writes on in the prompt after the add menu was left by a press beside it', a
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
+it('writes on in the prompt after the add menu of a narrow window, which is a sheet', async () => {
+  await page.viewport(600, 800)
+  onTestFinished(() => page.viewport(1280, 800))
+  await open({ leadingControls: <ComposerAddMenu machineKey="remote:attic" /> })
+  await page.getByRole('button', { name: 'Add to the message' }).click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
 it('leaves the focus to another field that is pressed beside a menu: what was typed there went to the agent', async () => {
   onTestFinished(enterFieldBesideMenu())
   await render(<textarea aria-label="Commit message" className="block h-20 w-full" />)

@@ -62,7 +62,7 @@ export function AddMenuSurface({ rows, hasRows, pages }: Props) {
       {mobile ? (
         <>
           {trigger}
-          <MobileSheet isOpen={isOpen} onClose={close} label={label}>
+          <MobileSheet isOpen={isOpen} onClose={() => followMenu(false)} label={label}>
             {openPage && <BackRow title={openPage.label} onBack={() => setPageId(undefined)} />}
             {openPage?.content ?? firstPage}
           </MobileSheet>
