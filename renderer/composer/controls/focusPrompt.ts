@@ -13,6 +13,12 @@ const PROMPT_SELECTOR =
  */
 export const ReturnFocusContext = createContext<() => void>(() => undefined)
 
+/** The prompt over the bar in which the element stands. */
+export function promptOverBar(element: Element): HTMLElement | null {
+  const composer = element.closest('.quorvane-composer-toolbar')?.closest('[data-quorvane-composer]')
+  return composer?.querySelector<HTMLElement>(PROMPT_SELECTOR) ?? null
+}
+
 /** Gives the focus to the prompt of a composer, in which the element is. On a phone that would bring up the keyboard. */
 export function focusPrompt(within: Element | null, isWanted = () => true): void {
   const composer = within?.closest('[data-quorvane-composer]')

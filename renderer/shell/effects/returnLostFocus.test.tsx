@@ -2,7 +2,12 @@ import { useState } from 'react'
 import { expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
+import { ComposerAddMenu } from '../../composer/menus/ComposerAddMenu.tsx'
 import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { OverlaySurface } from '../overlays/OverlaySurface.tsx'
+import { useIsWorkspaceCovered } from '../overlays/useOverlayStack.ts'
 import { primeKeyboard } from '../phone/keyboardFocusShared.ts'
 import { returnLostFocus } from './returnLostFocus.ts'
 
@@ -104,6 +109,38 @@ it('goes back to the terminal from a side chat that closes, and not to the threa
   await page.getByRole('textbox', { name: 'side chat' }).click()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('textbox', { name: 'Terminal' })).toHaveFocus()
+})
+
+it('writes on in the prompt after the settings to which its add menu has led: a blank would open that again', async () => {
+  onTestFinished(returnLostFocus())
+  function Screen() {
+    const { settingsOpen, closeSettings } = usePanelStore()
+    return (
+      <>
+        <div inert={useIsWorkspaceCovered()}>
+          <ThreadComposer
+            controls={[]}
+            leadingControls={<ComposerAddMenu machineKey="local" />}
+            submitLabel="Send"
+            submitDisabled={false}
+            onSubmit={() => {}}
+          />
+        </div>
+        <OverlaySurface open={settingsOpen}>
+          <button type="button" onClick={closeSettings}>
+            Leave the settings
+          </button>
+        </OverlaySurface>
+      </>
+    )
+  }
+  await render(<Screen />)
+  await page.getByRole('button', { name: 'Add to the message' }).click()
+  await page.getByRole('menuitem', { name: 'MCP servers' }).click()
+  await page.getByRole('menuitem', { name: 'Manage MCP servers' }).click()
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Leave the settings' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
 it('leaves alone who presses beside a field', async () => {

@@ -1,4 +1,4 @@
-import { focusComposerInSight } from '../../composer/controls/focusPrompt.ts'
+import { focusComposerInSight, promptOverBar } from '../../composer/controls/focusPrompt.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
@@ -49,7 +49,8 @@ export function returnLostFocus(): () => void {
     const openId = last.closest(THREAD_MESSAGE) && selectFocusedPaneId(useAppStore.getState())
     if (openId && focusComposerInSight(paneComposerKey(openId))) return
     for (const element of trail.toReversed()) {
-      focusAtCaret(element)
+      // The next blank would press a button of a composer's bar.
+      focusAtCaret(promptOverBar(element) ?? element)
       if (!isOnPage()) return
     }
     focusOpenComposer()
