@@ -21,6 +21,8 @@ export type SegmentedTabsProps<Id extends string> = {
   tabs: readonly SegmentedTab<Id>[]
   active: Id
   onChange: (id: Id) => void
+  /** A pointer has pressed a tab. Keys go on from one to the next. */
+  onPointed?: () => void
   ariaLabel: string
   className?: string
   equalWidth?: boolean
@@ -90,7 +92,10 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
             aria-selected={id === active}
             tabIndex={id === enabled[position]?.id ? 0 : -1}
             disabled={disabled}
-            onClick={() => select(id)}
+            onClick={({ detail }) => {
+              select(id)
+              if (detail > 0) props.onPointed?.()
+            }}
             onKeyDown={handleKeyDown}
             className={`relative flex h-full min-w-0 items-center justify-center gap-1.5 px-2.5 text-xs font-medium whitespace-nowrap outline-focus transition-colors focus-visible:outline-2 enabled:hover:text-foreground disabled:opacity-45 [&>svg]:size-3.5 [&>svg]:shrink-0 ${radius} ${id === lit ? 'text-foreground' : 'text-muted'}`}
           >

@@ -6,7 +6,6 @@ import { t } from '../../../frame/text/t.ts'
 type Props = {
   presentationMode: PresentationMode
   onChange: (mode: PresentationMode) => void
-  /** A pointer has pressed a tab. Keys go on from one to the next. */
   onPointed?: () => void
   supportsGui: boolean
   supportsTerminal: boolean
@@ -22,11 +21,7 @@ export function PresentationModeTabs({
   className = '',
 }: Props) {
   return (
-    <div
-      role="presentation"
-      className={`flex justify-center ${className}`}
-      onClick={({ detail }) => detail > 0 && onPointed?.()}
-    >
+    <div className={`flex justify-center ${className}`}>
       <SegmentedTabs
         ariaLabel={t('Show the agent as')}
         className="min-w-35"
@@ -36,6 +31,7 @@ export function PresentationModeTabs({
         transparent
         active={presentationMode}
         onChange={onChange}
+        onPointed={onPointed}
         tabs={[
           { id: 'gui', label: t('Chat'), icon: <MessageSquare />, disabled: !supportsGui },
           { id: 'terminal', label: t('CLI'), icon: <SquareTerminal />, disabled: !supportsTerminal },

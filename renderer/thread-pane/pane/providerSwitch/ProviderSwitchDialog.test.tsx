@@ -27,6 +27,8 @@ it('asks before it drops a prompt, but not for the one that it proposes', async 
   )
   const prompt = page.getByRole('textbox')
   await expect.element(prompt).toHaveTextContent('Continue where the conversation left off.')
+  await page.getByRole('tab', { name: 'Fork a new thread' }).click()
+  await expect.element(prompt).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => onClose).toHaveBeenCalledOnce()
 

@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react'
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
+import { focusComposerInSight } from '../../../composer/controls/focusPrompt.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
@@ -11,6 +12,7 @@ import { Modal } from '../../../frame/controls/Modal.tsx'
 import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
+import { hasKeyboardOnGlass } from '../../../runtime/values/hardwareKeyboard.ts'
 import { resolveHostFileAccess } from '../../../runtime/values/hostFileAccess.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { type DraftContent, isEmptyDraft } from '../../../state/drafts/draftContent.ts'
@@ -41,6 +43,8 @@ export function ProviderSwitchDialog(props: Props) {
   }))
   const [typed] = useState(() => typedHandoff.read(thread.id))
   const [draftId] = useState(() => typed?.draftId ?? `handoff:${crypto.randomUUID()}`)
+  // After a discard nobody wants what was still being written down.
+  const composerId = `switch:${draftId}`
   const [draft, setDraft] = useState(() => useAppStore.getState().threadDraftContents[draftId] ?? proposed)
   const [selection, setSelection] = useState<OwnedSelection>(
     typed?.selection ?? {
@@ -117,6 +121,7 @@ export function ProviderSwitchDialog(props: Props) {
           ]}
           active={mode}
           onChange={setMode}
+          onPointed={() => hasKeyboardOnGlass() || focusComposerInSight(composerId)}
         />
         <p className="text-muted">
           {mode === 'switch'
@@ -134,8 +139,7 @@ export function ProviderSwitchDialog(props: Props) {
           // What is picked here is not remembered for the project's next thread.
           draftSelection={{ initial: selection, onChange: setSelection }}
           isolatedDraft={{
-            // After a discard nobody wants what was still being written down.
-            composerId: `switch:${draftId}`,
+            composerId,
             initialContent: draft,
             onChange: change,
             startedThreadId: () => continuedId.current,
