@@ -26,6 +26,9 @@ function realPathOf(path: string): string {
   }
 }
 
+/** The same for all spellings that may mean one file: many disks tell neither case nor the ways to write an umlaut apart. */
+export const foldPath = (path: string): string => path.normalize().toLowerCase()
+
 /** A relative path would mean a place below wherever the host was started. */
 export const isFullPath = (typed: string) => isAbsolute(expandHome(typed)) && !typed.includes('\0')
 

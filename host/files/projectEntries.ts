@@ -3,6 +3,7 @@ import { basename, dirname, join, posix } from 'node:path'
 import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { HostError } from '../http/hostError.ts'
 import { fileError } from './fileError.ts'
+import { foldPath } from './hostPath.ts'
 import { isInside, resolveProjectEntry, resolveProjectPath } from './projectPath.ts'
 
 /* Changes to a project's tree. None of them replaces what is there already. */
@@ -54,14 +55,12 @@ async function move(place: string, target: string, names: { path: string; nextPa
   // The system would replace a file there without a word. Only a change of case finds the entry itself. Their numbers alone
   // don't tell: Windows has longer ones than fit here, so that those of neighbours look the same.
   const present = await lstat(target).catch(() => undefined)
-  const isSameName = fold(place) === fold(target)
+  const isSameName = foldPath(place) === foldPath(target)
   if (present && !(isSameName && present.ino === (await lstat(place)).ino)) {
     throw new HostError(409, 'EEXIST', `"${names.nextPath}" exists already.`)
   }
   await orExplain(names.path, () => rename(place, target))
 }
-
-const fold = (path: string) => path.normalize().toLowerCase()
 
 async function orExplain(path: string, work: () => Promise<unknown>): Promise<void> {
   try {

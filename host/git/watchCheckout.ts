@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, type Stats } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
+import { foldPath } from '../files/hostPath.ts'
 import { listIgnoredFolders } from './ignoredFolders.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
 import { findRepository, movesOf } from './repository.ts'
@@ -80,15 +81,17 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
 
   const ignored = new Set(ignoredFolders)
   // When the folder itself is moved away, the system tells so by its name.
-  const names = new Set([basename(folder)])
+  const names = new Set([foldPath(basename(folder))])
   const files = start(folder, 'files', (path, stats) => {
     if (relative(folder, path) === '') return false
     const name = basename(path)
     if (SKIPPED.has(name) || ignored.has(relative(folder, path))) return true
     // Programs such as `sed -i` write to a file of another name first. For each that is gone by now, the watcher would look at
-    // all others in its folder: a minute of work after an edit of a thousand.
-    if (!names.has(name) && !stats && !lstatSync(path, { throwIfNoEntry: false })) return true
-    names.add(name)
+    // all others in its folder: a minute of work after an edit of a thousand. Of a file that was there, the system may tell under
+    // the name that whoever deleted it has typed.
+    const known = foldPath(name)
+    if (!names.has(known) && !stats && !lstatSync(path, { throwIfNoEntry: false })) return true
+    names.add(known)
     return false
   })
   files.on('all', (event, path) => {
