@@ -2,7 +2,7 @@ import { registerCatalogSyncOwner, type CatalogKind } from '../../runtime/catalo
 import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadHolds } from '../../state/threads/holds.ts'
-import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { isUnconfirmedByHost } from '../../state/threads/hostThreadCreation.ts'
 import { shownPanes } from '../../state/view/viewPanes.ts'
 import {
   applyLocalProjectOrder,
@@ -72,12 +72,7 @@ export function managedRootProtectedThreadIds(): Set<string> {
     ...shownPanes(view),
     ...Object.keys(provisioning).filter((id) => provisioning[id]),
     ...Object.keys(pendingThreadLaunches),
-    ...localThreads().flatMap(({ id }) => (isUnknownToHost(id) ? id : [])),
+    // Also one that no pane shows: a question about a pull request may still wait for a picture of its files.
+    ...localThreads().flatMap(({ id }) => (isUnconfirmedByHost(id) ? id : [])),
   ])
-}
-
-/** A thread that no pane shows, such as one about a pull request, may still wait for a picture of its files. */
-function isUnknownToHost(threadId: string): boolean {
-  const creation = pendingHostThreadCreation(threadId)
-  return creation !== undefined && !creation.metadataCreated
 }

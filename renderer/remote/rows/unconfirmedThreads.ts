@@ -2,7 +2,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { LONGEST_LIST_READ_MS } from '../../state/app/pendingEdits.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { threadHolds } from '../../state/threads/holds.ts'
-import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { isUnconfirmedByHost } from '../../state/threads/hostThreadCreation.ts'
 import { deliveredThreads } from './buildRemoteThreadRows.ts'
 
 type Launches = Pick<
@@ -18,15 +18,11 @@ export function unconfirmedThreads(connectionKey: string, state: Launches): (thr
   const delivered = deliveredThreads(connectionKey)
   const held = threadHolds()
   const newSince = Date.now() - LONGEST_LIST_READ_MS
-  return ({ id, remoteId, createdAt }) => {
-    const creation = pendingHostThreadCreation(id)
-    return (
-      held.has(id) ||
-      state.provisioningWorktreeThreadIds[id] === true ||
-      state.pendingThreadLaunches[id] !== undefined ||
-      state.connectingThreadIds[id] !== undefined ||
-      (creation !== undefined && !creation.metadataCreated) ||
-      (Date.parse(createdAt) > newSince && !delivered.has(remoteId ?? ''))
-    )
-  }
+  return ({ id, remoteId, createdAt }) =>
+    held.has(id) ||
+    state.provisioningWorktreeThreadIds[id] === true ||
+    state.pendingThreadLaunches[id] !== undefined ||
+    state.connectingThreadIds[id] !== undefined ||
+    isUnconfirmedByHost(id) ||
+    (Date.parse(createdAt) > newSince && !delivered.has(remoteId ?? ''))
 }

@@ -28,6 +28,12 @@ export function pendingHostThreadCreation(threadId: string): PendingHostThreadCr
   return pending.get(threadId)
 }
 
+/** Lists of the host may lack the thread, and say nothing about it. */
+export function isUnconfirmedByHost(threadId: string): boolean {
+  const creation = pending.get(threadId)
+  return creation !== undefined && !creation.metadataCreated
+}
+
 /** Resolves once the host can be asked about the thread, or after a while: it may be out of reach. */
 export function whenHostCanKnowThread(threadId: string): Promise<void> {
   if (!isOnItsWay(threadId)) return Promise.resolve()

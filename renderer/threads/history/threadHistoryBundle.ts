@@ -9,7 +9,7 @@ import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import type { RuntimeItemsPage } from '../../runtime/history/readViewedThreadHistoryPage.ts'
 import { getRuntimeHistoryState } from '../../runtime/history/runtimeHistoryState.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreation.ts'
+import { isUnconfirmedByHost } from '../../state/threads/hostThreadCreation.ts'
 import { FIRST_PAGE, MAX_HYDRATED_TURNS } from '../limits.ts'
 import { normalizeRuntimeItem } from '../../state/conversation/items/normalizeRuntimeItem.ts'
 import { readCompletedTurns } from './completedTurnTimes.ts'
@@ -74,9 +74,8 @@ export function installThreadHistoryBundle(
 
 /** Whether the thread is still on its way to its host, or was removed meanwhile. */
 export function isThreadWithoutHost(threadId: string): boolean {
-  const creation = pendingHostThreadCreation(threadId)
   const isKnown = useAppStore.getState().threads.some(({ id }) => id === threadId)
-  return !isKnown || (creation !== undefined && !creation.metadataCreated)
+  return !isKnown || isUnconfirmedByHost(threadId)
 }
 
 function isNotFound(error: unknown): boolean {
