@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { watchCheckout } from '../host/git/watchCheckout.ts'
 
 /* What the host works after an agent has edited thousands of files at once, each as `sed -i` does: written anew, then renamed. */
@@ -28,9 +29,11 @@ try {
   })
   await watch.complete
   const before = process.cpuUsage()
-  for (const path of paths) {
+  for (const [index, path] of paths.entries()) {
     writeFileSync(`${path}.new`, 'export const a = 2\n')
     renameSync(`${path}.new`, path)
+    // The system keeps only so much news for a watcher that is busy elsewhere, and the rest would never come.
+    if (index % 100 === 0) await setImmediate()
   }
   while (told.size < FILES) await new Promise((resolve) => setTimeout(resolve, 100))
   const { user, system } = process.cpuUsage(before)
