@@ -93,6 +93,27 @@ it('shows what another window has sent in place of what was chosen here before',
   expect(main.shown()).toEqual({ model: 'new' })
 })
 
+it('keeps what was chosen here after another window has chosen, too', async () => {
+  const main = await openWindow(swift)
+  main.choose(wise)
+  const own = await openWindow(swift)
+  own.choose({ model: 'new' })
+  main.choose({ model: 'old' })
+  expect((await openWindow(swift)).shown()).toEqual({ model: 'old' })
+})
+
+it('lets the model be changed back once a message from the queue has brought the other one to the host', async () => {
+  const window = await openWindow(swift)
+  window.choose(wise)
+  window.hear(wise)
+  window.look()
+  window.hear({ model: 'old' })
+  expect(window.shown()).toEqual({ model: 'old' })
+  window.hear(wise)
+  window.choose(swift)
+  expect((await openWindow(wise)).shown()).toEqual(swift)
+})
+
 it('lets a model be chosen where nothing can be stored', async () => {
   const full = vi.spyOn(storage, 'setItem').mockImplementation(() => {
     throw new DOMException('Full', 'QuotaExceededError')

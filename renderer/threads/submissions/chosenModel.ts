@@ -43,8 +43,8 @@ export function leaveChosenModel({ id, agentKind, config: before }: Thread, conf
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  const left = readLeft(webStorage()?.getItem(keyOf(id)))
-  // Another device may have sent a message with yet another model since.
+  // What is stored may be another window's choice, which isn't shown here, or be with the host by now.
+  const left = readLeft(known.get(id))
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
   forget(id)
@@ -83,11 +83,19 @@ function forget(threadId: string): void {
 /** Whichever window has chosen last has done so for all, unless the host has heard of yet another model since. */
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))
-  const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
+  const { pendingByThreadId, lastRuntimeConfigByThreadId, updateThreadConfig, dropPendingModel } =
+    useAppStore.getState()
   // Another window has sent a message since.
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
-  if (!text || text === known.get(threadId)) return
+  if (!text) return
   const [left, thread] = [readLeft(text), getThread(threadId)]
+  if (text === known.get(threadId)) {
+    // A message that had to wait for the agent has brought it to the host.
+    const told = ModelChoiceSchema.safeParse(lastRuntimeConfigByThreadId[threadId]).data
+    if (!left || !told || !threadConfigsEqual(told, left.choice)) return
+    forget(threadId)
+    return dropPendingModel(threadId)
+  }
   if (!left || thread?.agentKind !== left.agentKind || thread.config.crew) return
   const pending = pendingByThreadId[threadId]?.config
   const isChosenHere = pending !== undefined && holdsModel(pending)
