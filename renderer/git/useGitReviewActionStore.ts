@@ -48,6 +48,8 @@ export type GitReviewPanelState = {
   sentCommit: z.infer<typeof SentCommitSchema> | null
   /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
   writesFor: z.infer<typeof WritesForSchema> | null
+  /** All changes are staged, but only until the message for them is written. Names the commit before them, if any. */
+  stagedForMessage: { after: string } | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -78,6 +80,7 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
   commitMessage: '',
   sentCommit: null,
   writesFor: null,
+  stagedForMessage: null,
   mergeMessageTemplate: null,
   commitGen: null,
   prTitle: '',
@@ -133,6 +136,7 @@ const KeptPanelSchema = z
     commitMessage: z.string(),
     sentCommit: SentCommitSchema.nullable().default(null),
     writesFor: WritesForSchema.nullable().default(null),
+    stagedForMessage: z.object({ after: z.string() }).nullable().default(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

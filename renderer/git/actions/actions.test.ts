@@ -26,6 +26,7 @@ import {
   forgetCommittedMessage,
   generateMessage,
   takeMergeMessage,
+  unstageForLostMessage,
   writersOf,
 } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
@@ -402,6 +403,26 @@ it.each([
     expect(panel().commitMessage).toBe(left)
   },
 )
+
+it.each([
+  ['leaves nothing staged', 'a', ['gitUnstageAll']],
+  ['leaves what somebody has staged since another commit', 'b', []],
+])('%s after a reload that kept a commit from following its message', async (_name, headSha, calls) => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { commitMessage: '' })
+  patchTargetStatus(review, { headSha: 'a' })
+  hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : {}))
+  void commit(review, { pushAfter: false })
+  await vi.waitFor(() => expect(changed()).toEqual(['gitStageAll', WRITE]))
+  vi.mocked(callHost).mockClear()
+  await unstageForLostMessage(review)
+  expect(changed()).toEqual([])
+  patchPanel(review, { actionPhase: null, isCommitting: false, isGenerating: false }) // As a new page begins.
+  patchTargetStatus(review, { headSha })
+  await unstageForLostMessage(review)
+  await unstageForLostMessage(review)
+  expect(changed()).toEqual(calls)
+})
 
 it.each([
   ['made', () => ({ made: {} }), '', ['info', /not pushed/], ['gitCommitOutcome']],

@@ -113,16 +113,39 @@ async function fillMessageFor(
   handle: ActionPhaseHandle,
 ): Promise<void> {
   const { projectLocation, storeKey, isWorktree } = review
-  if (addAll) {
-    await callHost('gitStageAll', { projectLocation, shown })
-    useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
-  }
   try {
+    if (addAll) {
+      patchPanel(review, { stagedForMessage: { after: headOf(review) } })
+      await callHost('gitStageAll', { projectLocation, shown })
+      useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
+    }
     await fillMessage(review, handle, { isForCommit: true })
   } catch (error) {
     if (addAll) await callHost('gitUnstageAll', { projectLocation })
     throw error
+  } finally {
+    patchPanel(review, { stagedForMessage: null })
   }
+}
+
+const headOf = (review: ReviewTarget) => getTargetStatus(review)?.headSha ?? ''
+
+/**
+ * For a page that was loaded anew while the message was written, and doesn't go on to the commit. The next one would take only
+ * what is still staged, without all that was changed since.
+ */
+export async function unstageForLostMessage(review: ReviewTarget): Promise<void> {
+  const { stagedForMessage, actionPhase } = getGitReviewPanelState(review.storeKey)
+  if (!stagedForMessage || actionPhase || !getTargetStatus(review)) return
+  patchPanel(review, { stagedForMessage: null })
+  // Somebody has committed since, and what is staged now is theirs.
+  if (stagedForMessage.after !== headOf(review)) return
+  const { projectLocation, storeKey, isWorktree } = review
+  useGitStatusStore.getState().optimisticUnstageAll(storeKey, isWorktree)
+  await callHost('gitUnstageAll', { projectLocation }).catch((error: unknown) => {
+    if (isHostConnectionError(error)) patchPanel(review, { stagedForMessage })
+  })
+  await rereadGitStatus(review)
 }
 
 export function generateMessage(review: ReviewTarget): Promise<void> {

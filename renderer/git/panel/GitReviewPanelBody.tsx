@@ -10,7 +10,12 @@ import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { followCommit, forgetCommittedMessage, takeMergeMessage } from '../actions/commit.ts'
+import {
+  followCommit,
+  forgetCommittedMessage,
+  takeMergeMessage,
+  unstageForLostMessage,
+} from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
@@ -58,6 +63,10 @@ export function GitReviewPanelBody({
     if (isAnswered) void followCommit(review)
   }, [review, isAnswered, headSha])
   useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
+  const canAct = isAnswered && status !== undefined
+  useEffect(() => {
+    if (canAct) void unstageForLostMessage(review)
+  }, [review, canAct])
 
   useEffect(() => {
     if (!status) return undefined
