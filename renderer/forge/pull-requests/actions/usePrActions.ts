@@ -43,6 +43,9 @@ type Options = {
 
 export type PrActions = ReturnType<typeof usePrActions>
 
+/** For the advice to reload a page that reloads itself. */
+export const RELOADED_TIMEOUT_MS = 10_000
+
 const store = useGitStatusStore.getState
 
 /** Everything that changes a pull request. What is shown changes once the forge has confirmed it. */
@@ -124,12 +127,15 @@ export function usePrActions(options: Options) {
 
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
-    // Until the new commits are shown, every further try would be refused, too.
-    if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') onRefresh()
     const pr = current()
     // Another method, or the newest commit, may be what it takes.
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
+    if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
+      // Until the new commits are shown, every further try would be refused, too. Then the advice is out of date.
+      onRefresh()
+      return showFailure(error, { identify, timeout: RELOADED_TIMEOUT_MS })
+    }
     const mayBypass = !admin && pr?.source?.capabilities.adminMerge !== false
     if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return showFailure(error, { identify })
     showFailure(error, {

@@ -80,8 +80,18 @@ function PrListRail({ controller, selectedKey }: Omit<Props, 'onClose'>) {
   )
 }
 
-export function PrListHeaderControls({ controller }: { controller: PrListController }) {
-  const { loading, refresh } = controller.data
+type HeaderProps = {
+  controller: PrListController
+  /** Reads the pull request again that is open beside the list. */
+  onRefresh?: (() => void) | undefined
+}
+
+export function PrListHeaderControls({ controller, onRefresh }: HeaderProps) {
+  const { loading } = controller.data
+  function refresh(): void {
+    controller.data.refresh()
+    onRefresh?.()
+  }
   return (
     <>
       <PrListSortMenu

@@ -68,7 +68,9 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
             }
             compactBackLabel={isCovered ? t('Back') : scope ? t('Back to the list') : t('Close')}
             onCompactBack={isCovered ? closeAsk : scope ? backToList : onClose}
-            sidebarHeaderChildren={!isCompact && <PrListHeaderControls controller={controller} />}
+            sidebarHeaderChildren={
+              !isCompact && <PrListHeaderControls controller={controller} onRefresh={scope?.reload} />
+            }
             compactHeaderChildren={scope && !isCovered && <PrTopBarTitle key={key} />}
             contentHeaderChildren={scope && <PrOverlayContentHeader key={key} />}
             sidebar={

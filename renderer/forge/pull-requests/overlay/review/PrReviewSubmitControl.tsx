@@ -20,6 +20,7 @@ import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeSta
 import { prSourceKey } from '../../../../state/git/pullRequests/pullRequestApi.ts'
 import { useGitStatusStore } from '../../../../state/git/useGitStatusStore.ts'
 import { isOutcomeUncertainError } from '../../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
+import { RELOADED_TIMEOUT_MS } from '../../actions/usePrActions.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import { usePrDetails, usePrSummary } from '../../scope/usePrSummary.ts'
 import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
@@ -167,9 +168,11 @@ export function PrReviewSubmitControl(props: Props) {
       if (!isStillShown()) return
       const text = translateErrorMessage(failure)
       setError({ text, headSha })
-      tellFailure(`review ${draftKey}`, text)
+      const isOfOldHead =
+        failure instanceof RemoteRequestError && failure.code === 'forge_review_head_changed'
+      tellFailure(`review ${draftKey}`, text, isOfOldHead ? { timeout: RELOADED_TIMEOUT_MS } : undefined)
       // Until the new commits are shown, every further try would be refused, too.
-      if (failure instanceof RemoteRequestError && failure.code === 'forge_review_head_changed') reload()
+      if (isOfOldHead) reload()
     } finally {
       setSending(draftKey, false)
     }
