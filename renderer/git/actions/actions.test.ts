@@ -105,6 +105,20 @@ it.each([
   },
 )
 
+it.each([
+  ['is left to push', { ahead: 2, behind: 1 }, { description: 'main is not pushed yet.' }],
+  ['was pushed by a hook', { ahead: 0 }, {}],
+  ['has no remote', { tracking: '', hasRemote: false }, {}],
+])('tells of a merge into a branch that %s', async (_name, status, told) => {
+  const success = vi.spyOn(toast, 'success')
+  const main = testStatus({ branch: 'main', ...status })
+  hostAnswers((name) => (name === 'getGitStatus' ? main : { merged: true }))
+  await mergeIntoSource(review, 'main')
+  await vi.waitFor(() => expect(success).toHaveBeenCalledOnce())
+  const [text, { description } = {}] = success.mock.lastCall!
+  expect([text, { ...(description && { description }) }]).toEqual(['Merged fix into main.', told])
+})
+
 it('names conflicts that lie outside the project, which its review does not show', async () => {
   let conflictFiles = ['a.ts']
   hostAnswers((name) =>

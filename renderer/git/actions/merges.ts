@@ -1,5 +1,8 @@
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -19,7 +22,7 @@ export function mergeIntoSource(
   /** Read from the host unless it is known. */
   knownSource?: string,
   next: {
-    onMerged?: ((branches: { worktreeBranch: string; sourceBranch: string }) => void) | undefined
+    onMerged?: (() => void) | undefined
     /** Once it is merged. Work that only the worktree has is then in the way. */
     removesWorktree?: boolean
   } = {},
@@ -34,13 +37,31 @@ export function mergeIntoSource(
         const request = { projectLocation: project.location, worktreeLocation, ...branches }
         const keepsWorktree = !next.removesWorktree
         const result = await mergeWorktreeToSource({ ...request, keepsWorktree })
-        if (result.merged) next.onMerged?.(branches)
-        else showMergeFailure(result)
+        if (!result.merged) return showMergeFailure(result)
+        if (keepsWorktree) void tellOfMerge(project.location, branches)
+        next.onMerged?.()
       })
     } catch (error) {
       showGitError(error)
     }
     void refreshProjectGitStatus(project, 'manual')
+  })
+}
+
+/** The merge is known to this machine alone, and the worktree's review doesn't show that. */
+async function tellOfMerge(
+  projectLocation: ProjectLocation,
+  branches: { worktreeBranch: string; sourceBranch: string },
+): Promise<void> {
+  const request = { projectLocation, detail: 'summary' } as const
+  const status = await callHost('getGitStatus', request).catch(() => undefined)
+  const isUnpushed =
+    status?.branch === branches.sourceBranch && status.hasRemote && (!status.tracking || status.ahead > 0)
+  toast.success(t('Merged {worktreeBranch} into {sourceBranch}.', branches), {
+    ...(isUnpushed && {
+      description: t('{branch} is not pushed yet.', { branch: branches.sourceBranch }),
+      timeout: 10_000,
+    }),
   })
 }
 

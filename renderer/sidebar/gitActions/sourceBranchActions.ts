@@ -1,17 +1,13 @@
-import { t } from '../../frame/text/t.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { mergeIntoSource, pullSourceBranch } from '../../git/actions/merges.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeWithThreads } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 
-/* Between a worktree's branch and the branch it came from. Failures become toasts. */
+/* Between a worktree's branch and the branch it came from. Outcomes become toasts. */
 
 export async function mergeWorktreeIntoSource(projectId: string, worktreePath: string): Promise<void> {
   const target = findMergeTarget(projectId, worktreePath)
-  const tell = (branches: { worktreeBranch: string; sourceBranch: string }) =>
-    toast.success(t('Merged {worktreeBranch} into {sourceBranch}.', branches))
-  if (target) await mergeIntoSource(target, undefined, { onMerged: tell })
+  if (target) await mergeIntoSource(target)
 }
 
 export async function mergeAndRemoveWorktree(projectId: string, worktreePath: string): Promise<void> {
