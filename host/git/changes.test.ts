@@ -456,6 +456,21 @@ describe('commits', () => {
     })
   })
 
+  it('writes and reads messages as they are where the terminal of the user has another encoding', async () => {
+    const folder = testRepository({ a: '1' })
+    const { location: projectLocation } = folder
+    const after = folder.git('rev-parse', 'HEAD').trim()
+    for (const setting of ['commitEncoding', 'logOutputEncoding'])
+      folder.git('config', `i18n.${setting}`, 'ISO-8859-1')
+    folder.write({ a: '2' })
+    const message = 'Brötchen'
+    await call('gitCommit', { projectLocation, message, addAll: true })
+    const utf8 = ['-c', 'i18n.logOutputEncoding=UTF-8']
+    expect(folder.git(...utf8, 'log', '-1', '--format=%s')).toBe('Brötchen\n')
+    const sent = { message, after }
+    expect(await call('gitCommitOutcome', { projectLocation, requestId: 'lost', sent })).toEqual({ made: {} })
+  })
+
   it('leaves alone what is staged outside the folder', async () => {
     const folder = testRepository({ 'app/a': '1', 'app/b': '1', b: '1', c: '1' })
     folder.write({ 'app/a': '2', 'app/b': '2', b: '2', new: 'new' })

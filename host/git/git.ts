@@ -45,6 +45,11 @@ const ALWAYS = [
   // An empty line without its blank would end the hunk for viewers.
   '-c',
   'diff.suppressBlankEmpty=false',
+  // Messages and names go both ways as UTF-8, whatever the user's terminal needs.
+  '-c',
+  'i18n.commitEncoding=UTF-8',
+  '-c',
+  'i18n.logOutputEncoding=UTF-8',
 ] as const
 /**
  * Looking at a folder must not run programs that its files name: a clone can hold a bare repository with settings
