@@ -3,6 +3,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { tellOfMerge } from '../../git/actions/tellOfMerge.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { isRefusedByHook, showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
@@ -35,7 +36,10 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
   // Git has merged: whatever goes wrong from here on is no failed merge.
   if (merged.headCommit === experiment.baseCommit)
     toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
-  else toast.success(t('The winner was merged into {sourceBranch}.', { sourceBranch }))
+  else {
+    const sentence = t('The winner was merged into {sourceBranch}.', { sourceBranch })
+    void tellOfMerge(sentence, project.location, sourceBranch)
+  }
   const decided = await commitManagedExperimentChange(experiment.id, (current) => ({
     record: {
       ...current,

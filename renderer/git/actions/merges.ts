@@ -1,8 +1,6 @@
 import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
-import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
@@ -15,6 +13,7 @@ import { getGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { useStashDialogStore } from '../useStashDialogStore.ts'
 import { patchPanel, withActionPhase } from './runPanelAction.ts'
 import { tellOfStash } from './stashNotices.ts'
+import { tellOfMerge } from './tellOfMerge.ts'
 
 /** Brings a worktree's branch into the branch it came from. */
 export function mergeIntoSource(
@@ -38,30 +37,14 @@ export function mergeIntoSource(
         const keepsWorktree = !next.removesWorktree
         const result = await mergeWorktreeToSource({ ...request, keepsWorktree })
         if (!result.merged) return showMergeFailure(result)
-        if (keepsWorktree) void tellOfMerge(project.location, branches)
+        const sentence = t('Merged {worktreeBranch} into {sourceBranch}.', branches)
+        if (keepsWorktree) void tellOfMerge(sentence, project.location, sourceBranch)
         next.onMerged?.()
       })
     } catch (error) {
       showGitError(error)
     }
     void refreshProjectGitStatus(project, 'manual')
-  })
-}
-
-/** The merge is known to this machine alone, and the worktree's review doesn't show that. */
-async function tellOfMerge(
-  projectLocation: ProjectLocation,
-  branches: { worktreeBranch: string; sourceBranch: string },
-): Promise<void> {
-  const request = { projectLocation, detail: 'summary' } as const
-  const status = await callHost('getGitStatus', request).catch(() => undefined)
-  const isUnpushed =
-    status?.branch === branches.sourceBranch && status.hasRemote && (!status.tracking || status.ahead > 0)
-  toast.success(t('Merged {worktreeBranch} into {sourceBranch}.', branches), {
-    ...(isUnpushed && {
-      description: t('{branch} is not pushed yet.', { branch: branches.sourceBranch }),
-      timeout: 10_000,
-    }),
   })
 }
 
