@@ -40,7 +40,7 @@ export function ComposerControlView({
     case 'static':
       return <StaticLabel control={control} />
     case 'toggle':
-      if (!isModeToggleControl(control)) return <Toggle control={control} />
+      if (!isModeToggleControl(control)) return <Toggle control={control} onPointed={onReturnFocus} />
       // Working is the usual state, and needs no sign.
       return control.isSelected && <ModeChip control={control} onLeft={onReturnFocus} />
     case 'menu':
@@ -97,7 +97,7 @@ function ModeChip({ control, onLeft }: { control: ToggleControl; onLeft?: () => 
   )
 }
 
-function Toggle({ control }: { control: ToggleControl }) {
+function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: () => void }) {
   const { disabledReason, className = '' } = control
   const label = shownLabel(control)
   return withTooltip(
@@ -114,6 +114,8 @@ function Toggle({ control }: { control: ToggleControl }) {
       data-current-state={control.isCurrentState ? '' : undefined}
       className={`quorvane-composer-toggle ${className}`}
       onChange={(isSelected) => !disabledReason && control.onChange?.(isSelected)}
+      // Who goes through the bar by keys goes on there.
+      onPress={({ pointerType }) => pointerType === 'mouse' && onPointed?.()}
     >
       {composerControlIcon(control)}
       <HideableLabel control={control}>{label}</HideableLabel>

@@ -12,7 +12,7 @@ import { fillStatePorts } from '../../state/ports.ts'
 import { AttachmentBar } from '../attachments/AttachmentBar.tsx'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../composerFileDrag.ts'
 import { ComposerAddMenu } from '../menus/ComposerAddMenu.tsx'
-import { buildModeToggle, buildPermissionMenu } from './builders.ts'
+import { buildFullAccessToggle, buildModeToggle, buildPermissionMenu } from './builders.ts'
 import { buildModelPickerControls } from './model/buildModelPickerControls.tsx'
 import { withDefaultControlTiers } from './model/mergeProviderComposerControls.ts'
 import { ThreadComposer, type ThreadComposerProps } from './ThreadComposer.tsx'
@@ -81,6 +81,14 @@ it('returns the focus to the prompt when a menu closes', async () => {
   await page.getByRole('option', { name: 'Ask first' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+it('writes on in the prompt after a switch of its bar: the next blank gave an agent full access again', async () => {
+  const onChange = vi.fn()
+  await open({ controls: [buildFullAccessToggle({ isFullAccess: true, onChange })] })
+  await page.getByRole('button', { name: 'Full access' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  expect(onChange.mock.calls).toEqual([[false]])
 })
 
 it('writes on in the prompt after the add menu was left by a press beside it', async () => {

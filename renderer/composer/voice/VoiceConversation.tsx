@@ -21,6 +21,7 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
       {...(!isQuiet && { variant: 'primary', className: 'quorvane-composer-send', 'data-composer-send': '' })}
       label={label}
       tooltipDelay={0}
+      preventFocusOnPress
       isDisabled={phase === 'idle' && isDisabled}
       onPress={() => (phase === 'idle' ? onStart?.() : threadVoiceSession.stopScope(scopeId))}
     >
@@ -32,7 +33,8 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
 /** With something written, Send keeps its place and its colour. */
 export function VoiceConversationBar({ threadId, hasDraft }: { threadId: string; hasDraft: boolean }) {
   const { phase, muted, speakerMuted } = useThreadVoiceStore()
-  const toggle = { tooltipDelay: 300, tooltipPlacement: 'top' } as const
+  // With the focus, the next blank that is written would switch the microphone on again.
+  const toggle = { tooltipDelay: 300, tooltipPlacement: 'top', preventFocusOnPress: true } as const
   return (
     <div data-live-voice="" className="flex items-center gap-0.5">
       <span role="status" className="sr-only">

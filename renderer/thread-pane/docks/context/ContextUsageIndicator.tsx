@@ -23,6 +23,7 @@ export function ContextUsageIndicator(props: {
       isActive={isOpen}
       tooltipPlacement="top"
       tooltipDelay={150}
+      preventFocusOnPress
       tooltip={
         <>
           <b className="font-semibold">{headline}</b>
