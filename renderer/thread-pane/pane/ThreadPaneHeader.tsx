@@ -60,6 +60,7 @@ export function ThreadPaneHeader(props: Props) {
         {onMarkDone && (
           <HeaderIconButton
             label={thread.done ? t('Mark as not done') : t('Mark as done')}
+            preventFocusOnPress
             onPress={onMarkDone}
           >
             <CircleCheck className={thread.done ? 'text-accent' : ''} />

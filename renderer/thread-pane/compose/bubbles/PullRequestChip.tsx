@@ -67,6 +67,8 @@ export function PullRequestChip({ thread, compact }: Props) {
         className={
           compact ? 'm-chip' : `[&_.lucide]:size-3.5 ${shape} ${isActive ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`
         }
+        // With the focus, the next blank that is written would close the review.
+        onMouseDown={(event) => compact || event.preventDefault()}
         onClick={() => openGitReview(projectId, worktreePath)}
       >
         <span className="sr-only">{label}</span>

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import type { MouseEventHandler, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { t } from '../../../frame/text/t.ts'
 
@@ -13,8 +13,8 @@ export type ThreadDockIconButtonProps = {
   ariaExpanded?: boolean
   ariaControls?: string
   ariaPressed?: boolean
-  /** For callers that keep the focus in the composer. */
-  onMouseDown?: MouseEventHandler
+  /** The next blank that is written would press it again. */
+  preventFocusOnPress?: boolean
   onPress?: () => void
   children?: ReactNode
 }
@@ -48,6 +48,7 @@ export function ThreadDockCollapseButton(props: {
       tooltip={collapsed ? t('Expand') : t('Collapse')}
       ariaExpanded={!collapsed}
       ariaControls={controlsId}
+      preventFocusOnPress
       onPress={onPress}
     >
       <ChevronDown className={`transition-transform ${collapsed ? '-rotate-90' : ''}`} />

@@ -1,6 +1,7 @@
 import { PanelRight } from 'lucide-react'
 import { useState } from 'react'
 import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
+import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../../frame/text/t.ts'
 import { Menu, MenuItem } from 'react-aria-components/Menu'
 import { HeaderIconButton } from '../status/HeaderIconButton.tsx'
@@ -15,6 +16,7 @@ type Props = {
 }
 
 export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Props) {
+  const { mobile } = useResponsiveMenuMode()
   const [isOpen, setIsOpen] = useState(false)
   if (hidesPanel && isOpen) setIsOpen(false)
   const label = t('Thread tools')
@@ -30,6 +32,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
           id={`thread-tools-${threadId}`}
           label={label}
           aria-expanded={hidesPanel || isOpen}
+          // With the focus, the next blank that is written would close the panel. By finger, the keyboard goes.
+          preventFocusOnPress={!mobile}
           onPress={hidesPanel ? onHidePanel : () => setIsOpen(true)}
         >
           <PanelRight className={hidesPanel ? 'text-foreground' : ''} />

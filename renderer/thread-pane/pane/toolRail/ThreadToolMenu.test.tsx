@@ -1,0 +1,33 @@
+import { Folder } from 'lucide-react'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '../../../theme/theme.css'
+import { ThreadToolMenu } from './ThreadToolMenu.tsx'
+
+it('leaves the keys to the message: what was written beside a tool closed it', async () => {
+  const onHidePanel = vi.fn()
+  const show = (active: boolean) => (
+    <>
+      <div contentEditable role="textbox" />
+      <ThreadToolMenu
+        threadId="t"
+        tools={[
+          { id: 'files', label: 'Files', icon: Folder, active, activate: () => screen.rerender(show(true)) },
+        ]}
+        hidesPanel={active}
+        onHidePanel={onHidePanel}
+      />
+    </>
+  )
+  const screen = await render(show(false))
+  const message = page.getByRole('textbox')
+  await message.click()
+  await userEvent.keyboard('Move')
+  await page.getByRole('button', { name: 'Thread tools' }).click()
+  await page.getByRole('menuitem', { name: 'Files' }).click()
+  await expect.element(message).toHaveFocus()
+  await userEvent.keyboard(' it')
+  await expect.element(message).toHaveTextContent('Move it')
+  expect(onHidePanel).not.toHaveBeenCalled()
+})
