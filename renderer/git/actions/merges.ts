@@ -38,7 +38,7 @@ export function mergeIntoSource(
         const result = await mergeWorktreeToSource({ ...request, keepsWorktree })
         if (!result.merged) return showMergeFailure(result)
         const sentence = t('Merged {worktreeBranch} into {sourceBranch}.', branches)
-        if (keepsWorktree) void tellOfMerge(sentence, project.location, sourceBranch)
+        void tellOfMerge(sentence, project.location, sourceBranch)
         next.onMerged?.()
       })
     } catch (error) {
