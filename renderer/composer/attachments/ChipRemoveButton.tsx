@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { focusPrompt } from '../controls/focusPrompt.ts'
+import { returnToPrompt } from '../controls/focusPrompt.ts'
 
 export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove: () => void }) {
   return (
@@ -13,7 +13,7 @@ export function ChipRemoveButton({ label, onRemove }: { label: string; onRemove:
         event.stopPropagation()
         // It would be lost with the chip.
         if (event.currentTarget.parentElement?.contains(document.activeElement))
-          focusPrompt(event.currentTarget)
+          returnToPrompt(event.currentTarget)
         onRemove()
       }}
     >
