@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
 import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
 import { t } from '../../frame/text/t.ts'
@@ -14,7 +14,8 @@ import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
-import { parseUserInputQuestions } from './questions/userInputForm.ts'
+import { answersAsMessage, parseUserInputQuestions } from './questions/userInputForm.ts'
+import { offerText } from './unsentAnswers.ts'
 
 /** The newest of the agent's open questions. An older form follows when that is answered. */
 export function MessageReplies({ threadId }: { threadId: string }) {
@@ -54,6 +55,19 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
   const controller = useQuestionFormController({ questions }, threadId, itemId)
   const [phase, setPhase] = useState<'open' | 'sending' | 'sent'>('open')
   const isSending = useRef(false)
+  // Another device may be quicker, or a message go on without these answers.
+  const offerOnceClosed = useEffectEvent(() => {
+    const state = useAppStore.getState()
+    // The history may have left memory, with the question still open.
+    const isHeld = state.runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined
+    const isOpen = projectThreadReplyForms(state, threadId).pendingIds.includes(itemId)
+    if (!thread || !isHeld || isOpen || phase !== 'open') return
+    const { answers, customAnswers } = controller
+    dropRequestDraft(threadId, itemId)
+    if (Object.values(customAnswers).some(Boolean))
+      offerText(thread, () => answersAsMessage(questions, answers, customAnswers))
+  })
+  useEffect(() => () => offerOnceClosed(), [])
   if (questions.length === 0 || phase === 'sent' || props.isReplied) return null
 
   async function send(response: unknown) {

@@ -15,8 +15,10 @@ import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
 import { markHistoryHydrated } from '../../threads/history/historyLoads.ts'
+import { start } from '../../state/conversation/items/testEvents.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
 import { takeUnsentAnswers } from './formKit/useRequestDraft.ts'
+import { MessageReplies } from './MessageReplyForm.tsx'
 import { answerRequest } from './requestOutcome.ts'
 import { RuntimeRequestDock, type RuntimeRequestDockProps } from './RuntimeRequestDock.tsx'
 import { useUnsentAnswers } from './unsentAnswers.ts'
@@ -317,6 +319,38 @@ it.each([
     expect(offers).toHaveLength(count)
   },
 )
+
+it('offers no answer that was taken by an agent that had gone on while it asked', async () => {
+  const offers = watchOffers()
+  startFakeHost({ resolveThreadServerRequest: () => undefined })
+  const questions = [{ id: 'flour', question: 'Which flour?' }]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  await page.getByRole('textbox').fill('Spelt, from the mill')
+  showChat({ status: 'working' })
+  markHistoryHydrated('t1')
+  await render(<Composer thread={getThread('t1')!} />)
+  await page.getByRole('button', { name: 'Submit' }).click()
+  await cleanup()
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+  await new Promise((done) => setTimeout(done, 1500))
+  expect(offers).toEqual([])
+})
+
+it("offers what was typed for the questions of an agent's message when another device has answered them", async () => {
+  const offers = watchOffers()
+  showChat({ status: 'idle' })
+  const show = (itemType: string, payload: Record<string, unknown>) =>
+    useAppStore.getState().applyRuntimeEvent('t1', start(itemType, itemType, payload))
+  show('assistant_message', { replyForm: { questions: [{ question: 'Which flour?' }] } })
+  await render(<MessageReplies threadId="t1" />)
+  await page.getByRole('textbox').fill('Spelt, from the mill')
+  show('user_message', { content: [{ kind: 'text', text: 'Rye' }] })
+  await expect.poll(() => offers).toHaveLength(1)
+  offers[0]!.onPress!()
+  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
+    [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
+  ])
+})
 
 it('offers the comments on a plan that was answered without them', async () => {
   const offers = watchOffers()

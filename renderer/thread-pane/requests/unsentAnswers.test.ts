@@ -16,7 +16,14 @@ afterEach(() => {
 it('offers a typed answer once somebody else has answered while its dock was away, and not before', async () => {
   vi.useFakeTimers()
   const offers: unknown[] = []
-  attachToastQueue({ add: ({ content }) => String(offers.push(content.description)), close: () => undefined })
+  let decline = () => {}
+  attachToastQueue({
+    add: ({ content, onClose }) => {
+      decline = onClose!
+      return String(offers.push(content.description))
+    },
+    close: () => undefined,
+  })
   const setRequests = (open: RuntimeRequest[] | undefined) =>
     useAppStore.setState({ runtimeRequestsByThread: open ? { t1: open } : {} })
   const request = { requestId: 'r1', threadId: 't1', requestType: 'permission', payload: {}, receivedAt: '' }
@@ -33,8 +40,12 @@ it('offers a typed answer once somebody else has answered while its dock was awa
   expect(offers).toEqual([])
   showChat({ title: 'Bread', status: 'working' })
   setRequests([])
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(100_000)
   expect(offers).toEqual(['Bread'])
+  // A reload meanwhile would lose it.
+  expect(listRequestDrafts('t1')).toEqual(['r1'])
+  decline()
+  expect(listRequestDrafts('t1')).toEqual([])
 })
 
 it('takes only what was written for an agent that waits: the edit of a queued message was lost after a minute', () => {

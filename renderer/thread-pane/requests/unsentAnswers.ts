@@ -43,7 +43,11 @@ export function useUnsentAnswers(thread: Thread): void {
   const isUpToDate = useAppStore(() => isHistoryHydrated(id))
   const isOver = isUpToDate && !isLeft && !isAwaitingUser(thread)
   useEffect(() => {
-    if (isOver) for (const requestId of listRequestDrafts(id)) settleOnceClosed(id, requestId, true)
+    if (!isOver) return
+    // Some agents go on while they wait for an answer. What is written there is the business of its dock.
+    const open = useAppStore.getState().runtimeRequestsByThread[id]?.map(({ requestId }) => requestId)
+    for (const requestId of listRequestDrafts(id))
+      if (!open?.includes(requestId)) settleRequestDraft(id, requestId, true)
   }, [id, isOver])
 }
 
@@ -58,11 +62,14 @@ function hasAnswer(threadId: string, requestId: string): boolean {
 const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
   selected.length > 0 || Boolean(customAnswer)
 
+const keyOf = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 const awaited = new Set<string>()
+/** A reload brings back what is offered and neither kept nor declined yet. */
+const offered = new Set<string>()
 
 /** For a dock that goes: with its request, or because another thread is shown while somebody else may answer. */
 export function settleOnceClosed(threadId: string, requestId: string, isPlan: boolean): void {
-  const key = `${threadId} ${requestId}`
+  const key = keyOf(threadId, requestId)
   const isRequest = (request: RuntimeRequest) => request.requestId === requestId
   const isOpen = useAppStore.getState().runtimeRequestsByThread[threadId]?.some(isRequest)
   if (!isOpen) return settleRequestDraft(threadId, requestId, isPlan)
@@ -90,22 +97,36 @@ export function settleRequestDraft(threadId: string, requestId: string, isPlan: 
   })
   setTimeout(() => {
     const thread = getThread(threadId)
-    if (!thread || !wasLeftWaiting(thread)) dropRequestDraft(threadId, requestId)
+    const isWanted = offered.has(keyOf(threadId, requestId)) || (thread && wasLeftWaiting(thread))
+    if (!isWanted) dropRequestDraft(threadId, requestId)
   }, HOST_END_MS)
 }
 
 function offerTypedAnswer(threadId: string, requestId: string): void {
+  const key = keyOf(threadId, requestId)
   const content = readTypedAnswer(threadId, requestId)
   const thread = getThread(threadId)
-  if (!content || !thread || wasLeftWaiting(thread)) return
-  // Whoever else settles it has nothing left to offer.
-  dropRequestDraft(threadId, requestId)
+  if (!content || !thread || wasLeftWaiting(thread) || offered.has(key)) return
+  offered.add(key)
+  // Should the agent have gone since, the composer has the text already.
+  const readText = () => readTypedAnswer(threadId, requestId)
+  offerText(thread, readText, () => {
+    offered.delete(key)
+    dropRequestDraft(threadId, requestId)
+  })
+}
+
+export function offerText({ id, title }: Thread, readText: () => string, onClose = () => {}): void {
   toast.warning(t('The agent is no longer waiting for the answer you were writing.'), {
-    description: thread.title,
+    description: title,
     timeout: 0,
     actionProps: {
       children: t('Keep the text'),
-      onPress: () => useComposerInputInboxStore.getState().enqueue(threadId, [{ kind: 'text', content }]),
+      onPress: () => {
+        const content = readText()
+        if (content) useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
+      },
     },
+    onClose,
   })
 }
