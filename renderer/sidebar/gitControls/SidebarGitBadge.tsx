@@ -66,6 +66,8 @@ export function SidebarGitBadge(props: SidebarGitBadgeProps) {
       label={label}
       title={tooltip}
       data-shown={isActive || undefined}
+      // With the focus, the next blank that is written to the agent would close the review.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={onPress}
     >
       {content}

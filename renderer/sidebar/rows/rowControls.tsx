@@ -44,6 +44,8 @@ function SidebarPanelButton({
   return (
     <RowControl
       ref={ref}
+      // With the focus, the next blank that is written to the agent would close the panel.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={() => open(projectId, worktreePath, { toggleCloseIfActive: true })}
       {...props}
     />
