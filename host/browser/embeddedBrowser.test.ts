@@ -152,7 +152,9 @@ it('lets a page ask before its tab closes, also one in the background', async ()
   const close = (tabId: string) => host.callAsWindow('browserCloseTab', { tabId })
   async function answer(isAccepted: boolean) {
     await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'leave')
+    socket.frames.length = 0
     input({ kind: 'answer', isAccepted })
+    await socket.next((frame) => frame.type === 'browser-question' && !frame.question)
   }
 
   await open('letter')
@@ -170,6 +172,8 @@ it('lets a page ask before its tab closes, also one in the background', async ()
   const outcomes = await Promise.allSettled([close(tabId), close(tabId)])
   expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   expect(await stateOf(host)).toMatchObject({ activeTabId: tabId })
+  await answer(false)
+  await expect(close(tabId)).rejects.toThrow('asks')
   await answer(false)
   await close(cart)
   expect(await titles(host)).toEqual(['Dear'])

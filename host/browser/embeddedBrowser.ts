@@ -60,6 +60,7 @@ const KEEP_FIELD_IN_SIGHT = `() => {
 }`
 
 const SILENCE_MS = 3000
+const ASK_AGAIN_MS = 300
 
 type MirrorNews = HostSocketFrameOf<'browser-question' | 'browser-copied'>
 export type TellMirror = (news: MirrorNews) => void
@@ -360,8 +361,14 @@ export function createEmbeddedBrowser({
     const isAsking = new Promise<boolean>((resolve) => (settle = resolve))
     leaving.set(tabId, { isAsking, settle })
     setTimeout(settle, SILENCE_MS, false).unref()
-    ignoreFailure(page.target.send('Page.close'))
-    return isAsking.finally(() => leaving.delete(tabId))
+    // For a moment after somebody has said to stay, the browser overhears it.
+    const ask = () => ignoreFailure(page.target.send('Page.close'))
+    const asking = setInterval(ask, ASK_AGAIN_MS)
+    ask()
+    return isAsking.finally(() => {
+      clearInterval(asking)
+      leaving.delete(tabId)
+    })
   }
 
   async function navigate(tabId: string, url: string, by: Opener = 'user') {
