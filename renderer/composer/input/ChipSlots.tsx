@@ -9,6 +9,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { selectRange } from './caret.ts'
 import { SLOT_SELECTOR } from './createComposerUndoHistory.ts'
 
 /** Draws what plain markup can't into the editor's chips. Undo makes all of them anew, so they are watched. */
@@ -36,24 +37,37 @@ export function ChipSlots({ root }: { root: HTMLElement }) {
     const content = pluginIcon ? (
       <PluginIcon pluginId={pluginIcon} className="size-full" />
     ) : (
-      <SelectionPreview text={slot.parentElement?.dataset.selectionText ?? ''} />
+      <SelectionPreview
+        text={slot.parentElement?.dataset.selectionText ?? ''}
+        onLeave={() => writeBehind(slot.parentElement, root)}
+      />
     )
     return createPortal(content, slot, index)
   })
 }
 
-function SelectionPreview({ text }: { text: string }) {
+function writeBehind(chip: HTMLElement | null, root: HTMLElement): void {
+  if (!chip) return
+  const place = new Range()
+  place.setStartAfter(chip)
+  root.focus({ preventScroll: true })
+  selectRange(place)
+}
+
+/** With the button, which only shows the text, the keys that come next would be lost. */
+function SelectionPreview({ text, onLeave }: { text: string; onLeave: () => void }) {
   const hasNoHover = useMediaQuery('(hover: none), (pointer: coarse)')
   const isCompact = useCompactLayout()
+  const isHoveredOver = !hasNoHover && !isCompact
   const trigger = (
-    <Button className="quorvane-selection-chip__trigger">
+    <Button className="quorvane-selection-chip__trigger" onPress={isHoveredOver ? onLeave : undefined}>
       <TextQuote aria-hidden />
       <span className="quorvane-slash-chip__name">{text.replace(/\s+/g, ' ')}</span>
     </Button>
   )
   const scrolling = 'max-h-[50vh] overflow-y-auto whitespace-pre-wrap wrap-anywhere'
 
-  if (!hasNoHover && !isCompact) {
+  if (isHoveredOver) {
     return (
       <Tooltip delay={300} closeDelay={150} content={<div className={scrolling}>{text}</div>}>
         {trigger}

@@ -16,6 +16,34 @@ export function editorRange(root: HTMLElement): Range | undefined {
   return range && root.contains(range.commonAncestorContainer) ? range : undefined
 }
 
+/** A press on a chip puts the caret into it, where nothing can be written and all that is typed would be lost. */
+export function leaveChips(root: HTMLElement): void {
+  const range = editorRange(root)?.cloneRange()
+  // A quote's own button may have the keys.
+  if (!range || document.activeElement !== root) return
+  const first = pieceAround(range.startContainer)
+  const last = pieceAround(range.endContainer)
+  if (!first && !last) return
+  if (range.collapsed && first) {
+    const passed = new Range()
+    passed.selectNodeContents(first)
+    passed.setEnd(range.startContainer, range.startOffset)
+    const isNearerToEnd = passed.toString().length * 2 > (first.textContent ?? '').length
+    range.selectNode(first)
+    range.collapse(!isNearerToEnd)
+  } else {
+    if (first) range.setStartBefore(first)
+    if (last) range.setEndAfter(last)
+  }
+  selectRange(range)
+}
+
+/** The chip, or the like, that this is a part of. */
+const pieceAround = (node: Node) =>
+  (node instanceof Element ? node : node.parentElement)?.closest(
+    `${CHIP_SELECTOR}, ${VOICE_PREVIEW_SELECTOR}`,
+  )
+
 export function rangeAtEdge(root: HTMLElement, edge: 'start' | 'end'): Range {
   const range = new Range()
   const endsInHolder = root.lastChild !== null && isLineHolder(root.lastChild)
@@ -60,8 +88,7 @@ export function selectOffsets(root: HTMLElement, { start, end }: SelectionOffset
 }
 
 function offsetOf(root: HTMLElement, container: Node, offset: number): number {
-  const element = container instanceof Element ? container : container.parentElement
-  const enclosing = element?.closest(`${CHIP_SELECTOR}, ${VOICE_PREVIEW_SELECTOR}`)
+  const enclosing = pieceAround(container)
   const lengthOf = (nodes: Node[]) => nodes.reduce((sum, node) => sum + editorLength(node), 0)
 
   let total = enclosing

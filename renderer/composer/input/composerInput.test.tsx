@@ -139,6 +139,34 @@ it('makes a chip of a mention, which keys pass and delete as one character', asy
   expect(content()).toEqual([text('see x'), file('b.ts'), text('z ')])
 })
 
+it.each<[string, PromptSegment, string]>([
+  ['a file', file('notes.ts'), 'notes.ts'],
+  ['a command', skill, 'audit'],
+])('writes on beside %s that was pressed', async (_name, chip, label) => {
+  const { editor, content } = await open()
+  editor.restoreFromSegments([text('see '), chip, text(' now')])
+  const shown = page.getByText(label, { exact: true })
+  await shown.click({ position: { x: 2, y: 5 } })
+  await keyboard('x')
+  expect(content()).toEqual([text('see x'), chip, text(' now')])
+  await shown.dblClick()
+  await keyboard('y')
+  expect(content()).toEqual([text('see xy now')])
+  await keyboard(UNDO)
+  await shown.click()
+  await keyboard('{Control>}a{/Control}z')
+  expect(content()).toEqual([text('z')])
+})
+
+it('writes on behind a quote that was pressed', async () => {
+  const quote: PromptSegment = { kind: 'text', content: 'their words', selection: true }
+  const { editor, content } = await open()
+  editor.restoreFromSegments([text('see '), quote, text(' now')])
+  await page.getByRole('button', { name: 'their words' }).click()
+  await keyboard('x')
+  expect(content()).toEqual([text('see '), quote, text('x now')])
+})
+
 it('never shows a slow answer to an older query, and offers nothing inside a word', async () => {
   await open()
   let answerLate = (_answer: unknown) => {}

@@ -1,5 +1,5 @@
 import { pastedFiles } from '../../frame/util/pastedFiles.ts'
-import { editorRange, selectRange } from './caret.ts'
+import { editorRange, leaveChips, selectRange } from './caret.ts'
 import { CHIP_SELECTOR, isChip } from './chips.ts'
 import { type ComposerEditor, replaceRange } from './createComposerEditor.ts'
 import { historyDirectionOf } from './createComposerUndoHistory.ts'
@@ -58,6 +58,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   })
 
   on('keydown', () => {
+    leaveChips(root)
     const caret = editorRange(root)
     if (caret) drawSheetsAround(root, caret)
   })
@@ -85,6 +86,7 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
 
   on('paste', (event) => {
     event.preventDefault()
+    leaveChips(root)
     const { clipboardData } = event
     const files = clipboardData ? pastedFiles(clipboardData) : []
     if (files.length === 0 || !intake.takeFiles(files)) intake.insertForeignText(foreignText(clipboardData))
@@ -113,7 +115,11 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     return true
   }
   on('mousedown', removePressedChip)
-  on('click', (event) => removePressedChip(event) || editor.syncTriggers())
+  on('click', (event) => {
+    if (removePressedChip(event)) return
+    leaveChips(root)
+    editor.syncTriggers()
+  })
   on('keyup', ({ key }) => /^(?:ArrowLeft|ArrowRight|Home|End)$/.test(key) && editor.syncTriggers())
 }
 
