@@ -1,6 +1,7 @@
 import { ToggleButton } from '@heroui/react/toggle-button'
 import { X } from 'lucide-react'
 import type { ReactElement, ReactNode } from 'react'
+import type { PressEvent } from 'react-aria-components/Button'
 import { EffortControl } from '../../agents/controls/EffortControl.tsx'
 import { FieldPicker } from '../../agents/controls/FieldPicker.tsx'
 import { ModelMenu } from '../../agents/menu/ModelMenu.tsx'
@@ -115,13 +116,17 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
       className={`quorvane-composer-toggle ${className}`}
       onChange={(isSelected) => !disabledReason && control.onChange?.(isSelected)}
       // Who goes through the bar by keys goes on there.
-      onPress={({ pointerType }) => pointerType === 'mouse' && onPointed?.()}
+      onPress={({ pointerType }) => isPointed(pointerType) && onPointed?.()}
     >
       {composerControlIcon(control)}
       <HideableLabel control={control}>{label}</HideableLabel>
     </ToggleButton>,
   )
 }
+
+/** A screen reader presses by neither. */
+const isPointed = (pointerType: PressEvent['pointerType']) =>
+  pointerType !== 'keyboard' && pointerType !== 'virtual'
 
 function HideableLabel({ control, children }: { control: ToggleControl | StaticControl; children: string }) {
   if (control.iconOnly) return null

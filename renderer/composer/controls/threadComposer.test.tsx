@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { type Locator, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { testCapabilities } from '../../agents/testAgent.ts'
@@ -50,6 +50,14 @@ async function open(props: Partial<ThreadComposerProps> = {}) {
   return { container, shell: container.querySelector<HTMLElement>('.quorvane-composer-shell')! }
 }
 
+function pressByFinger(button: Locator) {
+  const element = button.element() as HTMLElement
+  const finger = { bubbles: true, pointerType: 'touch' }
+  element.dispatchEvent(new PointerEvent('pointerdown', finger))
+  element.dispatchEvent(new PointerEvent('pointerup', finger))
+  element.click()
+}
+
 it('gives up labels from the least important on, never clips one, and takes them back', async () => {
   const { container, shell } = await open()
   const row = shell.querySelector<HTMLElement>('.quorvane-composer-controls')!
@@ -83,10 +91,13 @@ it('returns the focus to the prompt when a menu closes', async () => {
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('writes on in the prompt after a switch of its bar: the next blank gave an agent full access again', async () => {
+it.each([
+  ['a mouse', (button: Locator) => button.click()],
+  ['a finger, on a tablet with a keyboard', pressByFinger],
+])('writes on in the prompt after %s has pressed a switch of its bar', async (_name, press) => {
   const onChange = vi.fn()
   await open({ controls: [buildFullAccessToggle({ isFullAccess: true, onChange })] })
-  await page.getByRole('button', { name: 'Full access' }).click()
+  await press(page.getByRole('button', { name: 'Full access' }))
   await expect.element(page.getByRole('textbox')).toHaveFocus()
   expect(onChange.mock.calls).toEqual([[false]])
 })
