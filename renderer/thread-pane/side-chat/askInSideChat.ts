@@ -23,7 +23,7 @@ export async function askInSideChat(
     const unsent = entry && !chatId && { prompt: entry.prompt, segments: entry.segments ?? [] }
     return openSideChat(threadId, prompt, segments, { clientSubmissionId, ...(unsent && { unsent }) })
   }
-  await revealSideChat(threadId)
+  await revealSideChat(threadId, { takesFocus: false })
   const clientContext = await captureParentConversationContext(entry.source)
   await requireAccepted(sendPromptToThread(chatId, prompt, segments, { clientContext }))
   await settleClientSubmission(clientSubmissionId, 'accepted')

@@ -24,12 +24,18 @@ const hasSideChat = (threadId: string): boolean =>
 export const canOpenSideChat = (threadId: string, presentationMode: Thread['presentationMode']): boolean =>
   presentationMode === 'gui' && hasSideChat(threadId)
 
-/** Shows a thread's side chat, or starts an empty one. */
-export async function revealSideChat(threadId: string): Promise<boolean> {
+/** Shows a thread's side chat, or starts an empty one, for the user to write there. */
+export async function revealSideChat(threadId: string, { takesFocus = true } = {}): Promise<boolean> {
   const entry = sideChatOf(threadId)
   if (!entry || !hasSideChat(threadId)) return openSideChat(threadId)
-  if (needsWindow(entry)) await callHost('openSideChatWindow', { ...entry, autoStart: false })
-  else await showInPanel(entry)
+  if (needsWindow(entry)) {
+    await callHost('openSideChatWindow', { ...entry, autoStart: false })
+    return true
+  }
+  await showInPanel(entry)
+  // A draft takes the focus by itself.
+  if (takesFocus && entry.existingThreadId)
+    useAppStore.getState().requestComposerFocus(entry.existingThreadId)
   return true
 }
 

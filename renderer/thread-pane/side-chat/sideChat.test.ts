@@ -10,6 +10,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
 import { endSideChat } from './endSideChat.ts'
 import { keepSideChatFiles } from './keepSideChatFiles.ts'
+import { revealSideChat } from './openSideChat.ts'
 import { buildParentConversationSnapshot } from './parentSnapshot.ts'
 import {
   draftContentFromSideChatEntry,
@@ -75,6 +76,17 @@ it('stays hidden over a reload, and comes back from a window of its own', () => 
   setSideChatPanelEntries(null, [entry], ['one'])
   setSideChatPanelEntries(entry, [entry])
   expect(isOpen()).toBe(true)
+})
+
+it('gives the keys to a conversation on the side that is shown again', async () => {
+  onTestFinished(stopFakeHosts)
+  startFakeHost({ openSideChatPanel: () => undefined })
+  const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
+  setSideChatPanelEntries({ ...entry, existingThreadId: 'chat' })
+  usePanelStore.setState({ sideChatPanelOpen: false })
+  await revealSideChat('a')
+  expect(usePanelStore.getState().sideChatPanelOpen).toBe(true)
+  expect(useAppStore.getState().pendingComposerFocusThreadId).toBe('chat')
 })
 
 it('keeps the files of an unsent question until its side chat ends', () => {

@@ -95,7 +95,7 @@ function useIsConversationShown(threadId: string): boolean {
 function DockKindBubble({ kind, ...button }: ThreadDockBubbleButtonProps & { kind: string }) {
   const toggle = () =>
     button.active ? closeRightPanel() : usePanelStore.getState().openThreadDocksPanel(kind)
-  return <ThreadDockBubbleButton keepsFocusInPrompt dataValue={kind} onPress={toggle} {...button} />
+  return <ThreadDockBubbleButton dataValue={kind} onPress={toggle} {...button} />
 }
 
 function GoalBubble({ threadId, goal, active }: BubbleProps & { goal: ThreadGoalSummary }) {

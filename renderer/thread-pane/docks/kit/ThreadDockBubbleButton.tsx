@@ -11,8 +11,6 @@ export type ThreadDockBubbleButtonProps = {
   showLabel?: string | undefined
   tooltip?: string
   active?: boolean
-  /** For what is only looked at while the user writes on. */
-  keepsFocusInPrompt?: boolean
   icon?: ReactNode
   onPress?: () => void
   children?: ReactNode
@@ -29,7 +27,8 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
         data-keep-clear-of-toasts
         aria-pressed={active}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
-        onMouseDown={(event) => props.keepsFocusInPrompt && event.preventDefault()}
+        // With the focus, the next blank that is written would press it again.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={props.onPress}
       >
         {props.icon}
