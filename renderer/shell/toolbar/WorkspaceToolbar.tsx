@@ -22,6 +22,8 @@ import {
 import { ThreadListViewMenu } from './ThreadListViewMenu.tsx'
 
 const SMALL = { size: 'sm', tooltipDelay: 150 } as const
+/** With the focus, the next blank that is written would open a closed terminal again, and the shell would get the rest. */
+const PANEL = { ...SMALL, preventFocusOnPress: true } as const
 
 /** The controls above the sidebar. */
 export function WorkspaceToolbar() {
@@ -58,7 +60,7 @@ function BrowserButton() {
   const isShown = useIsBrowserPanelShown()
   return (
     <IconButton
-      {...SMALL}
+      {...PANEL}
       label={isShown ? t('Hide browser') : t('Show browser')}
       tooltip={t('Browser')}
       onPress={toggleBrowserPanel}
@@ -71,7 +73,7 @@ function BrowserButton() {
 function TerminalButton() {
   const isShown = useIsGlobalTerminalShown()
   return (
-    <IconButton {...SMALL} label={t('Terminal')} isActive={isShown} onPress={toggleGlobalTerminalPanel}>
+    <IconButton {...PANEL} label={t('Terminal')} isActive={isShown} onPress={toggleGlobalTerminalPanel}>
       <SquareTerminal />
     </IconButton>
   )

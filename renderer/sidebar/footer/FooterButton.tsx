@@ -18,6 +18,7 @@ export function FooterButton({
   label,
   tooltip = label,
   isActive,
+  preventFocusOnPress,
   onPress,
   onPreload,
   suffix,
@@ -34,6 +35,7 @@ export function FooterButton({
       tooltipPlacement={form}
       aria-current={isActive ? 'page' : undefined}
       className={isActive ? 'bg-row-active text-foreground' : ''}
+      preventFocusOnPress={preventFocusOnPress}
       onFocus={onPreload}
       onHoverStart={onPreload}
       onPress={() => onPress()}

@@ -42,6 +42,7 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       icon: <Globe />,
       label: t('Browser'),
       isActive: showsBrowser,
+      preventFocusOnPress: true,
       onPress: toggleBrowserPanel,
     },
     hasClientCapability('localBackend') && {
@@ -49,6 +50,8 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       icon: <SquareTerminal />,
       label: t('Terminal'),
       isActive: showsTerminal,
+      // With the focus, the next blank that is written would open a closed terminal again.
+      preventFocusOnPress: true,
       onPress: toggleGlobalTerminalPanel,
     },
     {

@@ -60,6 +60,8 @@ export function ThreadDockHeader({
           {...(!isCard && { 'aria-label': title, 'aria-describedby': hasDetails ? detailsId : undefined })}
           aria-expanded={!collapse.collapsed}
           className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}
+          // With the focus, the next blank that is written would press it again.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={collapse.onToggle}
         >
           {content}

@@ -100,6 +100,8 @@ function ThreadToolButton({
         aria-label={label}
         aria-pressed={active}
         className={`${headerIconButtonClass(active)} size-control! [&_svg]:size-4!`}
+        // With the focus, the next blank that is written would open a closed terminal again.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={activate}
       >
         <Icon />

@@ -1,0 +1,23 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
+import { WorkspaceToolbar } from './WorkspaceToolbar.tsx'
+
+it('leaves the keys to the message when it closes the terminal: a blank opened that again, and the shell got the rest', async () => {
+  globalThis.quorvane = { platform: 'linux' }
+  onTestFinished(() => void delete globalThis.quorvane)
+  useShellTabStore.getState().openGlobalPanel()
+  await render(
+    <>
+      <input aria-label="Message" />
+      <WorkspaceToolbar />
+    </>,
+  )
+  const message = page.getByRole('textbox')
+  await message.click()
+  await page.getByRole('button', { name: 'Terminal' }).click()
+  await userEvent.keyboard('Go on')
+  await expect.element(message).toHaveValue('Go on')
+  expect(useShellTabStore.getState().isOpen).toBe(false)
+})
