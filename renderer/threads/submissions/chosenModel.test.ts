@@ -114,6 +114,18 @@ it('lets the model be changed back once a message from the queue has brought the
   expect((await openWindow(wise)).shown()).toEqual(swift)
 })
 
+it('keeps the model that was chosen again while an agent at work is yet to take the one that was sent', async () => {
+  const window = await openWindow(wise)
+  window.hear(wise)
+  window.choose(swift)
+  await window.send()
+  window.choose(wise)
+  window.look()
+  window.hear(swift)
+  window.look()
+  expect(window.shown()).toEqual(wise)
+})
+
 it('lets a model be chosen where nothing can be stored', async () => {
   const full = vi.spyOn(storage, 'setItem').mockImplementation(() => {
     throw new DOMException('Full', 'QuotaExceededError')

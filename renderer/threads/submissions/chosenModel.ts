@@ -33,8 +33,14 @@ const LeftSchema = lazy(() =>
 
 const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
-/** What this window has left or taken over: once is enough, since what the host tells later may be newer. */
-const known = new Map<string, string>()
+/**
+ * What this window has left or taken over: once is enough, since what the host tells later may be newer. With the model that
+ * the host has told last: an agent at work has the one before for as long as its turn takes.
+ */
+const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
+
+const toldModel = (threadId: string): ThreadConfig | undefined =>
+  ModelChoiceSchema.safeParse(useAppStore.getState().lastRuntimeConfigByThreadId[threadId]).data
 
 const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
 
@@ -44,7 +50,7 @@ export function leaveChosenModel({ id, agentKind, config: before }: Thread, conf
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
   // What is stored may be another window's choice, which isn't shown here, or be with the host by now.
-  const left = readLeft(known.get(id))
+  const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
   forget(id)
@@ -60,7 +66,7 @@ function keep(threadId: string, text: string): void {
     // Without room the choice holds as long as the page.
     return
   }
-  if (storage) known.set(threadId, text)
+  if (storage) known.set(threadId, { text, told: toldModel(threadId) })
 }
 
 /** An agent that only wakes may do so with its earlier model. Answers what leaves the choice again if the host refuses it. */
@@ -83,16 +89,17 @@ function forget(threadId: string): void {
 /** Whichever window has chosen last has done so for all, unless the host has heard of yet another model since. */
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))
-  const { pendingByThreadId, lastRuntimeConfigByThreadId, updateThreadConfig, dropPendingModel } =
-    useAppStore.getState()
+  const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
   // Another window has sent a message since.
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
   if (!text) return
-  const [left, thread] = [readLeft(text), getThread(threadId)]
-  if (text === known.get(threadId)) {
+  const [left, thread, told] = [readLeft(text), getThread(threadId), toldModel(threadId)]
+  const held = known.get(threadId)
+  if (text === held?.text) {
+    if (threadConfigsEqual(told, held.told)) return
+    known.set(threadId, { text, told })
+    if (!told || !threadConfigsEqual(told, left?.choice)) return
     // A message that had to wait for the agent has brought it to the host.
-    const told = ModelChoiceSchema.safeParse(lastRuntimeConfigByThreadId[threadId]).data
-    if (!left || !told || !threadConfigsEqual(told, left.choice)) return
     forget(threadId)
     return dropPendingModel(threadId)
   }
@@ -100,7 +107,7 @@ export function takeOverChosenModel(threadId: string): void {
   const pending = pendingByThreadId[threadId]?.config
   const isChosenHere = pending !== undefined && holdsModel(pending)
   if (!isChosenHere && !threadConfigsEqual(ModelChoiceSchema.parse(thread.config), left.instead)) return
-  known.set(threadId, text)
+  known.set(threadId, { text, told })
   const none = {
     effort: undefined,
     contextSize: undefined,
