@@ -64,8 +64,9 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
     if (!thread || !isHeld || isOpen || phase !== 'open') return
     const { answers, customAnswers } = controller
     dropRequestDraft(threadId, itemId)
-    if (Object.values(customAnswers).some(Boolean))
-      offerText(thread, () => answersAsMessage(questions, answers, customAnswers))
+    const isTyped = Object.values(customAnswers).some(Boolean)
+    const content = isTyped && answersAsMessage(questions, answers, customAnswers)
+    if (content) offerText(thread, content)
   })
   useEffect(() => () => offerOnceClosed(), [])
   if (questions.length === 0 || phase === 'sent' || props.isReplied) return null

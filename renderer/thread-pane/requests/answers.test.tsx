@@ -17,7 +17,7 @@ import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/te
 import { markHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { start } from '../../state/conversation/items/testEvents.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
-import { takeUnsentAnswers } from './formKit/useRequestDraft.ts'
+import { dropRequestDraft, listRequestDrafts } from './formKit/useRequestDraft.ts'
 import { MessageReplies } from './MessageReplyForm.tsx'
 import { answerRequest } from './requestOutcome.ts'
 import { RuntimeRequestDock, type RuntimeRequestDockProps } from './RuntimeRequestDock.tsx'
@@ -25,7 +25,7 @@ import { useUnsentAnswers } from './unsentAnswers.ts'
 
 afterEach(() => {
   stopFakeHosts()
-  takeUnsentAnswers('t1', () => true)
+  for (const requestId of listRequestDrafts('t1')) dropRequestDraft('t1', requestId)
 })
 
 const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
@@ -240,16 +240,7 @@ it.each([
     await page.getByRole('tab').last().click()
     await page.getByLabelText('Which key?').fill('rye-123')
     showChat(end as Partial<Thread>)
-    const record = questions.map(({ question }) => ({ question, selected: [], customAnswer }))
-    useAppStore.getState().hydrateThreadRuntimeItems('t1', [
-      {
-        id: `question-${requestId}`,
-        type: 'question_answer',
-        state: 'completed',
-        streams: {},
-        payload: { questions: record },
-      },
-    ])
+    noteAnswer(requestId, questions, customAnswer)
     await render(<Composer thread={getThread('t1')!} />)
     expect(useComposerInputInboxStore.getState().drain('t1')).toEqual(
       isBack ? [[{ kind: 'text', content: 'Whose bakery?\nRobin\n\nWhich flour?\nRye, Oats' }]] : [],
@@ -277,6 +268,28 @@ it('offers what was typed for a request that was answered elsewhere, but not wha
     await cleanup()
   }
   await expect.poll(() => offers).toHaveLength(1)
+  offers[0]!.onPress!()
+  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
+    [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
+  ])
+})
+
+it.each([
+  ['another device has answered', 'Rye'],
+  ['nobody has answered', undefined],
+])('keeps what is offered, once, when the agent fails before the user has decided: %s', async (_, answer) => {
+  const offers = watchOffers()
+  const questions = [{ id: 'flour', question: 'Which flour?' }]
+  const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
+  const { requestId } = await open('tool_user_input', asked)
+  await page.getByRole('textbox').fill('Spelt, from the mill')
+  showChat({ status: 'working' })
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+  await cleanup()
+  await expect.poll(() => offers).toHaveLength(1)
+  showChat({ status: 'error' })
+  noteAnswer(requestId, questions, answer)
+  await render(<Composer thread={getThread('t1')!} />)
   offers[0]!.onPress!()
   expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
     [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
@@ -386,6 +399,20 @@ it('shows a plan as its file has it, which the agent will go by', async () => {
   content = 'Bake spelt'
   await expect.element(page.getByText('Bake spelt')).toBeVisible()
 })
+
+/** In the history, as the host keeps it of each request. */
+function noteAnswer(requestId: string, questions: { question: string }[], customAnswer?: string): void {
+  const record = questions.map(({ question }) => ({ question, selected: [], customAnswer }))
+  useAppStore.getState().hydrateThreadRuntimeItems('t1', [
+    {
+      id: `question-${requestId}`,
+      type: 'question_answer',
+      state: 'completed',
+      streams: {},
+      payload: { questions: record },
+    },
+  ])
+}
 
 function watchOffers(): ToastAction[] {
   const offers: ToastAction[] = []

@@ -34,7 +34,9 @@ export function useUnsentAnswers(thread: Thread): void {
   const isLeft = wasLeftWaiting(thread) && hasHistory
   useEffect(() => {
     if (!isLeft) return
-    for (const content of takeUnsentAnswers(id, (requestId) => hasAnswer(id, requestId)))
+    // What is offered already waits there for the user.
+    const unsettled = listRequestDrafts(id).filter((requestId) => !offered.has(keyOf(id, requestId)))
+    for (const content of takeUnsentAnswers(id, unsettled, (requestId) => hasAnswer(id, requestId)))
       useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
   }, [id, isLeft])
 
@@ -108,24 +110,19 @@ function offerTypedAnswer(threadId: string, requestId: string): void {
   const thread = getThread(threadId)
   if (!content || !thread || wasLeftWaiting(thread) || offered.has(key)) return
   offered.add(key)
-  // Should the agent have gone since, the composer has the text already.
-  const readText = () => readTypedAnswer(threadId, requestId)
-  offerText(thread, readText, () => {
+  offerText(thread, content, () => {
     offered.delete(key)
     dropRequestDraft(threadId, requestId)
   })
 }
 
-export function offerText({ id, title }: Thread, readText: () => string, onClose = () => {}): void {
+export function offerText({ id, title }: Thread, content: string, onClose = () => {}): void {
   toast.warning(t('The agent is no longer waiting for the answer you were writing.'), {
     description: title,
     timeout: 0,
     actionProps: {
       children: t('Keep the text'),
-      onPress: () => {
-        const content = readText()
-        if (content) useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
-      },
+      onPress: () => useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }]),
     },
     onClose,
   })

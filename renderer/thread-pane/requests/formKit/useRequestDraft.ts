@@ -67,11 +67,15 @@ export function readTypedAnswer(threadId: string, requestId: string): string {
 }
 
 /**
- * Takes out all that was written for requests of a thread whose agent is gone. Answers what nobody answered elsewhere: each
- * as a message, the oldest first.
+ * Takes out what was written for these requests of a thread whose agent is gone. Answers what nobody answered elsewhere: each
+ * as a message.
  */
-export function takeUnsentAnswers(threadId: string, wasAnswered: (requestId: string) => boolean): string[] {
-  return listRequestDrafts(threadId).flatMap((requestId) => {
+export function takeUnsentAnswers(
+  threadId: string,
+  requestIds: readonly string[],
+  wasAnswered: (requestId: string) => boolean,
+): string[] {
+  return requestIds.flatMap((requestId) => {
     const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown>
     dropRequestDraft(threadId, requestId)
     return wasAnswered(requestId) ? [] : String(draft[WORDS]) || []
