@@ -40,6 +40,13 @@ const SentCommitSchema = z.object({
   isAllStaged: z.boolean().default(false),
 })
 
+const StagedForMessageSchema = z.object({
+  /** The commit before them, if any. */
+  after: z.string(),
+  /** Of their paths. */
+  count: z.number(),
+})
+
 const WritesForSchema = z.enum(['commit', 'pull-request'])
 
 export type GitReviewPanelState = {
@@ -48,8 +55,8 @@ export type GitReviewPanelState = {
   sentCommit: z.infer<typeof SentCommitSchema> | null
   /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
   writesFor: z.infer<typeof WritesForSchema> | null
-  /** All changes are staged, but only until the message for them is written. Names the commit before them, if any. */
-  stagedForMessage: { after: string } | null
+  /** All changes are staged, but only until the message for them is written. */
+  stagedForMessage: z.infer<typeof StagedForMessageSchema> | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -136,7 +143,7 @@ const KeptPanelSchema = z
     commitMessage: z.string(),
     sentCommit: SentCommitSchema.nullable().default(null),
     writesFor: WritesForSchema.nullable().default(null),
-    stagedForMessage: z.object({ after: z.string() }).nullable().default(null),
+    stagedForMessage: StagedForMessageSchema.nullable().catch(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

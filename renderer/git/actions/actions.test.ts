@@ -418,13 +418,14 @@ it.each([
   },
 )
 
-it.each([
-  ['leaves nothing staged', 'a', ['gitUnstageAll']],
-  ['leaves what somebody has staged since another commit', 'b', []],
-])('%s after a reload that kept a commit from following its message', async (_name, headSha, calls) => {
+it.each<[string, Partial<GitStatusEntry>, string[]]>([
+  ['leaves nothing staged', {}, ['gitUnstageAll']],
+  ['leaves what somebody has staged since another commit', { headSha: 'b' }, []],
+  ['leaves the files that somebody has chosen since', { staged: [testChange('a.ts', { staged: true })] }, []],
+])('%s after a reload that kept a commit from following its message', async (_name, now, calls) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
-  patchTargetStatus(review, { headSha: 'a' })
+  patchTargetStatus(review, { headSha: 'a', unstaged: [testChange('a.ts'), testChange('b.ts')] })
   hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : {}))
   void commit(review, { pushAfter: false })
   await vi.waitFor(() => expect(changed()).toEqual(['gitStageAll', WRITE]))
@@ -432,10 +433,23 @@ it.each([
   await unstageForLostMessage(review)
   expect(changed()).toEqual([])
   patchPanel(review, { actionPhase: null, isCommitting: false, isGenerating: false }) // As a new page begins.
-  patchTargetStatus(review, { headSha })
+  patchTargetStatus(review, now)
   await unstageForLostMessage(review)
   await unstageForLostMessage(review)
   expect(changed()).toEqual(calls)
+})
+
+it('leaves nothing staged once the host is back that got lost while the message was written', async () => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { commitMessage: '' })
+  hostAnswers((name) => (name === 'gitStageAll' ? {} : Promise.reject(hostUnreachableError())))
+  await commit(review, { pushAfter: false })
+  await unstageForLostMessage(review)
+  hostAnswers(() => ({}))
+  vi.mocked(callHost).mockClear()
+  await unstageForLostMessage(review)
+  await unstageForLostMessage(review)
+  expect(changed()).toEqual(['gitUnstageAll'])
 })
 
 it.each([

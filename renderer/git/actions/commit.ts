@@ -3,7 +3,11 @@ import {
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
 import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
-import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  type GitStatusEntry,
+  isTakenWithAll,
+} from '../../contracts/records/git/gitStatus.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -115,31 +119,37 @@ async function fillMessageFor(
   const { projectLocation, storeKey, isWorktree } = review
   try {
     if (addAll) {
-      patchPanel(review, { stagedForMessage: { after: headOf(review) } })
+      const { unstaged = [] } = getTargetStatus(review) ?? {}
+      const count = countPaths(unstaged.filter(isTakenWithAll))
+      patchPanel(review, { stagedForMessage: { after: headOf(review), count } })
       await callHost('gitStageAll', { projectLocation, shown })
       useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
     }
     await fillMessage(review, handle, { isForCommit: true })
   } catch (error) {
+    // Should the host be out of reach, it is yet to be done.
     if (addAll) await callHost('gitUnstageAll', { projectLocation })
-    throw error
-  } finally {
     patchPanel(review, { stagedForMessage: null })
+    throw error
   }
+  patchPanel(review, { stagedForMessage: null })
 }
 
 const headOf = (review: ReviewTarget) => getTargetStatus(review)?.headSha ?? ''
+const countPaths = (changes: readonly GitFileChange[]) => pathsOf(changes)?.length ?? 0
 
 /**
- * For a page that was loaded anew while the message was written, and doesn't go on to the commit. The next one would take only
- * what is still staged, without all that was changed since.
+ * For a page that was loaded anew while the message was written, or has lost its host then, and doesn't go on to the commit. The
+ * next one would take only what is still staged, without all that was changed since.
  */
 export async function unstageForLostMessage(review: ReviewTarget): Promise<void> {
   const { stagedForMessage, actionPhase } = getGitReviewPanelState(review.storeKey)
-  if (!stagedForMessage || actionPhase || !getTargetStatus(review)) return
+  const status = getTargetStatus(review)
+  if (!stagedForMessage || actionPhase || !status) return
   patchPanel(review, { stagedForMessage: null })
-  // Somebody has committed since, and what is staged now is theirs.
-  if (stagedForMessage.after !== headOf(review)) return
+  // Somebody has committed since, or staged only some of the files, and what is staged now is theirs.
+  const isSelection = status.staged.length > 0 && countPaths(status.staged) < stagedForMessage.count
+  if (isSelection || stagedForMessage.after !== headOf(review)) return
   const { projectLocation, storeKey, isWorktree } = review
   useGitStatusStore.getState().optimisticUnstageAll(storeKey, isWorktree)
   await callHost('gitUnstageAll', { projectLocation }).catch((error: unknown) => {

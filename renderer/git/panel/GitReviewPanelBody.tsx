@@ -63,10 +63,10 @@ export function GitReviewPanelBody({
     if (isAnswered) void followCommit(review)
   }, [review, isAnswered, headSha])
   useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
-  const canAct = isAnswered && status !== undefined
+  // Until it succeeds: whatever the host tells next says that it is back.
   useEffect(() => {
-    if (canAct) void unstageForLostMessage(review)
-  }, [review, canAct])
+    if (isAnswered) void unstageForLostMessage(review)
+  }, [review, isAnswered, status, actionPhase])
 
   useEffect(() => {
     if (!status) return undefined
