@@ -109,10 +109,17 @@ it.each([
   ['is left to push', { ahead: 2, behind: 1 }, { description: 'main is not pushed yet.' }],
   ['was pushed by a hook', { ahead: 0 }, {}],
   ['has no remote', { tracking: '', hasRemote: false }, {}],
-])('tells of a merge into a branch that %s', async (_name, status, told) => {
+  ['the project has left', { branch: 'next' }, { description: 'main is not pushed yet.' }],
+  ['the project has left, and a hook has pushed', { branch: 'next' }, {}, 'b'],
+])('tells of a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
   const success = vi.spyOn(toast, 'success')
   const main = testStatus({ branch: 'main', ...status })
-  hostAnswers((name) => (name === 'getGitStatus' ? main : { merged: true }))
+  const branches = [
+    { name: 'main', commit: 'b' },
+    { name: 'fix', commit: 'b', isRemote: true },
+    { name: 'main', commit: pushed, isRemote: true },
+  ]
+  hostAnswers((name) => (name === 'getGitStatus' ? main : { merged: true, branches }))
   await mergeIntoSource(review, 'main')
   await vi.waitFor(() => expect(success).toHaveBeenCalledOnce())
   const [text, { description } = {}] = success.mock.lastCall!

@@ -9,9 +9,18 @@ export async function tellOfMerge(
   projectLocation: ProjectLocation,
   branch: string,
 ): Promise<void> {
-  const status = await callHost('getGitStatus', { projectLocation, detail: 'summary' }).catch(() => undefined)
-  const isUnpushed = status?.branch === branch && status.hasRemote && (!status.tracking || status.ahead > 0)
+  const isLeft = await isLeftToPush(projectLocation, branch).catch(() => false)
   toast.success(sentence, {
-    ...(isUnpushed && { description: t('{branch} is not pushed yet.', { branch }), timeout: 10_000 }),
+    ...(isLeft && { description: t('{branch} is not pushed yet.', { branch }), timeout: 10_000 }),
   })
+}
+
+async function isLeftToPush(projectLocation: ProjectLocation, branch: string): Promise<boolean> {
+  const status = await callHost('getGitStatus', { projectLocation, detail: 'summary' })
+  if (!status.hasRemote) return false
+  if (status.branch === branch) return !status.tracking || status.ahead > 0
+  // The project may be on another branch, of which alone a status tells.
+  const { branches } = await callHost('gitListBranches', { projectLocation, includeRemote: true })
+  const [merged, ...pushed] = branches.filter(({ name }) => name === branch)
+  return merged !== undefined && pushed.every(({ commit }) => commit !== merged.commit)
 }
