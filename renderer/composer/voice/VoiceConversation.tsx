@@ -2,6 +2,7 @@ import { AudioLines, Mic, MicOff, PhoneOff, Volume2, VolumeX } from 'lucide-reac
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
+import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { threadVoiceSession, useThreadVoiceStore } from './threadVoiceSession.ts'
 
 type ButtonProps = { scopeId: string; isDisabled?: boolean; isQuiet?: boolean; onStart?: () => void }
@@ -11,6 +12,7 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
   const phase = useThreadVoiceStore((voice) =>
     [voice.threadId, voice.scopeId].includes(scopeId) ? voice.phase : 'idle',
   )
+  const hasKeyboardOnGlass = useKeyboardOnGlass()
   const { label, icon } = {
     idle: { label: t('Start a voice conversation'), icon: <AudioLines /> },
     connecting: { label: t('Connecting…'), icon: <PixelLoader size="sm" /> },
@@ -21,7 +23,8 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
       {...(!isQuiet && { variant: 'primary', className: 'quorvane-composer-send', 'data-composer-send': '' })}
       label={label}
       tooltipDelay={0}
-      preventFocusOnPress
+      // Who begins to talk wants to see the conversation, of which a keyboard on the screen covers half.
+      preventFocusOnPress={phase !== 'idle' || !hasKeyboardOnGlass}
       isDisabled={phase === 'idle' && isDisabled}
       onPress={() => (phase === 'idle' ? onStart?.() : threadVoiceSession.stopScope(scopeId))}
     >

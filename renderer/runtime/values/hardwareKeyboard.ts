@@ -17,6 +17,8 @@ export function useEnterSends(): boolean {
 /** Whether a field that gets the focus would bring up a keyboard, and cover half of the screen. */
 export const hasKeyboardOnGlass = (): boolean => isCoarseInput() && !wasUsed
 
+export const useKeyboardOnGlass = (): boolean => !useEnterSends()
+
 function followKeys(subscriber: () => void): () => void {
   if (subscribers.size === 0) {
     window.addEventListener('keydown', noteKeyboard, true)

@@ -1,11 +1,31 @@
 import { Folder } from 'lucide-react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshViewportAttributes } from '../../../runtime/values/viewport.ts'
 import '../../../theme/theme.css'
 import { ThreadToolMenu } from './ThreadToolMenu.tsx'
 
-it('leaves the keys to the message: what was written beside a tool closed it', async () => {
+/** A browser that only fingers point in. */
+function enterTablet() {
+  globalThis.quorvane = { arch: 'web' }
+  const matchMedia = vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
+    const matches = query.includes('coarse')
+    return { matches, addEventListener() {}, removeEventListener() {} } as unknown as MediaQueryList
+  })
+  refreshViewportAttributes()
+  onTestFinished(() => {
+    delete globalThis.quorvane
+    matchMedia.mockRestore()
+    refreshViewportAttributes()
+  })
+}
+
+it.each([
+  ['a desktop', () => undefined],
+  ['a tablet with a keyboard, where the menu is a sheet', enterTablet],
+])('leaves the keys to the message on %s: what was written beside a tool closed it', async (_name, enter) => {
+  enter()
   const onHidePanel = vi.fn()
   const show = (active: boolean) => (
     <>

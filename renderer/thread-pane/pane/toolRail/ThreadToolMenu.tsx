@@ -1,8 +1,9 @@
 import { PanelRight } from 'lucide-react'
 import { useState } from 'react'
 import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
-import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenuMode.ts'
 import { t } from '../../../frame/text/t.ts'
+import { useKeyboardOnGlass } from '../../../runtime/values/hardwareKeyboard.ts'
+import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { Menu, MenuItem } from 'react-aria-components/Menu'
 import { HeaderIconButton } from '../status/HeaderIconButton.tsx'
 import type { ThreadTool } from './useThreadTools.ts'
@@ -16,7 +17,8 @@ type Props = {
 }
 
 export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Props) {
-  const { mobile } = useResponsiveMenuMode()
+  const isCompact = useCompactLayout()
+  const hasKeyboardOnGlass = useKeyboardOnGlass()
   const [isOpen, setIsOpen] = useState(false)
   if (hidesPanel && isOpen) setIsOpen(false)
   const label = t('Thread tools')
@@ -32,8 +34,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
           id={`thread-tools-${threadId}`}
           label={label}
           aria-expanded={hidesPanel || isOpen}
-          // With the focus, the next blank that is written would close the panel. By finger, the keyboard goes.
-          preventFocusOnPress={!mobile}
+          // With the focus, the next blank that is written would close the panel. A keyboard on the screen has to go.
+          preventFocusOnPress={!isCompact && !hasKeyboardOnGlass}
           onPress={hidesPanel ? onHidePanel : () => setIsOpen(true)}
         >
           <PanelRight className={hidesPanel ? 'text-foreground' : ''} />
