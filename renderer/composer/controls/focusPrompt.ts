@@ -20,7 +20,7 @@ export function promptOverBar(element: Element): HTMLElement | null {
 }
 
 /** Gives the focus to the prompt of a composer, in which the element is. On a phone that would bring up the keyboard. */
-export function focusPrompt(within: Element | null, isWanted = () => true): void {
+function focusPrompt(within: Element | null, isWanted = () => true): void {
   const composer = within?.closest('[data-quorvane-composer]')
   if (isCompactBrowserClient()) return
   requestAnimationFrame(

@@ -9,6 +9,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useMediaQuery } from '../../frame/util/useMediaQuery.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
+import { returnToPrompt } from '../controls/focusPrompt.ts'
 import { selectRange } from './caret.ts'
 import { SLOT_SELECTOR } from './createComposerUndoHistory.ts'
 
@@ -40,6 +41,7 @@ export function ChipSlots({ root }: { root: HTMLElement }) {
       <SelectionPreview
         text={slot.parentElement?.dataset.selectionText ?? ''}
         onLeave={() => writeBehind(slot.parentElement, root)}
+        onClose={() => returnToPrompt(root)}
       />
     )
     return createPortal(content, slot, index)
@@ -55,7 +57,15 @@ function writeBehind(chip: HTMLElement | null, root: HTMLElement): void {
 }
 
 /** With the button, which only shows the text, the keys that come next would be lost. */
-function SelectionPreview({ text, onLeave }: { text: string; onLeave: () => void }) {
+function SelectionPreview({
+  text,
+  onLeave,
+  onClose,
+}: {
+  text: string
+  onLeave: () => void
+  onClose: () => void
+}) {
   const hasNoHover = useMediaQuery('(hover: none), (pointer: coarse)')
   const isCompact = useCompactLayout()
   const isHoveredOver = !hasNoHover && !isCompact
@@ -75,7 +85,7 @@ function SelectionPreview({ text, onLeave }: { text: string; onLeave: () => void
     )
   }
   return (
-    <Popover>
+    <Popover onOpenChange={(isOpen) => isOpen || onClose()}>
       {trigger}
       <Popover.Content placement="top" className="max-w-[min(24rem,100vw-2rem)]">
         <Popover.Dialog aria-label={t('Quoted text')} data-selection-preview-dialog="" className={scrolling}>

@@ -1,5 +1,5 @@
 import { createRef, type RefObject } from 'react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
@@ -50,14 +50,16 @@ const BREAK = '{Shift>}{Enter}{/Shift}'
 function Host({ handle, ...props }: ComposerInputProps & { handle: RefObject<ComposerInputHandle | null> }) {
   const slash = useSlashList(commands, handle)
   return (
-    <div style={{ width: 300 }}>
-      <ComposerInput
-        ref={handle}
-        autoFocus
-        onInterceptKey={slash.handleKey}
-        {...slash.inputProps}
-        {...props}
-      />
+    <div data-quorvane-composer="" style={{ width: 300 }}>
+      <div data-composer-input-anchor="">
+        <ComposerInput
+          ref={handle}
+          autoFocus
+          onInterceptKey={slash.handleKey}
+          {...slash.inputProps}
+          {...props}
+        />
+      </div>
       <SlashCommandList {...slash.listProps} appearance="popover" />
     </div>
   )
@@ -165,6 +167,21 @@ it('writes on behind a quote that was pressed', async () => {
   await page.getByRole('button', { name: 'their words' }).click()
   await keyboard('x')
   expect(content()).toEqual([text('see '), quote, text('x now')])
+})
+
+it('writes on after a quote was read in a narrow window', async () => {
+  await page.viewport(600, 800)
+  onTestFinished(() => page.viewport(1280, 800))
+  const { editor, content } = await open()
+  const quote: PromptSegment = { kind: 'text', content: 'their words', selection: true }
+  editor.restoreFromSegments([quote, text(' mean')])
+  await page.getByRole('button', { name: 'their words' }).click()
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  await keyboard('x')
+  expect(content()).toEqual([quote, text(' meanx')])
 })
 
 it('never shows a slow answer to an older query, and offers nothing inside a word', async () => {
