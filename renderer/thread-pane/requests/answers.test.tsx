@@ -296,17 +296,26 @@ it.each([
   ])
 })
 
-it('offers it also when the page was thrown away meanwhile, once its thread is shown again', async () => {
-  const offers = watchOffers()
-  const questions = [{ id: 'flour', question: 'Which flour?' }]
-  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
-  await page.getByRole('textbox').fill('Spelt, from the mill')
-  showChat({ status: 'working' })
-  useAppStore.setState({ runtimeRequestsByThread: {} })
-  markHistoryHydrated('t1')
-  await render(<Composer thread={getThread('t1')!} />)
-  await expect.poll(() => offers).toHaveLength(1)
-})
+it.each([
+  ['another device has answered', 'Rye', 1],
+  ['its own answer had arrived', 'Spelt, from the mill', 0],
+])(
+  'offers it only if it was not said when the page was thrown away meanwhile: %s',
+  async (_, answer, count) => {
+    const offers = watchOffers()
+    const questions = [{ id: 'flour', question: 'Which flour?' }]
+    const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
+    const { requestId } = await open('tool_user_input', asked)
+    await page.getByRole('textbox').fill('Spelt, from the mill')
+    showChat({ status: 'working' })
+    useAppStore.setState({ runtimeRequestsByThread: {} })
+    noteAnswer(requestId, questions, answer)
+    markHistoryHydrated('t1')
+    await render(<Composer thread={getThread('t1')!} />)
+    await new Promise((done) => setTimeout(done, 1500))
+    expect(offers).toHaveLength(count)
+  },
+)
 
 it.each([
   ['another was quicker', 'its', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],

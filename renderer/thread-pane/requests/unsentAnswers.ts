@@ -55,10 +55,24 @@ export function useUnsentAnswers(thread: Thread): void {
 
 /** From whatever window: this one may have been closed, or have shown another thread. */
 function hasAnswer(threadId: string, requestId: string): boolean {
-  const record = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
-  const questions = record?.payload.questions as QuestionAnswerRecord['questions'] | undefined
+  const questions = readRecord(threadId, requestId)
   // Of choices and forms no answer is kept, nor the question.
   return questions?.length === 0 || (questions ?? []).some(isAnswered)
+}
+
+/** A page may be thrown away after the press that sent the answer, and before it hears that the host has it. */
+function isSaid(threadId: string, requestId: string, content: string): boolean {
+  const answered = (readRecord(threadId, requestId) ?? []).filter(isAnswered)
+  const answers = answered.map(({ question, selected, customAnswer }) => {
+    const chosen = selected.map(({ label }) => label).join(', ')
+    return `${question}\n${customAnswer || chosen}`
+  })
+  return answers.join('\n\n') === content
+}
+
+function readRecord(threadId: string, requestId: string): QuestionAnswerRecord['questions'] | undefined {
+  const record = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
+  return record?.payload.questions as QuestionAnswerRecord['questions'] | undefined
 }
 
 const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
@@ -109,6 +123,7 @@ function offerTypedAnswer(threadId: string, requestId: string): void {
   const content = readTypedAnswer(threadId, requestId)
   const thread = getThread(threadId)
   if (!content || !thread || wasLeftWaiting(thread) || offered.has(key)) return
+  if (isSaid(threadId, requestId, content)) return dropRequestDraft(threadId, requestId)
   offered.add(key)
   offerText(thread, content, () => {
     offered.delete(key)
