@@ -8,6 +8,7 @@ import {
 } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability, isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
+import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileThreadListHeader } from '../../sidebar/MobileThreadListHeader.tsx'
 import { FirstProjectActions } from '../firstRun/FirstProjectActions.tsx'
@@ -22,8 +23,6 @@ import {
 import { ThreadListViewMenu } from './ThreadListViewMenu.tsx'
 
 const SMALL = { size: 'sm', tooltipDelay: 150 } as const
-/** With the focus, the next blank that is written would open a closed terminal again, and the shell would get the rest. */
-const PANEL = { ...SMALL, preventFocusOnPress: true } as const
 
 /** The controls above the sidebar. */
 export function WorkspaceToolbar() {
@@ -58,9 +57,11 @@ export function WorkspaceToolbar() {
 
 function BrowserButton() {
   const isShown = useIsBrowserPanelShown()
+  const hasKeyboardOnGlass = useKeyboardOnGlass()
   return (
     <IconButton
-      {...PANEL}
+      {...SMALL}
+      preventFocusOnPress={!hasKeyboardOnGlass}
       label={isShown ? t('Hide browser') : t('Show browser')}
       tooltip={t('Browser')}
       onPress={toggleBrowserPanel}
@@ -73,7 +74,14 @@ function BrowserButton() {
 function TerminalButton() {
   const isShown = useIsGlobalTerminalShown()
   return (
-    <IconButton {...PANEL} label={t('Terminal')} isActive={isShown} onPress={toggleGlobalTerminalPanel}>
+    <IconButton
+      {...SMALL}
+      label={t('Terminal')}
+      isActive={isShown}
+      // With the focus, the next blank that is written would open a closed terminal again, and the shell would get the rest.
+      preventFocusOnPress
+      onPress={toggleGlobalTerminalPanel}
+    >
       <SquareTerminal />
     </IconButton>
   )

@@ -14,6 +14,7 @@ import { useShallow } from 'zustand/shallow'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { t } from '../../frame/text/t.ts'
+import { keepFocusInPlace } from '../../frame/util/keepFocusInPlace.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { DragSource } from '../../shell/drag/dragData.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
@@ -66,8 +67,7 @@ export function SidebarGitBadge(props: SidebarGitBadgeProps) {
       label={label}
       title={tooltip}
       data-shown={isActive || undefined}
-      // With the focus, the next blank that is written to the agent would close the review.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocusInPlace}
       onClick={onPress}
     >
       {content}

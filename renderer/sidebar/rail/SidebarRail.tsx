@@ -5,6 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
+import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { usePaletteStore } from '../../shell/palette/usePaletteStore.ts'
 import {
   toggleBrowserPanel,
@@ -27,6 +28,7 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
   const hasBrowser = useRemoteServersStore(selectBrowserPanelAvailable)
   const showsBrowser = useIsBrowserPanelShown()
   const showsTerminal = useIsGlobalTerminalShown()
+  const hasKeyboardOnGlass = useKeyboardOnGlass()
   const { shortcuts, settings, remoteAccess } = useFooterItems()
   const top = [
     {
@@ -42,7 +44,7 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       icon: <Globe />,
       label: t('Browser'),
       isActive: showsBrowser,
-      preventFocusOnPress: true,
+      preventFocusOnPress: !hasKeyboardOnGlass,
       onPress: toggleBrowserPanel,
     },
     hasClientCapability('localBackend') && {

@@ -1,12 +1,13 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { FilesButton } from './rowControls.tsx'
 
-it('leaves the keys to the message when it shows files: the next blank hid them again', async () => {
+async function showFiles() {
   useAppStore.setState({ projects: [testProject('p1')] })
   await render(
     <>
@@ -17,5 +18,21 @@ it('leaves the keys to the message when it shows files: the next blank hid them 
   await page.getByRole('textbox').click()
   await page.getByRole('button', { name: 'Files of Bakery' }).click()
   expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
+}
+
+it('leaves the keys to the message when it shows files: the next blank hid them again', async () => {
+  await showFiles()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
+})
+
+it("puts a tablet's keyboard away when it shows files, of which that would cover half", async () => {
+  const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
+  const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
+  refreshViewportAttributes()
+  onTestFinished(() => {
+    media.mockRestore()
+    refreshViewportAttributes()
+  })
+  await showFiles()
+  await expect.element(page.getByRole('textbox')).not.toHaveFocus()
 })

@@ -4,6 +4,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { t } from '../../frame/text/t.ts'
+import { keepFocusInPlace } from '../../frame/util/keepFocusInPlace.ts'
 import { toOwnIso } from '../../runtime/connections/hostClocks.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
@@ -44,8 +45,7 @@ function SidebarPanelButton({
   return (
     <RowControl
       ref={ref}
-      // With the focus, the next blank that is written to the agent would close the panel.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocusInPlace}
       onClick={() => open(projectId, worktreePath, { toggleCloseIfActive: true })}
       {...props}
     />

@@ -3,6 +3,7 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { keepFocusInPlace } from '../../../frame/util/keepFocusInPlace.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
 import {
   FLOATING_BUBBLE_ACTIVE_CLASS,
@@ -67,8 +68,7 @@ export function PullRequestChip({ thread, compact }: Props) {
         className={
           compact ? 'm-chip' : `[&_.lucide]:size-3.5 ${shape} ${isActive ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`
         }
-        // With the focus, the next blank that is written would close the review.
-        onMouseDown={(event) => compact || event.preventDefault()}
+        onMouseDown={compact ? undefined : keepFocusInPlace}
         onClick={() => openGitReview(projectId, worktreePath)}
       >
         <span className="sr-only">{label}</span>

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { keepFocusInPlace } from '../../../frame/util/keepFocusInPlace.ts'
 import { FLOATING_BUBBLE_ACTIVE_CLASS, FLOATING_PILL_CLASS } from '../../../shell/chrome/floatingGlass.ts'
 
 export type ThreadDockBubbleButtonProps = {
@@ -27,8 +28,7 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
         data-keep-clear-of-toasts
         aria-pressed={active}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
-        // With the focus, the next blank that is written would press it again.
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={keepFocusInPlace}
         onClick={props.onPress}
       >
         {props.icon}

@@ -1,4 +1,5 @@
 import { type ComponentType, isValidElement, type ReactElement, type ReactNode, useId } from 'react'
+import { keepFocusInPlace } from '../../../frame/util/keepFocusInPlace.ts'
 import { useThreadDockPlacement, useThreadDockSortable } from './dockContexts.tsx'
 
 export type ThreadDockHeaderProps = {
@@ -60,8 +61,7 @@ export function ThreadDockHeader({
           {...(!isCard && { 'aria-label': title, 'aria-describedby': hasDetails ? detailsId : undefined })}
           aria-expanded={!collapse.collapsed}
           className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}
-          // With the focus, the next blank that is written would press it again.
-          onMouseDown={(event) => event.preventDefault()}
+          onMouseDown={keepFocusInPlace}
           onClick={collapse.onToggle}
         >
           {content}

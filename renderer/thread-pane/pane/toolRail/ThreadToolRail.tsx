@@ -4,6 +4,7 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { memo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
+import { keepFocusInPlace } from '../../../frame/util/keepFocusInPlace.ts'
 import { useKeptElement } from '../../../frame/util/useKeptElement.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { headerIconButtonClass } from '../../../shell/chrome/chromeClasses.ts'
@@ -100,8 +101,7 @@ function ThreadToolButton({
         aria-label={label}
         aria-pressed={active}
         className={`${headerIconButtonClass(active)} size-control! [&_svg]:size-4!`}
-        // With the focus, the next blank that is written would open a closed terminal again.
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={keepFocusInPlace}
         onClick={activate}
       >
         <Icon />
