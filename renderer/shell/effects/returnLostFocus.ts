@@ -4,6 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
+import { isTextField } from '../phone/useKeyboardOffset.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
 /** Menus and dialogs give the focus back by themselves, and whatever opens in their place takes it. */
@@ -16,9 +17,15 @@ const REMEMBERED = 50
 const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface] *)'
 
 let isUntouched = false
+/** What had the focus. The last one is the newest. */
+let trail: HTMLElement[] = []
 
 /** Whether the user has pressed nothing since the page was loaded. */
 export const isPageUntouched = (): boolean => isUntouched
+
+/** The field or editor in sight that was the last to have the keys. */
+export const lastFieldInSight = (): HTMLElement | undefined =>
+  trail.findLast((element) => (isTextField(element) || element.role === 'textbox') && isShown(element))
 
 /**
  * What has the focus may go with it: a panel that a key closes, a form that was sent, a row that was deleted. What is typed
@@ -26,8 +33,7 @@ export const isPageUntouched = (): boolean => isUntouched
  * that ends this.
  */
 export function returnLostFocus(): () => void {
-  /** The last one is the newest. */
-  let trail: HTMLElement[] = []
+  trail = []
   let isByFinger = false
   let timer: ReturnType<typeof setTimeout> | undefined
   isUntouched = true

@@ -1,6 +1,8 @@
 import { useState } from 'react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { dismissAll } from './dismissAll.ts'
 import { OverlaySurface } from './OverlaySurface.tsx'
 
@@ -30,4 +32,37 @@ it('what opens later covers the rest, and a dismissal closes each surface once',
   await expect.poll(() => onExited.mock.calls.flat().sort()).toEqual(['review', 'settings'])
   await expect.poll(() => document.querySelector('[data-overlay-surface]')).toBeNull()
   expect(onExited).toHaveBeenCalledTimes(2)
+})
+
+function Workspace() {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <input aria-label="Message" />
+      <button onClick={() => setOpen(true)}>Settings</button>
+      <OverlaySurface open={isOpen}>
+        <button onClick={() => setOpen(false)}>Back</button>
+      </OverlaySurface>
+    </>
+  )
+}
+
+it('leaves the keys to the message once a screen has closed that a button had opened: the next blank opened it again', async () => {
+  onTestFinished(returnLostFocus())
+  await render(<Workspace />)
+  const message = page.getByRole('textbox')
+  const settings = page.getByRole('button', { name: 'Settings' })
+  const back = page.getByRole('button', { name: 'Back' })
+
+  await message.click()
+  await settings.click()
+  await back.click()
+  await expect.element(message).toHaveFocus()
+  await expect.element(back).not.toBeInTheDocument()
+
+  // Who works by keys goes on where they were.
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(back).toBeVisible()
+  await userEvent.keyboard('{Tab}{Enter}')
+  await expect.element(settings).toHaveFocus()
 })

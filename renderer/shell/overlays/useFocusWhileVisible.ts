@@ -1,11 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
+import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { lastFieldInSight } from '../effects/returnLostFocus.ts'
 import { focusOpenComposer } from './focusOpenComposer.ts'
 
 /** Keys go to the layer as long as it shows, and then back to where they were. */
 export function useFocusWhileVisible(isVisible: boolean) {
   const ref = useRef<HTMLDivElement>(null)
-  const [opener] = useState(() => document.activeElement)
+  const [opener] = useState(keysBefore)
   useEffect(() => {
     const layer = ref.current
     if (!isVisible || !layer) return
@@ -22,4 +24,14 @@ export function useFocusWhileVisible(isVisible: boolean) {
     }
   }, [isVisible, opener])
   return ref
+}
+
+/**
+ * Who has pressed a button by mouse goes on in the field beside it. With the button, what is written next would be lost, and
+ * its first blank would open the layer again.
+ */
+function keysBefore(): Element | null {
+  const opener = document.activeElement
+  const isPressed = opener?.matches('button:not(:focus-visible), [role=button]:not(:focus-visible)')
+  return (isPressed && !hasKeyboardOnGlass() && lastFieldInSight()) || opener
 }
