@@ -1,3 +1,4 @@
+import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { showGitReviewPanelFor } from '../../state/panels/followFocusedThread.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -23,8 +24,12 @@ function openTab(
 ): void {
   const panels = usePanelStore.getState()
   switch (tab) {
-    case 'git':
-      return target && showGitReviewPanelFor({ ...target, worktreePath: target.worktreePath ?? undefined })
+    case 'git': {
+      // What it showed last may be the worktree of a thread that was archived meanwhile.
+      const isFollowed = panels.rightPanelFollowsThread && thread && !isHomeProjectId(thread.projectId)
+      const folder = isFollowed ? thread : target
+      return folder && showGitReviewPanelFor({ ...folder, worktreePath: folder.worktreePath ?? undefined })
+    }
     case 'files':
       return target && openFilesPanel(target.projectId, target.worktreePath)
     case 'terminal':
