@@ -14,8 +14,8 @@ import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
-import { answersAsMessage, parseUserInputQuestions } from './questions/userInputForm.ts'
-import { offerText } from './unsentAnswers.ts'
+import { parseUserInputQuestions } from './questions/userInputForm.ts'
+import { isOpen, settleRequestDraft } from './unsentAnswers.ts'
 
 /** The newest of the agent's open questions. An older form follows when that is answered. */
 export function MessageReplies({ threadId }: { threadId: string }) {
@@ -57,16 +57,9 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
   const isSending = useRef(false)
   // Another device may be quicker, or a message go on without these answers.
   const offerOnceClosed = useEffectEvent(() => {
-    const state = useAppStore.getState()
     // The history may have left memory, with the question still open.
-    const isHeld = state.runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined
-    const isOpen = projectThreadReplyForms(state, threadId).pendingIds.includes(itemId)
-    if (!thread || !isHeld || isOpen || phase !== 'open') return
-    const { answers, customAnswers } = controller
-    dropRequestDraft(threadId, itemId)
-    const isTyped = Object.values(customAnswers).some(Boolean)
-    const content = isTyped && answersAsMessage(questions, answers, customAnswers)
-    if (content) offerText(thread, content)
+    const isHeld = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined
+    if (phase === 'open' && isHeld && !isOpen(threadId, itemId)) settleRequestDraft(threadId, itemId, true)
   })
   useEffect(() => () => offerOnceClosed(), [])
   if (questions.length === 0 || phase === 'sent' || props.isReplied) return null

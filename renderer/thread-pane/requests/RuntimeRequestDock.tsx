@@ -211,9 +211,7 @@ function permissionDetails(threadId: string, request: ReadRequest & { kind: 'per
 }
 
 function AgentQuestions({ form, ...props }: RequestFormProps & { form: UserInputForm }) {
-  const controller = useQuestionFormController(form, props.threadId, props.requestId, {
-    isLostWithAgent: true,
-  })
+  const controller = useQuestionFormController(form, props.threadId, props.requestId)
   return (
     <QuestionForm
       controller={controller}

@@ -358,21 +358,47 @@ it('offers no answer that was taken by an agent that had gone on while it asked'
   expect(offers).toEqual([])
 })
 
-it("offers what was typed for the questions of an agent's message when another device has answered them", async () => {
-  const offers = watchOffers()
-  showChat({ status: 'idle' })
-  const show = (itemType: string, payload: Record<string, unknown>) =>
-    useAppStore.getState().applyRuntimeEvent('t1', start(itemType, itemType, payload))
-  show('assistant_message', { replyForm: { questions: [{ question: 'Which flour?' }] } })
-  await render(<MessageReplies threadId="t1" />)
-  await page.getByRole('textbox').fill('Spelt, from the mill')
-  show('user_message', { content: [{ kind: 'text', text: 'Rye' }] })
-  await expect.poll(() => offers).toHaveLength(1)
-  offers[0]!.onPress!()
-  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
-    [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
-  ])
-})
+it.each([
+  ['in sight', 'Rye', 1],
+  ['while its page was thrown away', 'Rye', 1],
+  ['while its page was thrown away, with the very answer', 'Spelt, from the mill', 0],
+])(
+  "offers what was typed for the questions of an agent's message that closed %s",
+  async (how, answer, count) => {
+    const offers = watchOffers()
+    showChat({ status: 'idle' })
+    useAppStore.setState({ runtimeRequestsByThread: {} })
+    const show = (itemId: string, itemType: string, payload: Record<string, unknown>) =>
+      useAppStore.getState().applyRuntimeEvent('t1', start(itemId, itemType, payload))
+    const question = 'Which flour?'
+    const sourceItemId = `asked ${how}`
+    show(sourceItemId, 'assistant_message', { replyForm: { questions: [{ question }] } })
+    markHistoryHydrated('t1')
+    const Docks = () => (
+      <>
+        <Composer thread={getThread('t1')!} />
+        <MessageReplies threadId="t1" />
+      </>
+    )
+    await render(<Docks />)
+    await page.getByRole('textbox').fill('Spelt, from the mill')
+    if (how !== 'in sight') await cleanup()
+    const questionAnswer = {
+      sourceItemId,
+      questions: [{ question, selected: [], customAnswer: answer }],
+    }
+    show('answer', 'user_message', {
+      content: [{ kind: 'text', text: `${question}\n${answer}` }],
+      questionAnswer,
+    })
+    if (how !== 'in sight') await render(<Docks />)
+    await new Promise((done) => setTimeout(done, 1500))
+    expect(offers).toHaveLength(count)
+    offers[0]?.onPress!()
+    const kept = [[{ kind: 'text', content: `${question}\nSpelt, from the mill` }]]
+    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual(kept.slice(0, count))
+  },
+)
 
 it('offers the comments on a plan that was answered without them', async () => {
   const offers = watchOffers()

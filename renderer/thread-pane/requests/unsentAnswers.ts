@@ -6,6 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
+import { projectThreadReplyForms } from '../../state/conversation/projection/projectThreadReplyForms.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { isHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { isAwaitingUser } from '../../threads/history/snapshots/snapshotRequests.ts'
@@ -34,8 +35,10 @@ export function useUnsentAnswers(thread: Thread): void {
   const isLeft = wasLeftWaiting(thread) && hasHistory
   useEffect(() => {
     if (!isLeft) return
-    // What is offered already waits there for the user.
-    const unsettled = listRequestDrafts(id).filter((requestId) => !offered.has(keyOf(id, requestId)))
+    // What is offered already waits there for the user, and the questions of a message need no agent that waits.
+    const unsettled = listRequestDrafts(id).filter(
+      (requestId) => !offered.has(keyOf(id, requestId)) && !isOpenMessage(id, requestId),
+    )
     for (const content of takeUnsentAnswers(id, unsettled, (requestId) => hasAnswer(id, requestId)))
       useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }])
   }, [id, isLeft])
@@ -47,11 +50,19 @@ export function useUnsentAnswers(thread: Thread): void {
   useEffect(() => {
     if (!isOver) return
     // Some agents go on while they wait for an answer. What is written there is the business of its dock.
-    const open = useAppStore.getState().runtimeRequestsByThread[id]?.map(({ requestId }) => requestId)
     for (const requestId of listRequestDrafts(id))
-      if (!open?.includes(requestId)) settleRequestDraft(id, requestId, true)
+      if (!isOpen(id, requestId)) settleRequestDraft(id, requestId, true)
   }, [id, isOver])
 }
+
+/** A request of the agent, or a message that asks something at its end. */
+export function isOpen(threadId: string, id: string): boolean {
+  const requests = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
+  return requests.some(({ requestId }) => requestId === id) || isOpenMessage(threadId, id)
+}
+
+const isOpenMessage = (threadId: string, itemId: string): boolean =>
+  projectThreadReplyForms(useAppStore.getState(), threadId).pendingIds.includes(itemId)
 
 /** From whatever window: this one may have been closed, or have shown another thread. */
 function hasAnswer(threadId: string, requestId: string): boolean {
@@ -71,8 +82,12 @@ function isSaid(threadId: string, requestId: string, content: string): boolean {
 }
 
 function readRecord(threadId: string, requestId: string): QuestionAnswerRecord['questions'] | undefined {
-  const record = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
-  return record?.payload.questions as QuestionAnswerRecord['questions'] | undefined
+  const state = useAppStore.getState()
+  const record = state.runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
+  if (record) return record.payload.questions as QuestionAnswerRecord['questions']
+  // The questions of a message are answered by another one.
+  const answers = [...projectThreadReplyForms(state, threadId).answers.values()]
+  return answers.find(({ sourceItemId }) => sourceItemId === requestId)?.questions
 }
 
 const isAnswered = ({ selected, customAnswer }: QuestionAnswerRecord['questions'][number]) =>
@@ -87,8 +102,7 @@ const offered = new Set<string>()
 export function settleOnceClosed(threadId: string, requestId: string, isPlan: boolean): void {
   const key = keyOf(threadId, requestId)
   const isRequest = (request: RuntimeRequest) => request.requestId === requestId
-  const isOpen = useAppStore.getState().runtimeRequestsByThread[threadId]?.some(isRequest)
-  if (!isOpen) return settleRequestDraft(threadId, requestId, isPlan)
+  if (!isOpen(threadId, requestId)) return settleRequestDraft(threadId, requestId, isPlan)
   if (awaited.has(key)) return
   awaited.add(key)
   const stop = useAppStore.subscribe(({ runtimeRequestsByThread }) => {
@@ -125,20 +139,16 @@ function offerTypedAnswer(threadId: string, requestId: string): void {
   if (!content || !thread || wasLeftWaiting(thread) || offered.has(key)) return
   if (isSaid(threadId, requestId, content)) return dropRequestDraft(threadId, requestId)
   offered.add(key)
-  offerText(thread, content, () => {
-    offered.delete(key)
-    dropRequestDraft(threadId, requestId)
-  })
-}
-
-export function offerText({ id, title }: Thread, content: string, onClose = () => {}): void {
   toast.warning(t('The agent is no longer waiting for the answer you were writing.'), {
-    description: title,
+    description: thread.title,
     timeout: 0,
     actionProps: {
       children: t('Keep the text'),
-      onPress: () => useComposerInputInboxStore.getState().enqueue(id, [{ kind: 'text', content }]),
+      onPress: () => useComposerInputInboxStore.getState().enqueue(threadId, [{ kind: 'text', content }]),
     },
-    onClose,
+    onClose() {
+      offered.delete(key)
+      dropRequestDraft(threadId, requestId)
+    },
   })
 }

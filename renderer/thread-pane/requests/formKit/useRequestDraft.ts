@@ -48,8 +48,8 @@ export function dropRequestDraft(threadId: string, requestId: string): void {
 }
 
 /**
- * The ids of a thread's requests for which something was put in, the oldest first. What is written for the queue, or for
- * questions that a message asks, needs no agent that waits.
+ * The ids of a thread's requests for which something was put in, and of the messages whose questions were, the oldest first. What
+ * is written for the queue is nobody's answer.
  */
 export function listRequestDrafts(threadId: string): string[] {
   const start = draftKey(threadId, '')

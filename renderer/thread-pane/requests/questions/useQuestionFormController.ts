@@ -18,16 +18,8 @@ type GivenAnswers = {
   secretIds: string[]
 }
 
-/**
- * A question is answered by choosing or by typing: each takes the other back. `isLostWithAgent`: nobody else could take
- * the answers.
- */
-export function useQuestionFormController(
-  form: UserInputForm,
-  threadId: string,
-  requestId: string,
-  { isLostWithAgent = false } = {},
-) {
+/** A question is answered by choosing or by typing: each takes the other back. */
+export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
   const { questions } = form
   const [{ activeIndex, answers, customAnswers }, change] = useRequestDraft(
     threadId,
@@ -38,7 +30,7 @@ export function useQuestionFormController(
       customAnswers: {},
       secretIds: questions.filter(({ isSecret }) => isSecret).map(({ id }) => id),
     }),
-    isLostWithAgent ? (given) => answersAsMessage(questions, given.answers, given.customAnswers) : undefined,
+    (given) => answersAsMessage(questions, given.answers, given.customAnswers),
   )
 
   const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
