@@ -15,6 +15,7 @@ import { leaveFailuresBehind } from '../effects/leaveFailuresBehind.ts'
 import { letFieldsKeepFocus } from '../effects/letFieldsKeepFocus.ts'
 import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { watchFeatureUsage } from '../effects/watchFeatureUsage.ts'
+import { writeOnAfterPress } from '../effects/writeOnAfterPress.ts'
 import { openNotificationTarget } from '../notifications/openNotificationTarget.ts'
 import { showRemoteUserNotification } from '../notifications/showRemoteUserNotification.ts'
 import { answerForUser } from '../notifications/userInOtherTab.ts'
@@ -35,6 +36,7 @@ export function wireMainWindow(): () => void {
     leaveFailuresBehind(),
     letFieldsKeepFocus(),
     returnLostFocus(),
+    writeOnAfterPress(),
     keepWritingInOtherLayout(),
     startProductAnalytics(),
     isBrowserHost() ? answerForUser() : undefined,

@@ -1,0 +1,56 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Button } from '../../frame/controls/Button.tsx'
+import { returnLostFocus } from './returnLostFocus.ts'
+import { writeOnAfterPress } from './writeOnAfterPress.ts'
+
+async function show() {
+  onTestFinished(returnLostFocus())
+  onTestFinished(writeOnAfterPress())
+  const press = vi.fn()
+  await render(
+    <>
+      <div data-composer-input-anchor="">
+        <textarea />
+      </div>
+      <Button onPress={press}>Pin</Button>
+      <button type="button" onKeyDown={(event) => event.key === '2' && event.preventDefault()}>
+        Second answer
+      </button>
+    </>,
+  )
+  const message = page.getByRole('textbox')
+  await message.click()
+  return { press, message, pin: page.getByRole('button', { name: 'Pin' }) }
+}
+
+it('writes on in the message after a button was pressed by mouse between two words', async () => {
+  const { press, message, pin } = await show()
+  await userEvent.keyboard('Mend')
+  await pin.click()
+  await userEvent.keyboard(' the')
+  await pin.click()
+  await userEvent.keyboard('n go')
+  await expect.element(message).toHaveValue('Mend then go')
+  expect(press).toHaveBeenCalledTimes(2)
+
+  await page.getByRole('button', { name: 'Second answer' }).click()
+  await userEvent.keyboard('2')
+  await expect.element(message).toHaveValue('Mend then go')
+})
+
+it('leaves a button its keys with nothing written yet, and where keys have led to it', async () => {
+  const { press, message, pin } = await show()
+  await pin.click()
+  await userEvent.keyboard(' ')
+  expect(press).toHaveBeenCalledTimes(2)
+  await message.click()
+  await userEvent.keyboard('Mend')
+  await page.getByRole('button', { name: 'Second answer' }).click()
+  await userEvent.tab({ shift: true })
+  await expect.element(pin).toHaveFocus()
+  await userEvent.keyboard(' ')
+  expect(press).toHaveBeenCalledTimes(3)
+  await expect.element(message).toHaveValue('Mend')
+})

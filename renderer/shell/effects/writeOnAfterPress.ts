@@ -1,0 +1,67 @@
+import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
+import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { typesText } from '../keys/keyChords.ts'
+import { lastFieldInSight } from './returnLostFocus.ts'
+
+const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
+/** They take letters to find an entry, or are about something else than the message. */
+const OWN_KEYS =
+  '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog]'
+const MESSAGE = '[data-composer-input-anchor]'
+const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
+
+/**
+ * Who presses a button by mouse between two words goes on with the message. The button has the focus, so the next words
+ * would be lost, and a blank would press it again. Whoever has come to a button by keys means the button. Answers the
+ * function that ends this.
+ */
+export function writeOnAfterPress(): () => void {
+  const pressed = new WeakSet<Element>()
+  let isWalking = false
+
+  const notePress = ({ target }: PointerEvent) => {
+    isWalking = false
+    const button = target instanceof Element && target.closest(BUTTON)
+    if (button) pressed.add(button instanceof HTMLLabelElement ? (button.control ?? button) : button)
+  }
+  const noteFocus = ({ target }: FocusEvent) => isWalking && pressed.delete(target as Element)
+
+  function writeOn(event: KeyboardEvent) {
+    const button = document.activeElement
+    if (event.defaultPrevented || !typesText(event) || hasKeyboardOnGlass()) return
+    // A thread that was opened by it takes the keys itself, in a moment.
+    const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
+    if (!button || isOpening || !pressed.has(button) || button.closest(OWN_KEYS)) return
+    const field = lastFieldInSight()
+    const pane = button.closest('[data-pane-id]')
+    if (!field?.closest(MESSAGE) || (pane && !pane.contains(field))) return
+    // No message begins with a blank.
+    if (event.key === ' ' && !textOf(field).trim()) return
+    event.stopImmediatePropagation()
+    focusAtCaret(field)
+  }
+  const handleFirst = (event: KeyboardEvent) => {
+    isWalking = WALKING_KEYS.test(event.key)
+    // Buttons take it for a press.
+    if (event.key === ' ') writeOn(event)
+  }
+  // Digits choose an answer, and there may be others.
+  const handleLast = (event: KeyboardEvent) => event.key !== ' ' && writeOn(event)
+
+  window.addEventListener('pointerdown', notePress, true)
+  window.addEventListener('focusin', noteFocus, true)
+  window.addEventListener('keydown', handleFirst, true)
+  window.addEventListener('keydown', handleLast)
+  return () => {
+    window.removeEventListener('pointerdown', notePress, true)
+    window.removeEventListener('focusin', noteFocus, true)
+    window.removeEventListener('keydown', handleFirst, true)
+    window.removeEventListener('keydown', handleLast)
+  }
+}
+
+const textOf = (field: HTMLElement) =>
+  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+    ? field.value
+    : (field.textContent ?? '')
