@@ -50,8 +50,8 @@ async function open(props: Partial<ThreadComposerProps> = {}) {
   return { container, shell: container.querySelector<HTMLElement>('.quorvane-composer-shell')! }
 }
 
-function pressByFinger(button: Locator) {
-  const element = button.element() as HTMLElement
+async function pressByFinger(button: Locator): Promise<void> {
+  const element = (await button.findElement()) as HTMLElement
   const finger = { bubbles: true, pointerType: 'touch' }
   element.dispatchEvent(new PointerEvent('pointerdown', finger))
   element.dispatchEvent(new PointerEvent('pointerup', finger))
@@ -91,10 +91,10 @@ it('returns the focus to the prompt when a menu closes', async () => {
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it.each([
-  ['a mouse', (button: Locator) => button.click()],
+it.each<[how: string, press: (button: Locator) => Promise<void>]>([
+  ['a mouse', (button) => button.click()],
   ['a finger, on a tablet with a keyboard', pressByFinger],
-])('writes on in the prompt after %s has pressed a switch of its bar', async (_name, press) => {
+])('writes on in the prompt after %s has pressed a switch of its bar', async (_how, press) => {
   const onChange = vi.fn()
   await open({ controls: [buildFullAccessToggle({ isFullAccess: true, onChange })] })
   await press(page.getByRole('button', { name: 'Full access' }))

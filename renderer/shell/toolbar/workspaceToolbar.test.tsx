@@ -6,7 +6,9 @@ import { WorkspaceToolbar } from './WorkspaceToolbar.tsx'
 
 it('leaves the keys to the message when it closes the terminal: a blank opened that again, and the shell got the rest', async () => {
   globalThis.quorvane = { platform: 'linux' }
-  onTestFinished(() => void delete globalThis.quorvane)
+  onTestFinished(() => {
+    delete globalThis.quorvane
+  })
   useShellTabStore.getState().openGlobalPanel()
   await render(
     <>
