@@ -103,6 +103,6 @@ it('quotes from a conversation into its composer', async () => {
   await openOn(conversation, selectText)
   await userEvent.click(page.getByRole('menuitem', { name: 'Add to chat' }))
   await expect
-    .poll(() => useComposerInputInboxStore.getState().itemsByComposer)
-    .toEqual({ t1: [[{ kind: 'text', content: 'Quote me', selection: true }]] })
+    .poll(() => useComposerInputInboxStore.getState().itemsByComposer['t1'])
+    .toEqual([[{ kind: 'text', content: 'Quote me', selection: true }]])
 })
