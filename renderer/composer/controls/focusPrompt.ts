@@ -47,13 +47,13 @@ export function returnToPrompt(within: Element | null): void {
 export function focusComposerInSight(composerKey: string): boolean {
   const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
   const composer = dock?.querySelector('[data-quorvane-composer]')
-  if (!composer || !isInSight(composer)) return false
+  if (!composer || !isComposerInSight(composer)) return false
   focusPrompt(composer)
   return true
 }
 
 /** An editor, a floating panel or a phone's page may lie over it: what is typed there would be sent unseen. */
-function isInSight(composer: Element): boolean {
+export function isComposerInSight(composer: Element): boolean {
   const { x, y, width, height } = composer.getBoundingClientRect()
   const stack = document.elementsFromPoint(x + width / 2, y + height / 2)
   return composer.contains(stack.find((element) => !element.closest('.menu-popover')) ?? null)

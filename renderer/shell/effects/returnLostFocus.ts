@@ -1,4 +1,8 @@
-import { focusComposerInSight, promptOverBar } from '../../composer/controls/focusPrompt.ts'
+import {
+  focusComposerInSight,
+  isComposerInSight,
+  promptOverBar,
+} from '../../composer/controls/focusPrompt.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
@@ -23,9 +27,13 @@ let trail: HTMLElement[] = []
 /** Whether the user has pressed nothing since the page was loaded. */
 export const isPageUntouched = (): boolean => isUntouched
 
-/** The field or editor in sight that was the last to have the keys. */
-export const lastFieldInSight = (): HTMLElement | undefined =>
-  trail.findLast((element) => (isTextField(element) || element.role === 'textbox') && isShown(element))
+/** The field or editor that was the last to have the keys, unless it is a message that something lies over. */
+export function lastFieldInSight(): HTMLElement | undefined {
+  const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
+  const field = trail.findLast((element) => isField(element) && isShown(element))
+  const composer = field?.closest('[data-quorvane-composer]')
+  return composer && !isComposerInSight(composer) ? undefined : field
+}
 
 /**
  * What has the focus may go with it: a panel that a key closes, a form that was sent, a row that was deleted. What is typed

@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../../frame/controls/Button.tsx'
+import { Select } from '../../frame/controls/select/Select.tsx'
 import { returnLostFocus } from './returnLostFocus.ts'
 import { writeOnAfterPress } from './writeOnAfterPress.ts'
 
@@ -11,7 +12,7 @@ async function show() {
   const press = vi.fn()
   await render(
     <>
-      <div data-composer-input-anchor="">
+      <div data-quorvane-composer="" data-composer-input-anchor="">
         <textarea />
       </div>
       <Button onPress={press}>Pin</Button>
@@ -53,4 +54,30 @@ it('leaves a button its keys with nothing written yet, and where keys have led t
   await userEvent.keyboard(' ')
   expect(press).toHaveBeenCalledTimes(3)
   await expect.element(message).toHaveValue('Mend')
+})
+
+it('leaves a message alone that an editor lies over: it was written there unseen, and the next Enter sent it', async () => {
+  const { message } = await show()
+  await userEvent.keyboard('Mend')
+  await render(
+    <div style={{ position: 'fixed', inset: 0 }}>
+      <button type="button">Preview</button>
+    </div>,
+  )
+  await page.getByRole('button', { name: 'Preview' }).click()
+  await userEvent.keyboard(' it')
+  await expect.element(message).toHaveValue('Mend')
+})
+
+it('writes on after a choice from a list, which took the next letter for another one', async () => {
+  const { message } = await show()
+  const onChange = vi.fn()
+  const options = ['Tablet', 'Phone'].map((label) => ({ id: label, label }))
+  await render(<Select aria-label="Device" options={options} value="Tablet" onChange={onChange} />)
+  await page.getByRole('button', { name: /Device/ }).click()
+  await page.getByRole('option', { name: 'Tablet' }).click()
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+  await userEvent.keyboard('phew')
+  await expect.element(message).toHaveValue('phew')
+  expect(onChange).not.toHaveBeenCalledWith('Phone')
 })

@@ -7,7 +7,7 @@ import { lastFieldInSight } from './returnLostFocus.ts'
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
 /** They take letters to find an entry, or are about something else than the message. */
 const OWN_KEYS =
-  '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog]'
+  '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog], [data-device-screen]'
 const MESSAGE = '[data-composer-input-anchor]'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
 
@@ -43,8 +43,8 @@ export function writeOnAfterPress(): () => void {
   }
   const handleFirst = (event: KeyboardEvent) => {
     isWalking = WALKING_KEYS.test(event.key)
-    // Buttons take it for a press.
-    if (event.key === ' ') writeOn(event)
+    // Buttons take a blank for a press, and a closed list takes letters for a choice.
+    if (event.key === ' ' || document.activeElement?.ariaHasPopup === 'listbox') writeOn(event)
   }
   // Digits choose an answer, and there may be others.
   const handleLast = (event: KeyboardEvent) => event.key !== ' ' && writeOn(event)

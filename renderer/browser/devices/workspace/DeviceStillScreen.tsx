@@ -46,6 +46,7 @@ export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput 
     <button
       type="button"
       aria-label={t('Screen of the device')}
+      data-device-screen=""
       disabled={!canInput}
       className="flex size-full min-h-0 touch-none items-center justify-center outline-focus focus-visible:outline-2 enabled:cursor-crosshair"
       onPointerDown={(event) => {
