@@ -1,30 +1,53 @@
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { showGitReviewPanelFor } from '../../state/panels/followFocusedThread.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
+import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { selectPanelTab } from './selectPanelTab.ts'
 import { useAuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
-it('opens the review of the open thread, unless the panel was told to stay: it was that of an archived worktree', async () => {
+beforeEach(() => {
   useAppStore.setState({
     projects: [testProject('shop'), testProject('tides')],
     threads: [testThread('open', { projectId: 'tides' })],
     view: { kind: 'thread', panes: ['open'] },
     focusedPaneId: 'open',
   })
-  const { result, act } = await renderHook(() => useAuxiliaryPanelState(false))
+  usePanelStore.setState({ rightPanelFollowsThread: true, gitReviewContext: null, filesPanelContext: null })
+})
+
+it('opens on the folder of the open thread, unless the panel was told to stay: it was that of an archived worktree', async () => {
+  const { result, act } = await renderHook(() => useAuxiliaryPanelState(true))
   const panels = usePanelStore.getState()
   const archived = { projectId: 'shop', worktreePath: '/trees/archived' }
 
-  async function reopenReview() {
+  async function open(tab: 'git' | 'terminal') {
     await act(() => showGitReviewPanelFor(archived))
     await act(() => panels.setGitReviewContext(null))
-    await act(() => selectPanelTab('git', result.current))
-    return usePanelStore.getState().gitReviewContext
+    await act(() => selectPanelTab(tab, result.current))
   }
-  expect(await reopenReview()).toEqual({ projectId: 'tides' })
+  const reviewed = () => usePanelStore.getState().gitReviewContext
+
+  await open('terminal')
+  const { tabs, closePanel } = useShellTabStore.getState()
+  expect(tabs.map(({ projectId }) => projectId)).toEqual(['tides'])
+  await act(closePanel)
+  await open('git')
+  expect(reviewed()).toEqual({ projectId: 'tides' })
+  useAppStore.setState({ view: { kind: 'draft', projectId: 'shop' } })
+  await open('git')
+  expect(reviewed()).toEqual({ projectId: 'shop' })
   panels.toggleRightPanelFollowsThread()
-  expect(await reopenReview()).toEqual(archived)
+  await open('git')
+  expect(reviewed()).toEqual(archived)
+})
+
+it('opens the review beside the files that the user has chosen: it was that of the open thread', async () => {
+  openFilesPanel('shop')
+  const { result, act } = await renderHook(() => useAuxiliaryPanelState(false))
+  await act(() => selectPanelTab('git', result.current))
+  expect(usePanelStore.getState().gitReviewContext).toEqual({ projectId: 'shop' })
 })

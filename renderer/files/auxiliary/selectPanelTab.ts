@@ -1,7 +1,10 @@
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { hasUnsavedFileEditorChanges } from '../../state/files/hasUnsavedFileEditorChanges.ts'
 import { showGitReviewPanelFor } from '../../state/panels/followFocusedThread.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { selectActiveProjectId } from '../../state/selectors/panes.ts'
 import { currentPanelTarget, openPanelTabContent } from '../../threads/actions/panels/dockPanelTab.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
 import { prepareRightPanelTab } from '../../threads/actions/panels/rightPanel.ts'
@@ -18,18 +21,16 @@ export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): 
   panels.setRightPanelTab(tab)
 }
 
-function openTab(
-  tab: RightPanelTab,
-  { target = currentPanelTarget(), isGlobalTerminal, thread, deviceThread }: AuxiliaryPanelState,
-): void {
+function openTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
+  const { isGlobalTerminal, thread, deviceThread } = state
   const panels = usePanelStore.getState()
+  // Another folder would end the editor's session.
+  const staysPut = showsFolder(state) || (tab === 'files' && hasUnsavedFileEditorChanges())
+  const followed = panels.rightPanelFollowsThread && !staysPut && folderInView()
+  const target = followed || state.target || currentPanelTarget()
   switch (tab) {
-    case 'git': {
-      // What it showed last may be the worktree of a thread that was archived meanwhile.
-      const isFollowed = panels.rightPanelFollowsThread && thread && !isHomeProjectId(thread.projectId)
-      const folder = isFollowed ? thread : target
-      return folder && showGitReviewPanelFor({ ...folder, worktreePath: folder.worktreePath ?? undefined })
-    }
+    case 'git':
+      return target && showGitReviewPanelFor({ ...target, worktreePath: target.worktreePath ?? undefined })
     case 'files':
       return target && openFilesPanel(target.projectId, target.worktreePath)
     case 'terminal':
@@ -44,4 +45,16 @@ function openTab(
     default:
       return openPanelTabContent(tab)
   }
+}
+
+/** It may be that of another project, which the user has chosen. The next tab is to show the same. */
+const showsFolder = ({ activeTab, isOpen, isGlobalTerminal }: AuxiliaryPanelState): boolean =>
+  isOpen[activeTab] &&
+  (activeTab === 'git' || activeTab === 'files' || (activeTab === 'terminal' && !isGlobalTerminal))
+
+/** What a closed tab showed last may be the worktree of a thread that was archived meanwhile. */
+function folderInView() {
+  const isAnyOpen = selectActiveProjectId(useAppStore.getState()) !== null
+  const folder = isAnyOpen ? currentPanelTarget() : undefined
+  return isHomeProjectId(folder?.projectId) ? undefined : folder
 }
