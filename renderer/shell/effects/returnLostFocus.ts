@@ -27,12 +27,17 @@ let trail: HTMLElement[] = []
 /** Whether the user has pressed nothing since the page was loaded. */
 export const isPageUntouched = (): boolean => isUntouched
 
-/** The field or editor that was the last to have the keys, unless it is a message that something lies over. */
+/**
+ * The field or editor in sight that was the last to have the keys. None if that is a message that something lies over, or that
+ * of another pane than the user is at by now.
+ */
 export function lastFieldInSight(): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
   const field = trail.findLast((element) => isField(element) && isShown(element))
   const composer = field?.closest('[data-quorvane-composer]')
-  return composer && !isComposerInSight(composer) ? undefined : field
+  const pane = field?.closest<HTMLElement>('[data-pane-id]')
+  const isLeft = pane && pane.dataset.paneId !== selectFocusedPaneId(useAppStore.getState())
+  return isLeft || (composer && !isComposerInSight(composer)) ? undefined : field
 }
 
 /**

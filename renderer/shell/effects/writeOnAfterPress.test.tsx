@@ -3,17 +3,21 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Select } from '../../frame/controls/select/Select.tsx'
+import { useAppStore } from '../../state/app/store.ts'
 import { returnLostFocus } from './returnLostFocus.ts'
 import { writeOnAfterPress } from './writeOnAfterPress.ts'
 
 async function show() {
   onTestFinished(returnLostFocus())
   onTestFinished(writeOnAfterPress())
+  useAppStore.setState({ view: { kind: 'thread', panes: ['left', 'right'] }, focusedPaneId: 'left' })
   const press = vi.fn()
   await render(
     <>
-      <div data-quorvane-composer="" data-composer-input-anchor="">
-        <textarea />
+      <div data-pane-id="left">
+        <div data-quorvane-composer="" data-composer-input-anchor="">
+          <textarea />
+        </div>
       </div>
       <Button onPress={press}>Pin</Button>
       <button type="button" onKeyDown={(event) => event.key === '2' && event.preventDefault()}>
@@ -66,6 +70,15 @@ it('leaves a message alone that an editor lies over: it was written there unseen
   )
   await page.getByRole('button', { name: 'Preview' }).click()
   await userEvent.keyboard(' it')
+  await expect.element(message).toHaveValue('Mend')
+})
+
+it('writes nothing into the message of the pane that the user has left', async () => {
+  const { message, pin } = await show()
+  await userEvent.keyboard('Mend')
+  useAppStore.getState().setFocusedPane('right')
+  await pin.click()
+  await userEvent.keyboard('it')
   await expect.element(message).toHaveValue('Mend')
 })
 

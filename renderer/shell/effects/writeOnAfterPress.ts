@@ -34,8 +34,7 @@ export function writeOnAfterPress(): () => void {
     const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
     if (!button || isOpening || !pressed.has(button) || button.closest(OWN_KEYS)) return
     const field = lastFieldInSight()
-    const pane = button.closest('[data-pane-id]')
-    if (!field?.closest(MESSAGE) || (pane && !pane.contains(field))) return
+    if (!field?.closest(MESSAGE)) return
     // No message begins with a blank.
     if (event.key === ' ' && !textOf(field).trim()) return
     event.stopImmediatePropagation()
