@@ -20,6 +20,7 @@ import { closePaneCommand } from './closePaneCommand.ts'
 import { DraftPane } from './DraftPane.tsx'
 import { DroppedRuntimeInterestsBanner } from './DroppedRuntimeInterestsBanner.tsx'
 import { groupLabel } from './groupLabel.ts'
+import { PaneFocus } from './PaneFocus.tsx'
 import { PaneLayoutView } from './PaneLayoutView.tsx'
 import { ThreadWindowPlaceholderPane } from './ThreadWindowPlaceholderPane.tsx'
 import { usePanesPutAside } from './usePanesPutAside.ts'
@@ -104,12 +105,7 @@ const Pane = memo(function Pane({
   const hasOwnWindow = useThreadWindowsStore(({ ownWindowThreadIds }) => ownWindowThreadIds.has(paneId))
   const close = useCallback(() => closePaneCommand(paneId), [paneId])
   return (
-    <div
-      tabIndex={-1}
-      data-pane-id={paneId}
-      className="h-full outline-none"
-      onFocusCapture={() => useAppStore.getState().setFocusedPane(paneId)}
-    >
+    <PaneFocus paneId={paneId}>
       {draftProjectId !== null ? (
         <DraftPane paneId={paneId} projectId={draftProjectId} onClose={close} {...place} />
       ) : hasOwnWindow ? (
@@ -123,7 +119,7 @@ const Pane = memo(function Pane({
           {...place}
         />
       )}
-    </div>
+    </PaneFocus>
   )
 })
 
