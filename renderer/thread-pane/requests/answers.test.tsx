@@ -303,7 +303,10 @@ it.each([
   'offers it only if it was not said when the page was thrown away meanwhile: %s',
   async (_, answer, count) => {
     const offers = watchOffers()
-    const questions = [{ id: 'flour', question: 'Which flour?' }]
+    const questions = [
+      { id: 'flour', question: 'Which flour?' },
+      { id: 'key', question: 'Which key?', isSecret: true },
+    ]
     const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
     const { requestId } = await open('tool_user_input', asked)
     await page.getByRole('textbox').fill('Spelt, from the mill')

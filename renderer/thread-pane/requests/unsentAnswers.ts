@@ -78,7 +78,8 @@ function isSaid(threadId: string, requestId: string, content: string): boolean {
     const chosen = selected.map(({ label }) => label).join(', ')
     return `${question}\n${customAnswer || chosen}`
   })
-  return answers.join('\n\n') === content
+  // A secret was answered, too, but no message has it.
+  return answers.filter((answer) => content.includes(answer)).join('\n\n') === content
 }
 
 function readRecord(threadId: string, requestId: string): QuestionAnswerRecord['questions'] | undefined {
