@@ -52,11 +52,12 @@ it('leaves a button its keys with nothing written yet, and where keys have led t
   expect(press).toHaveBeenCalledTimes(2)
   await message.click()
   await userEvent.keyboard('Mend')
-  await page.getByRole('button', { name: 'Second answer' }).click()
+  await pin.click()
+  await userEvent.tab()
   await userEvent.tab({ shift: true })
   await expect.element(pin).toHaveFocus()
   await userEvent.keyboard(' ')
-  expect(press).toHaveBeenCalledTimes(3)
+  expect(press).toHaveBeenCalledTimes(4)
   await expect.element(message).toHaveValue('Mend')
 })
 
@@ -80,6 +81,24 @@ it('writes nothing into the message of the pane that the user has left', async (
   await pin.click()
   await userEvent.keyboard('it')
   await expect.element(message).toHaveValue('Mend')
+})
+
+it('writes on after a button that has left the focus to what is around it, as all do in Safari', async () => {
+  const { message } = await show()
+  await userEvent.keyboard('Mend')
+  await render(
+    <div tabIndex={-1}>
+      <p>Changes</p>
+      <button type="button" onMouseDown={(event) => event.preventDefault()}>
+        Sort
+      </button>
+    </div>,
+  )
+  await page.getByText('Changes').click()
+  await userEvent.keyboard('s')
+  await page.getByRole('button', { name: 'Sort' }).click()
+  await userEvent.keyboard(' it')
+  await expect.element(message).toHaveValue('Mend it')
 })
 
 it('writes on after a choice from a list, which took the next letter for another one', async () => {

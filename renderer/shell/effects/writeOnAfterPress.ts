@@ -18,23 +18,31 @@ const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
  */
 export function writeOnAfterPress(): () => void {
   const pressed = new WeakSet<Element>()
+  /** Safari leaves the focus to something around a plain button, and so do some buttons themselves. */
+  let last: Element | null = null
   let isWalking = false
 
   const notePress = ({ target }: PointerEvent) => {
     isWalking = false
-    const button = target instanceof Element && target.closest(BUTTON)
-    if (button) pressed.add(button instanceof HTMLLabelElement ? (button.control ?? button) : button)
+    last = target instanceof Element ? target.closest(BUTTON) : null
+    if (last instanceof HTMLLabelElement) last = last.control ?? last
+    if (last) pressed.add(last)
   }
-  const noteFocus = ({ target }: FocusEvent) => isWalking && pressed.delete(target as Element)
+  const noteFocus = ({ target }: FocusEvent) => {
+    if (!isWalking) return
+    pressed.delete(target as Element)
+    last = null
+  }
 
   function writeOn(event: KeyboardEvent) {
-    const button = document.activeElement
+    const focused = document.activeElement
+    const button = focused && pressed.has(focused) ? focused : last
     if (event.defaultPrevented || !typesText(event) || hasKeyboardOnGlass()) return
     // A thread that was opened by it takes the keys itself, in a moment.
     const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
-    if (!button || isOpening || !pressed.has(button) || button.closest(OWN_KEYS)) return
+    if (!button || isOpening || !focused?.contains(button) || button.closest(OWN_KEYS)) return
     const field = lastFieldInSight()
-    if (!field?.closest(MESSAGE)) return
+    if (field === focused || !field?.closest(MESSAGE)) return
     // No message begins with a blank.
     if (event.key === ' ' && !textOf(field).trim()) return
     event.stopImmediatePropagation()
