@@ -47,6 +47,7 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
   return (
     <div className="relative flex">
       <TextArea
+        data-writes-on
         autoSize
         fullWidth
         rows={1}

@@ -81,6 +81,7 @@ export function LineCommentForm({
         </p>
       )}
       <TextArea
+        data-writes-on
         autoFocus={takesFocus}
         fullWidth
         autoSize

@@ -16,16 +16,17 @@ async function show() {
     <>
       <div data-pane-id="left">
         <div data-quorvane-composer="" data-composer-input-anchor="">
-          <textarea />
+          <textarea aria-label="Message" />
         </div>
       </div>
+      <textarea aria-label="Commit message" data-writes-on />
       <Button onPress={press}>Pin</Button>
       <button type="button" onKeyDown={(event) => event.key === '2' && event.preventDefault()}>
         Second answer
       </button>
     </>,
   )
-  const message = page.getByRole('textbox')
+  const message = page.getByRole('textbox', { name: 'Message', exact: true })
   await message.click()
   return { press, message, pin: page.getByRole('button', { name: 'Pin' }) }
 }
@@ -112,4 +113,23 @@ it('writes on after a choice from a list, which took the next letter for another
   await userEvent.keyboard('phew')
   await expect.element(message).toHaveValue('phew')
   expect(onChange).not.toHaveBeenCalledWith('Phone')
+})
+
+it('writes on in a commit message after a look at a change, and leaves one alone that is empty or on its way', async () => {
+  const { press, message, pin } = await show()
+  const note = page.getByRole('textbox', { name: 'Commit message' })
+  await note.click()
+  await pin.click()
+  await userEvent.keyboard('x')
+  await expect.element(note).toHaveValue('')
+  await note.fill('Count')
+  await pin.click()
+  await userEvent.keyboard(' the')
+  await expect.element(note).toHaveValue('Count the')
+  expect(press).toHaveBeenCalledTimes(2)
+  ;(note.element() as HTMLTextAreaElement).readOnly = true
+  await pin.click()
+  await userEvent.keyboard('x')
+  await expect.element(pin).toHaveFocus()
+  await expect.element(message).toHaveValue('')
 })

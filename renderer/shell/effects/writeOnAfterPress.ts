@@ -9,12 +9,14 @@ const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], in
 const OWN_KEYS =
   '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog], [data-device-screen]'
 const MESSAGE = '[data-composer-input-anchor]'
+/** A commit's message or a comment, once something is written there. One that was sent is empty, or can't be changed. */
+const NOTE = '[data-writes-on]:read-write'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
 
 /**
- * Who presses a button by mouse between two words goes on with the message. The button has the focus, so the next words
- * would be lost, and a blank would press it again. Whoever has come to a button by keys means the button. Answers the
- * function that ends this.
+ * Who presses a button by mouse between two words goes on with the message, or with the note beside it. The button has
+ * the focus, so the next words would be lost, and a blank would press it again. Whoever has come to a button by keys
+ * means the button. Answers the function that ends this.
  */
 export function writeOnAfterPress(): () => void {
   const pressed = new WeakSet<Element>()
@@ -42,9 +44,10 @@ export function writeOnAfterPress(): () => void {
     const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
     if (!button || isOpening || !focused?.contains(button) || button.closest(OWN_KEYS)) return
     const field = lastFieldInSight()
-    if (field === focused || !field?.closest(MESSAGE)) return
+    const isMessage = Boolean(field?.closest(MESSAGE))
+    if (!field || field === focused || !(isMessage || field.matches(NOTE))) return
     // No message begins with a blank.
-    if (event.key === ' ' && !textOf(field).trim()) return
+    if ((event.key === ' ' || !isMessage) && !textOf(field).trim()) return
     event.stopImmediatePropagation()
     focusAtCaret(field)
   }

@@ -26,6 +26,7 @@ export function CommentComposerField(props: Props) {
       className={`flex items-end rounded-md bg-field ring-focus has-[textarea:focus]:ring-1 ${large ? 'min-h-11' : 'min-h-9'} ${disabled ? 'opacity-60' : ''}`}
     >
       <textarea
+        data-writes-on
         ref={field}
         rows={1}
         aria-label={ariaLabel}
