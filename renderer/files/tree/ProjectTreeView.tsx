@@ -167,7 +167,10 @@ function useTreeSearch(isVisible: boolean) {
       setQuery(typed)
     },
     handleKey(event: KeyboardEvent) {
-      if (event.key === 'Enter' && !isComposing(event)) setOpensFirst(true)
+      if (event.key !== 'Enter' || isComposing(event)) return
+      // The editor may have the focus before the key has done its work, and would begin the file with a new line.
+      event.preventDefault()
+      setOpensFirst(true)
     },
     openSearch() {
       // A phone shows its keyboard only for a focus that comes within the tap.
