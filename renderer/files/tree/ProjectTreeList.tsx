@@ -38,6 +38,15 @@ export function ProjectTreeList({ scroller, rowHeight, draft, canReveal, actions
   useEffect(() => {
     if (draftIndex >= 0) virtual.scrollToIndex(draftIndex)
   }, [draftIndex, virtual])
+  const wantedPath = useProjectTreeStore((state) => state.wantedPath)
+  const wantedIndex = wantedPath === null ? -1 : rows.findIndex(({ key }) => key === wantedPath)
+  useEffect(() => {
+    if (wantedIndex < 0 || !scroller) return
+    const { startIndex = 0, endIndex = 0 } = virtual.range ?? {}
+    const isInSight = wantedIndex > startIndex && wantedIndex < endIndex
+    if (!isInSight) virtual.scrollToIndex(wantedIndex, { align: 'center' })
+    useProjectTreeStore.getState().setWantedPath(null)
+  }, [wantedIndex, scroller, virtual])
 
   function moveFocus(event: KeyboardEvent) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]

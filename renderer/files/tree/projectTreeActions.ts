@@ -125,6 +125,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
     const ancestors = segments.map((_, depth) => segments.slice(0, depth).join('/'))
     const ownListing = type === 'directory' ? [path] : []
     tree().expandMany([...ancestors, ...ownListing])
+    tree().setWantedPath(path)
     await Promise.all([
       reload([...ancestors.filter(isUnknown), ...ownListing]),
       type !== 'directory' && enterFile(path),

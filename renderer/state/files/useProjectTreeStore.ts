@@ -13,6 +13,8 @@ type ProjectTreeState = {
   directoryEntries: Record<string, ProjectTreeEntry[]>
   /** The folder over which something is dragged. */
   dropTargetPath: string | null
+  /** The tree scrolls to it once it is listed, unless the user goes on in the tree before. */
+  wantedPath: string | null
   committedSearchQuery: string
 }
 
@@ -27,6 +29,7 @@ type ProjectTreeActions = {
   clearDirectoryEntries: () => void
   collapseAll: () => void
   setDropTargetPath: (path: string | null) => void
+  setWantedPath: (path: string | null) => void
   setCommittedSearchQuery: (query: string) => void
 }
 
@@ -40,6 +43,7 @@ function emptyTree(rootKey: string, generation: number): ProjectTreeState {
     loadingPaths: {},
     directoryEntries: {},
     dropTargetPath: null,
+    wantedPath: null,
     committedSearchQuery: '',
   }
 }
@@ -52,7 +56,7 @@ export const useProjectTreeStore = create<ProjectTreeState & ProjectTreeActions>
     resetForRoot: (rootKey) =>
       set((state) => (state.rootKey === rootKey ? {} : emptyTree(rootKey, state.generation + 1))),
     setExpanded: (path, isExpanded) =>
-      set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, isExpanded) })),
+      set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, isExpanded), wantedPath: null })),
     toggleExpanded: (path) =>
       set((state) => ({ expandedPaths: setKey(state.expandedPaths, path, !state.expandedPaths[path]) })),
     expandMany: (paths) =>
@@ -67,8 +71,9 @@ export const useProjectTreeStore = create<ProjectTreeState & ProjectTreeActions>
     setDirectoryEntries: (listings) =>
       set((state) => ({ directoryEntries: { ...state.directoryEntries, ...listings } })),
     clearDirectoryEntries: () => set({ directoryEntries: {} }),
-    collapseAll: () => set({ expandedPaths: onlyRoot }),
+    collapseAll: () => set({ expandedPaths: onlyRoot, wantedPath: null }),
     setDropTargetPath: (dropTargetPath) => set({ dropTargetPath }),
+    setWantedPath: (wantedPath) => set({ wantedPath }),
     setCommittedSearchQuery: (committedSearchQuery) => set({ committedSearchQuery }),
   })),
 )

@@ -81,5 +81,6 @@ function revealFolder(root: FilesRootContext, path: string): void {
   // A panel that is only about to show this root would begin with a closed tree.
   tree.resetForRoot(rootKeyOf(root))
   tree.expandMany(folders)
+  tree.setWantedPath(folders.at(-1) || null)
   void treeLoaderOf(root)?.load(folders)
 }
