@@ -48,6 +48,9 @@ journey('takes a thread to a window of its own and back', { on: ['desktop'], see
   await app.openThread(app.world.threads.done)
   await closing(window, 'Return to the main window')
   await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
+  await popOut()
+  await button(page, 'Bring back here').click()
+  await editor(page).and(page.locator(':focus')).waitFor()
 
   await openThreadTool(app, 'Changes')
   window = await popOut()

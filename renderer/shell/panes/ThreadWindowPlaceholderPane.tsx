@@ -4,6 +4,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { usePaneDropIndicator } from '../drag/dragState.ts'
@@ -23,7 +24,12 @@ export function ThreadWindowPlaceholderPane({
   const dropIndicator = usePaneDropIndicator(threadId)
   if (!thread) return null
   const show = () => callHost('focusThreadWindow', threadId).catch(reportCommandFailure)
-  const bringBack = () => callHost('closeThreadWindow', threadId).catch(reportCommandFailure)
+  /** Who wrote there writes on here. */
+  const bringBack = () =>
+    callHost('closeThreadWindow', threadId).then(
+      () => useAppStore.getState().requestComposerFocus(threadId),
+      reportCommandFailure,
+    )
   return (
     <div
       ref={paneElementRef}
