@@ -1,8 +1,9 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { keepFocusInPlace } from '../../frame/util/keepFocusInPlace.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
+import { selectFocusedPaneId, useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { ThreadDockBubbleButton } from '../../thread-pane/docks/kit/ThreadDockBubbleButton.tsx'
 import { PaneFocus } from './PaneFocus.tsx'
 
@@ -19,15 +20,36 @@ it("opens what belongs to the pressed pane though another one's message has the 
       </PaneFocus>
       <PaneFocus paneId="right">
         {pill('Goal')}
-        <div data-quorvane-composer="">{pill('Stop')}</div>
+        <button type="button" onMouseDown={keepFocusInPlace} onClick={open}>
+          Mark as done
+        </button>
       </PaneFocus>
     </>,
   )
   const message = page.getByRole('textbox')
   await message.click()
   await page.getByRole('button', { name: 'Plan' }).click()
-  await page.getByRole('button', { name: 'Stop' }).click()
+  await page.getByRole('button', { name: 'Mark as done' }).click()
   await expect.element(message).toHaveFocus()
   await page.getByRole('button', { name: 'Goal' }).click()
   expect(opened).toEqual(['left', 'left', 'right'])
+})
+
+it('shows what belongs to the pressed pane where that of another one is open: the panel was closed', async () => {
+  useAppStore.setState({ view: { kind: 'thread', panes: ['left', 'right'] }, focusedPaneId: 'left' })
+  const press = vi.fn()
+  function Plan() {
+    const active = useFocusedPaneId() === 'right'
+    return (
+      <ThreadDockBubbleButton label="Plan" active={active} onPress={() => press(active ? 'hide' : 'show')} />
+    )
+  }
+  await render(
+    <PaneFocus paneId="right">
+      <Plan />
+    </PaneFocus>,
+  )
+  await page.getByRole('button', { name: 'Show Plan' }).click()
+  await page.getByRole('button', { name: 'Hide Plan' }).click()
+  expect(press.mock.calls).toEqual([['show'], ['hide']])
 })

@@ -64,6 +64,7 @@ export function PullRequestChip({ thread, compact }: Props) {
       <button
         type="button"
         data-keep-clear-of-toasts
+        data-opens-beside
         aria-pressed={compact ? undefined : isActive}
         className={
           compact ? 'm-chip' : `[&_.lucide]:size-3.5 ${shape} ${isActive ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`

@@ -26,10 +26,12 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
         type="button"
         {...{ [dataAttr]: dataValue }}
         data-keep-clear-of-toasts
+        data-opens-beside
         aria-pressed={active}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
         onMouseDown={keepFocusInPlace}
-        onClick={props.onPress}
+        // The press gives its pane the focus, and the pill may be drawn as active before the click comes back up.
+        onClickCapture={props.onPress}
       >
         {props.icon}
         <span className="sr-only">

@@ -45,7 +45,7 @@ const ThreadToolArea = memo(function ThreadToolArea({
       {pane && isWide ? (
         createPortal(<SideRail pane={pane} threadId={scope.threadId} tools={tools} />, pane)
       ) : (
-        <div data-quorvane-thread-tool-rail data-placement="header" className="flex">
+        <div data-quorvane-thread-tool-rail data-opens-beside data-placement="header" className="flex">
           <ThreadToolMenu
             threadId={scope.threadId}
             tools={tools}
