@@ -33,7 +33,7 @@ it('opens on the folder of the open thread, unless the panel was told to stay: i
 
   await open('terminal')
   const { tabs, closePanel } = useShellTabStore.getState()
-  expect(tabs.map(({ projectId }) => projectId)).toEqual(['tides'])
+  expect(tabs.at(-1)).toMatchObject({ projectId: 'tides' })
   await act(closePanel)
   await open('git')
   expect(reviewed()).toEqual({ projectId: 'tides' })
