@@ -120,6 +120,22 @@ describe.skipIf(!hasGh)('reviews', () => {
       expect(pickUp!.reviews).toHaveLength(earlier)
       await press(send)
       await expect.poll(() => pickUp!.reviews.at(-1)).toMatchObject({ state: 'APPROVED' })
+
+      // Comments on lines don't go with the new commits, and the user must not believe so.
+      await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
+      bakery.commit('pick-up-times', 'Close on Mondays', { 'src/mondays.ts': 'export const OPEN = false\n' })
+      await press(page.getByRole('button', { name: 'Review 1', exact: true }))
+      await form.getByRole('textbox').fill('See the lines.')
+      await press(send)
+      await shownFile(app, 'src/mondays.ts').waitFor()
+      await press(send)
+      const question = page.getByRole('alertdialog', { name: 'Send without your older comments?' })
+      await press(question.getByRole('button', { name: 'Cancel' }))
+      await press(form.getByRole('button', { name: 'Copy' }))
+      expect(pickUp!.reviews).toHaveLength(earlier + 1)
+      await press(send)
+      await press(question.getByRole('button', { name: 'Send review' }))
+      await expect.poll(() => pickUp!.reviews.at(-1)).toMatchObject({ body: 'See the lines.' })
     },
   )
 

@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { PrReviewDecision } from '../../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { isSameData } from '../../../../contracts/helpers/isSameData.ts'
+import { askToConfirm } from '../../../../frame/controls/askToConfirm.ts'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { FormError } from '../../../../frame/controls/FormError.tsx'
 import { ResponsiveMenuSurface } from '../../../../frame/controls/ResponsiveMenuSurface.tsx'
@@ -89,6 +90,7 @@ export function PrReviewSubmitControl(props: Props) {
 
   const all = scoped?.capabilities.reviewDrafts ? kept : NO_DRAFTS
   const drafts = all.filter((draft) => draft.headSha === headSha)
+  const outdated = all.filter((draft) => !drafts.includes(draft))
   const known = details?.source
     ? (details.source.capabilities.reviewDecisions ?? [])
     : DECISIONS.map(({ id }) => id)
@@ -138,6 +140,9 @@ export function PrReviewSubmitControl(props: Props) {
       )
     }
     if (!canSend || !isStillShown()) return
+    // They may have become outdated under the user's hand: the new commits show themselves once they kept a review back.
+    if (outdated.length > 0 && !(await askToLeaveOut())) return
+    if (!isStillShown()) return
     setSending(draftKey, true)
     setError({ text: '', headSha })
     settleFailure(`review ${draftKey}`)
@@ -199,7 +204,7 @@ export function PrReviewSubmitControl(props: Props) {
         {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
         <PrPendingDraftsSummary
           drafts={drafts}
-          outdated={all.filter((draft) => !drafts.includes(draft))}
+          outdated={outdated}
           tooMany={tooMany}
           isDisabled={isSending}
           onOpen={({ path, side, line }) => {
@@ -256,6 +261,16 @@ export function PrReviewSubmitControl(props: Props) {
     </ResponsiveMenuSurface>
   )
 }
+
+const askToLeaveOut = (): Promise<boolean> =>
+  askToConfirm({
+    title: t('Send without your older comments?'),
+    body: t(
+      "New commits came after your comments on lines, so those comments wouldn't be sent. Copy them first if you want to write them again.",
+    ),
+    confirmLabel: t('Send review'),
+    confirmVariant: 'primary',
+  })
 
 function sentText(decision: PrReviewDecision, hasComments: boolean): string {
   if (decision === 'approve') return t('Approved')
