@@ -15,7 +15,7 @@ import type { PanelState, RightPanelTab } from '../../state/panels/panelState.ts
 import { useThreadDocksHaveContent } from '../../state/panels/panelVisibility.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useThreadMediaCount } from '../../timeline/media/collection/threadMedia.ts'
-import { selectActiveProjectId, useFocusedPaneId } from '../../state/selectors/panes.ts'
+import { selectFocusedProjectId, useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useThread } from '../../state/selectors/records.ts'
 import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
 import { currentTarget, effectiveTab, type PanelTarget } from './effectiveTab.ts'
@@ -115,13 +115,13 @@ export function useAuxiliaryPanelState(includeTerminal: boolean) {
     !isGlobalTerminal && terminal.activeProjectId
       ? { projectId: terminal.activeProjectId, worktreePath: terminal.activeWorktreePath }
       : undefined
-  const activeProjectId = useAppStore(selectActiveProjectId)
+  const focusedProjectId = useAppStore(selectFocusedProjectId)
   const target = currentTarget(activeTab, {
     git: useLastKnown(gitContext),
     files: filesRoot,
     terminal: terminalTarget,
   })
-  const notesProjectId = activeProjectId ?? target?.projectId ?? projects[0]?.id
+  const notesProjectId = focusedProjectId ?? target?.projectId ?? projects[0]?.id
   const hasFolder = !isHomeProjectId(target?.projectId)
   const isListed: Record<RightPanelTab, boolean> = {
     ...isOpen,

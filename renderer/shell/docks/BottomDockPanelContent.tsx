@@ -8,7 +8,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { resolveFilesRootContext } from '../../state/files/filesRoot.ts'
 import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { selectActiveProjectId } from '../../state/selectors/panes.ts'
+import { selectFocusedProjectId } from '../../state/selectors/panes.ts'
 import { UsagePanel } from '../../usage/UsagePanel.tsx'
 
 export function BottomDockPanelContent({ tab }: { tab: RightPanelTab }) {
@@ -25,7 +25,7 @@ const PANELS: Partial<Record<RightPanelTab, ComponentType>> = {
 }
 
 function DockedNotes() {
-  const projectId = useAppStore((state) => selectActiveProjectId(state) ?? state.projects[0]?.id)
+  const projectId = useAppStore((state) => selectFocusedProjectId(state) ?? state.projects[0]?.id)
   return projectId && <ProjectNotesPanel key={projectId} projectId={projectId} />
 }
 

@@ -27,6 +27,14 @@ export function selectActiveProjectId({ view, threads }: ViewState): string | nu
   return getDraftPaneProjectId(paneId) ?? threadsById(threads).get(paneId)?.projectId ?? null
 }
 
+/** That of the pane with the keys, where there are several. */
+export function selectFocusedProjectId(state: ViewState & Pick<AppState, 'focusedPaneId'>): string | null {
+  const paneId = selectFocusedPaneId(state)
+  const projectId =
+    paneId && (getDraftPaneProjectId(paneId) ?? threadsById(state.threads).get(paneId)?.projectId)
+  return projectId || selectActiveProjectId(state)
+}
+
 /** While a navigation is on its way, its thread already counts as shown, and the first pane as gone. */
 export function selectIsThreadShown(
   { view, pendingActiveThreadId }: Pick<AppState, 'view' | 'pendingActiveThreadId'>,

@@ -4,6 +4,8 @@ import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSur
 import { t } from '../../../frame/text/t.ts'
 import { useKeyboardOnGlass } from '../../../runtime/values/hardwareKeyboard.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { selectFocusedPaneId } from '../../../state/selectors/panes.ts'
 import { Menu, MenuItem } from 'react-aria-components/Menu'
 import { HeaderIconButton } from '../status/HeaderIconButton.tsx'
 import type { ThreadTool } from './useThreadTools.ts'
@@ -20,12 +22,21 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
   const isCompact = useCompactLayout()
   const hasKeyboardOnGlass = useKeyboardOnGlass()
   const [isOpen, setIsOpen] = useState(false)
-  if (hidesPanel && isOpen) setIsOpen(false)
+  // The panel goes along with whoever comes here from another pane, and would at once count as this one's.
+  const [isEntering, setIsEntering] = useState(false)
+  const closesPanel = hidesPanel && !isEntering
+  if (closesPanel && isOpen) setIsOpen(false)
+  const noteWhereFrom = () =>
+    setIsEntering(!hidesPanel && selectFocusedPaneId(useAppStore.getState()) !== threadId)
+  function changeOpen(open: boolean) {
+    setIsOpen(open && !closesPanel)
+    if (!open) setIsEntering(false)
+  }
   const label = t('Thread tools')
   return (
     <ResponsiveMenuSurface
       isOpen={isOpen}
-      onOpenChange={(open) => setIsOpen(open && !hidesPanel)}
+      onOpenChange={changeOpen}
       label={label}
       placement="bottom end"
       dialogClassName="p-1"
@@ -33,12 +44,13 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
         <HeaderIconButton
           id={`thread-tools-${threadId}`}
           label={label}
-          aria-expanded={hidesPanel || isOpen}
+          aria-expanded={closesPanel || isOpen}
           // With the focus, the next blank that is written would close the panel. A keyboard on the screen has to go.
           preventFocusOnPress={!isCompact && !hasKeyboardOnGlass}
-          onPress={hidesPanel ? onHidePanel : () => setIsOpen(true)}
+          onPressStart={noteWhereFrom}
+          onPress={closesPanel ? onHidePanel : () => changeOpen(true)}
         >
-          <PanelRight className={hidesPanel ? 'text-foreground' : ''} />
+          <PanelRight className={closesPanel ? 'text-foreground' : ''} />
         </HeaderIconButton>
       }
     >
@@ -46,14 +58,15 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
         aria-label={label}
         autoFocus
         className="min-w-44 outline-none in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:px-2"
-        onClose={() => setIsOpen(false)}
+        onClose={() => changeOpen(false)}
       >
         {tools.map(({ id, label: name, icon: Icon, active, activate }) => (
           <MenuItem
             key={id}
             textValue={name}
             className="flex h-row items-center gap-2 rounded-md px-2 text-sm outline-none data-focused:bg-default-soft"
-            onAction={activate}
+            // Some would close what the panel already shows of this pane.
+            onAction={isEntering && active && id !== 'terminal' ? undefined : activate}
           >
             <Icon aria-hidden className="size-4 text-muted" />
             <span className="flex-1">{name}</span>

@@ -12,7 +12,9 @@ import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
+import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
+import { selectFocusedProjectId, useFocusedPaneId } from '../../../state/selectors/panes.ts'
 import { openFilesPanel } from '../../../threads/actions/panels/openFilesPanel.ts'
 import { openGitReview } from '../../../threads/actions/panels/openGitReview.ts'
 import { closeRightPanel, prepareRightPanelTab } from '../../../threads/actions/panels/rightPanel.ts'
@@ -29,7 +31,7 @@ export type ThreadTool = {
 
 export type ThreadToolScope = { threadId: string; projectId: string; worktreePath?: string | undefined }
 
-/** A tool is active while its view shows this thread's folder. */
+/** A tool is active while its view shows this thread or its folder. */
 export function useThreadTools(
   { threadId, projectId, worktreePath }: ThreadToolScope,
   sidePanelOpen: boolean,
@@ -41,14 +43,16 @@ export function useThreadTools(
     (state) =>
       state.isOpen && isHere({ projectId: state.activeProjectId, worktreePath: state.activeWorktreePath }),
   )
+  const isFocused = useFocusedPaneId() === threadId
+  const hasNotesHere = useAppStore((state) => selectFocusedProjectId(state) === projectId)
   const active = usePanelStore(
     useShallow(({ rightPanelTab: tab, ...panels }) => ({
       git: tab === 'git' && panels.gitReviewAsPanel && isHere(panels.gitReviewContext),
       files: tab === 'files' && isHere(panels.filesPanelContext),
       terminal: isTerminalHere && (isTerminalBelow || tab === 'terminal'),
-      notes: tab === 'notes' && panels.notesPanelOpen,
+      notes: tab === 'notes' && panels.notesPanelOpen && hasNotesHere,
       devices: tab === 'devices' && panels.deviceWorkspaceThreadId === threadId,
-      'thread-info': tab === 'docks' && sidePanelOpen && panels.threadDocksPanelOpen,
+      'thread-info': tab === 'docks' && sidePanelOpen && panels.threadDocksPanelOpen && isFocused,
     })),
   )
   const tool = (id: ThreadTool['id'], label: string, icon: LucideIcon, activate: () => void): ThreadTool => ({
