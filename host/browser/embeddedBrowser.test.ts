@@ -28,7 +28,7 @@ const PAGES: Record<string, string> = {
     <script>setTimeout(() => (document.title = 'Open shop'), 50)</script>
     <link rel="icon" href="/icon.svg">`,
   '/form': `<title>Form</title><input style="display: block; margin: 300px 0; height: 60px; width: 300px"
-      onfocus="document.title = 'Writing'">
+      onfocus="document.title = 'Writing'" oninput="document.title = 'Written'">
     <script>addEventListener('scroll', () => (document.title = 'In sight'))</script>`,
   '/cart': '<title>Cart</title>Nothing yet',
   '/letter': `<title>Letter</title><textarea style="position: fixed; inset: 0" oninput="document.title = this.value"></textarea>
@@ -225,6 +225,9 @@ it("keeps the field in sight for which a phone's keyboard takes half of the page
       return titles(host)
     })
     .toEqual(['Writing'])
+  // Taps that are still on their way would leave the field once it lies elsewhere.
+  socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Rye' } })
+  await expect.poll(() => titles(host)).toEqual(['Written'])
   await watch(240)
   await expect.poll(() => titles(host)).toEqual(['In sight'])
 })

@@ -44,21 +44,6 @@ type OpenOptions = {
   by?: Opener
 }
 
-/**
- * A phone's keyboard has taken half of the page, and the field that it was opened for may lie in that half. The page hears
- * of its new size when it is drawn next.
- */
-const KEEP_FIELD_IN_SIGHT = `() => {
-  const show = () => {
-    let field = document.activeElement
-    while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
-    if (field?.matches('input, textarea, [contenteditable]')) field.scrollIntoView({ block: 'nearest' })
-  }
-  show()
-  addEventListener('resize', show, { once: true })
-  setTimeout(() => removeEventListener('resize', show), 5000)
-}`
-
 const SILENCE_MS = 3000
 const ASK_AGAIN_MS = 300
 
@@ -305,7 +290,6 @@ export function createEmbeddedBrowser({
     // command outdated: pages must open all the same in a browser that has it no more.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
-    if (isMirrored) ignoreFailure(page.call(KEEP_FIELD_IN_SIGHT))
   }
 
   async function colour(tabId: string, page: LivePage) {

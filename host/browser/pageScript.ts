@@ -50,9 +50,16 @@ export const PAGE_SCRIPT = `(() => {
         || isText?.nodeType === 3 && isText.parentNode === element ? 'text' : 'default'
     look()
   }, { capture: true, passive: true })
-  // The keyboard of a phone that shows the page takes half of its room.
+  // The keyboard of a phone that shows the page takes half of its room, perhaps the half with the field that it is for.
+  // Who has scrolled on from a field stays there.
+  let height = innerHeight
   addEventListener('resize', () => {
-    const field = document.activeElement
-    if (field?.matches('input, textarea, [contenteditable]')) field.scrollIntoViewIfNeeded()
+    const before = height
+    height = innerHeight
+    let field = document.activeElement
+    while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
+    if (height >= before || !field?.matches('input, textarea, [contenteditable]')) return
+    const { top, bottom } = field.getBoundingClientRect()
+    if (bottom > 0 && top < before) field.scrollIntoView({ block: 'nearest' })
   })
 })()`
