@@ -11,7 +11,7 @@ import { buildQuestionAnswerRecord, type ReplyForm } from '../../state/conversat
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
-import { dropRequestDraft, readTypedAnswer } from './formKit/useRequestDraft.ts'
+import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import { parseUserInputQuestions } from './questions/userInputForm.ts'
@@ -59,10 +59,7 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
   const offerOnceClosed = useEffectEvent(() => {
     // The history may have left memory, with the question still open.
     const isHeld = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined
-    if (phase !== 'open' || !isHeld || isOpen(threadId, itemId)) return
-    // What was merely chosen would become a message if the agent fails in the next minute.
-    if (readTypedAnswer(threadId, itemId)) settleRequestDraft(threadId, itemId, true)
-    else dropRequestDraft(threadId, itemId)
+    if (phase === 'open' && isHeld && !isOpen(threadId, itemId)) settleRequestDraft(threadId, itemId, true)
   })
   useEffect(() => () => offerOnceClosed(), [])
   if (questions.length === 0 || phase === 'sent' || props.isReplied) return null

@@ -403,22 +403,26 @@ it.each([
   },
 )
 
-it('adds no choice to the prompt that was left for a message when the agent fails at once', async () => {
-  showChat({ status: 'idle' })
-  useAppStore.setState({ runtimeRequestsByThread: {} })
-  const show = (itemId: string, itemType: string, payload: Record<string, unknown>) =>
-    useAppStore.getState().applyRuntimeEvent('t1', start(itemId, itemType, payload))
-  const questions = [{ question: 'Which flour?', options: [{ label: 'Rye' }, { label: 'Spelt' }] }]
-  show('left', 'assistant_message', { replyForm: { questions } })
-  await render(<MessageReplies threadId="t1" />)
-  await page.getByText('Rye', { exact: true }).click()
-  expect(listRequestDrafts('t1')).toEqual(['left'])
-  show('instead', 'user_message', { content: [{ kind: 'text', text: 'Bake nothing' }] })
-  await expect.poll(() => document.querySelector('[data-message-reply-form]')).toBeNull()
-  showChat({ status: 'error' })
-  await render(<Composer thread={getThread('t1')!} />)
-  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([])
-})
+it.each(['in sight', 'while another thread was shown'])(
+  'adds no choice to the prompt that was left for a message %s when the agent fails at once',
+  async (how) => {
+    showChat({ status: 'idle' })
+    useAppStore.setState({ runtimeRequestsByThread: {} })
+    const show = (itemId: string, itemType: string, payload: Record<string, unknown>) =>
+      useAppStore.getState().applyRuntimeEvent('t1', start(itemId, itemType, payload))
+    const questions = [{ question: 'Which flour?', options: [{ label: 'Rye' }, { label: 'Spelt' }] }]
+    show(how, 'assistant_message', { replyForm: { questions } })
+    await render(<MessageReplies threadId="t1" />)
+    await page.getByText('Rye', { exact: true }).click()
+    expect(listRequestDrafts('t1')).toEqual([how])
+    if (how !== 'in sight') await cleanup()
+    show(`instead ${how}`, 'user_message', { content: [{ kind: 'text', text: 'Bake nothing' }] })
+    await expect.poll(() => document.querySelector('[data-message-reply-form]')).toBeNull()
+    showChat({ status: 'error' })
+    await render(<Composer thread={getThread('t1')!} />)
+    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([])
+  },
+)
 
 it('offers the comments on a plan that was answered without them', async () => {
   const offers = watchOffers()

@@ -35,6 +35,8 @@ export function useUnsentAnswers(thread: Thread): void {
   const isLeft = wasLeftWaiting(thread) && hasHistory
   useEffect(() => {
     if (!isLeft) return
+    for (const requestId of listRequestDrafts(id))
+      if (isGivenUp(id, requestId)) dropRequestDraft(id, requestId)
     // What is offered already waits there for the user, and the questions of a message need no agent that waits.
     const unsettled = listRequestDrafts(id).filter(
       (requestId) => !offered.has(keyOf(id, requestId)) && !isOpenMessage(id, requestId),
@@ -63,6 +65,12 @@ export function isOpen(threadId: string, id: string): boolean {
 
 const isOpenMessage = (threadId: string, itemId: string): boolean =>
   projectThreadReplyForms(useAppStore.getState(), threadId).pendingIds.includes(itemId)
+
+/** Any other message closes the questions of one, and what was merely chosen there goes with them. */
+function isGivenUp(threadId: string, itemId: string): boolean {
+  const item = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[itemId]
+  return Boolean(item?.payload.replyForm) && !isOpen(threadId, itemId) && !readTypedAnswer(threadId, itemId)
+}
 
 /** From whatever window: this one may have been closed, or have shown another thread. */
 function hasAnswer(threadId: string, requestId: string): boolean {
