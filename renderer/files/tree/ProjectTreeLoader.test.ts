@@ -69,3 +69,13 @@ it('shows a folder that is gone as empty', async () => {
   await loading
   expect(shown('gone')).toEqual([])
 })
+
+it('forgets the file to show when it is not there, once that is known: the tree jumped when it came one day', async () => {
+  loader.update(view, 0, false)
+  tree().setWantedPath('src/lost.ts')
+  await loader.load(['src'])
+  expect(tree().wantedPath).toBe('src/lost.ts')
+  loader.update(view, 0, true)
+  await answerAll('found.ts')
+  expect([shown('src'), tree().wantedPath]).toEqual([['found.ts'], null])
+})

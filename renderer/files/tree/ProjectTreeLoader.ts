@@ -108,6 +108,7 @@ export class ProjectTreeLoader {
       await this.#loadBatch(batch)
     }
     this.#running = undefined
+    if (this.#isActive && !this.#isStale) useProjectTreeStore.getState().forgetUnlistedPath()
     if (!this.#isActive || !this.#isStale) this.#clearMarks()
   }
 

@@ -1,5 +1,5 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { page } from 'vitest/browser'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
 import { letFieldsKeepFocus } from './letFieldsKeepFocus.ts'
@@ -24,5 +24,27 @@ it('a composer that comes late takes the focus from no field to which the user h
   await page.getByRole('textbox', { name: 'Message' }).click()
   expect(wanted()).toBe('late')
   await page.getByRole('textbox', { name: 'Address' }).click()
+  expect(wanted()).toBeNull()
+})
+
+it('leaves the keys to a message that is written to while another composer never comes', async () => {
+  onTestFinished(letFieldsKeepFocus())
+  await render(
+    <div data-quorvane-composer="">
+      <textarea aria-label="Message" />
+    </div>,
+  )
+  const { requestComposerFocus } = useAppStore.getState()
+  const wanted = () => useAppStore.getState().pendingComposerFocusThreadId
+  await page.getByRole('textbox').click()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000)
+  onTestFinished(() => clock.mockRestore())
+  requestComposerFocus('lost')
+  await userEvent.keyboard('out of habit')
+  expect(wanted()).toBe('lost')
+  clock.mockReturnValue(3000)
+  await userEvent.keyboard('{Shift}')
+  expect(wanted()).toBe('lost')
+  await userEvent.keyboard('and on')
   expect(wanted()).toBeNull()
 })

@@ -30,6 +30,8 @@ type ProjectTreeActions = {
   collapseAll: () => void
   setDropTargetPath: (path: string | null) => void
   setWantedPath: (path: string | null) => void
+  /** For a time when all folders were read: what is listed some day later must not move the tree under the user. */
+  forgetUnlistedPath: () => void
   setCommittedSearchQuery: (query: string) => void
 }
 
@@ -74,6 +76,13 @@ export const useProjectTreeStore = create<ProjectTreeState & ProjectTreeActions>
     collapseAll: () => set({ expandedPaths: onlyRoot, wantedPath: null }),
     setDropTargetPath: (dropTargetPath) => set({ dropTargetPath }),
     setWantedPath: (wantedPath) => set({ wantedPath }),
+    forgetUnlistedPath: () =>
+      set(({ wantedPath, directoryEntries }) => {
+        const isListed = Object.values(directoryEntries).some((entries) =>
+          entries.some(({ path }) => path === wantedPath),
+        )
+        return wantedPath === null || isListed ? {} : { wantedPath: null }
+      }),
     setCommittedSearchQuery: (committedSearchQuery) => set({ committedSearchQuery }),
   })),
 )
