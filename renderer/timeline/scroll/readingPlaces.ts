@@ -2,8 +2,16 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 
-const ReadingPlaceSchema = z.object({ itemId: z.string(), top: z.number() })
-/** The first row in view, and how far below the view's edge it begins. Heights above it are only guessed. */
+const ReadingPlaceSchema = z.object({
+  itemId: z.string(),
+  block: z.optional(z.number()),
+  top: z.number(),
+  height: z.optional(z.number()),
+})
+/**
+ * The first row in view, and how far below the view's edge it begins; or the same of one of its paragraphs, since a row is as
+ * high as the pane is narrow. Heights above it are only guessed.
+ */
 export type ReadingPlace = z.infer<typeof ReadingPlaceSchema>
 
 const PlacesSchema = z.object({ places: z.array(z.tuple([z.string(), ReadingPlaceSchema])) })

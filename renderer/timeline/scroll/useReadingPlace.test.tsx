@@ -1,5 +1,6 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
+import type { TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { createChatFollowController } from './chatFollowController.ts'
 import { keepReadingPlace } from './readingPlaces.ts'
 import type { ChatScrollLink } from './useChatScroll.ts'
@@ -24,4 +25,45 @@ it.each([
   if (deed) dispatchEvent(new Event(deed))
   await rerender(true)
   expect(result.current).toBe(isReturning)
+})
+
+it('goes back to the same line of a long answer in a narrower pane: it stood screens further up', async () => {
+  const scroller = document.createElement('div')
+  const row = document.createElement('div')
+  row.dataset.chatVirtualRow = ''
+  row.dataset.itemId = 'answer'
+  row.innerHTML = Array.from({ length: 60 }, () => `<p>${'A line of a long answer. '.repeat(20)}</p>`).join(
+    '',
+  )
+  scroller.append(row)
+  scroller.style.cssText = 'height: 200px; width: 900px; overflow: auto'
+  document.body.append(scroller)
+  onTestFinished(() => scroller.remove())
+  const paragraph = row.children[40]!
+  const read = () => {
+    const { top, height } = paragraph.getBoundingClientRect()
+    return (scroller.getBoundingClientRect().top - top) / height
+  }
+  const scroll = { isAwayFromEnd: true, leaveTheEnd() {}, noteProgrammaticScroll() {} }
+  const open = () =>
+    renderHook(() =>
+      useReadingPlace({
+        threadId: 'long',
+        entries: [{ kind: 'item', id: 'answer' }] as unknown as TimelineEntry[],
+        link: { scroller, isSettled: true, scroll } as unknown as ChatScrollLink,
+        follow: createChatFollowController(),
+        scrollToIndex: () => undefined,
+        isHistoryAwaited: false,
+      }),
+    )
+  const before = await open()
+  scroller.scrollTop += paragraph.getBoundingClientRect().top - scroller.getBoundingClientRect().top + 30
+  const place = read()
+  expect(place).toBeGreaterThan(0)
+  await before.unmount()
+  scroller.style.width = '400px'
+  scroller.scrollTop = 0
+  const { result } = await open()
+  await expect.poll(() => result.current).toBe(false)
+  expect(read()).toBeCloseTo(place, 1)
 })

@@ -75,19 +75,22 @@ export function useReadingPlace(inputs: Inputs): boolean {
   }, [showsEnd])
 
   const isLoaded = useStableCallback(({ itemId }: ReadingPlace) => indexOf(entries, itemId) >= 0)
-  /** True once the row stands where it stood. */
-  const approach = useStableCallback((view: HTMLElement, { itemId, top }: ReadingPlace) => {
-    const index = indexOf(entries, itemId)
+  /** True once the text stands where it stood. */
+  const approach = useStableCallback((view: HTMLElement, place: ReadingPlace) => {
+    const index = indexOf(entries, place.itemId)
     if (index < 0) return false
     scroll.leaveTheEnd()
     follow.pause()
     const row = drawnRows(view).find(({ id }) => id === entries[index]?.id)
-    if (!row) void scrollToIndex(index, { align: 'start' })
-    else if (Math.abs(row.top - top) < 1) return true
-    else {
-      view.scrollTop += row.top - top
-      scroll.noteProgrammaticScroll(view.scrollTop)
+    if (!row) {
+      void scrollToIndex(index, { align: 'start' })
+      return false
     }
+    const block = place.block === undefined ? row.element : blocksIn(row.element)[place.block]
+    const distance = block ? distanceTo(view, block, place) : row.top
+    if (Math.abs(distance) < 1) return block !== undefined
+    view.scrollTop += distance
+    scroll.noteProgrammaticScroll(view.scrollTop)
     return false
   })
 
@@ -120,16 +123,31 @@ function firstRowIn(view: HTMLElement, entries: readonly TimelineEntry[]): Readi
   const row = drawnRows(view).find(({ bottom }) => bottom > 0)
   const entry = entries.find(({ id }) => id === row?.id)
   const itemId = entry && entryItemIds(entry)[0]
-  return row && itemId ? { itemId, top: row.top } : undefined
+  if (!row || !itemId) return undefined
+  if (row.top >= 0) return { itemId, top: row.top }
+  const edge = view.getBoundingClientRect().top
+  const blocks = blocksIn(row.element)
+  const block = blocks.findIndex((element) => element.getBoundingClientRect().bottom > edge)
+  const { top, height } = (blocks[block] ?? row.element).getBoundingClientRect()
+  return { itemId, top: top - edge, height, ...(block >= 0 && { block }) }
+}
+
+const blocksIn = (row: HTMLElement) => [...row.querySelectorAll('p, li, pre, tr, h1, h2, h3, h4, h5, h6')]
+
+/** Where a line in the middle stood, it stands again, though the text may be broken otherwise. */
+function distanceTo(view: HTMLElement, block: Element, { top, height }: ReadingPlace): number {
+  const now = block.getBoundingClientRect()
+  const scale = top < 0 && height ? now.height / height : 1
+  return now.top - view.getBoundingClientRect().top - top * scale
 }
 
 /** From top to bottom, which is not their order in the page. */
 function drawnRows(view: HTMLElement) {
   const edge = view.getBoundingClientRect().top
   return [...view.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
-    .map((row) => {
-      const { top, bottom } = row.getBoundingClientRect()
-      return { id: row.dataset.itemId, top: top - edge, bottom: bottom - edge }
+    .map((element) => {
+      const { top, bottom } = element.getBoundingClientRect()
+      return { element, id: element.dataset.itemId, top: top - edge, bottom: bottom - edge }
     })
     .filter(({ top }) => top > PARKED_ABOVE_PX)
     .sort((one, other) => one.top - other.top)
