@@ -1,6 +1,7 @@
 import { CaseSensitive, ChevronDown, ChevronUp, X } from 'lucide-react'
-import type { KeyboardEvent, Ref } from 'react'
+import type { KeyboardEvent, MouseEvent, Ref } from 'react'
 import { isComposing } from '../../frame/util/isComposing.ts'
+import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 
@@ -38,12 +39,17 @@ export function FindBar({ ref, placeholder = t('Find'), className, ...props }: P
     else if (event.shiftKey) onPrev()
     else onNext()
   }
+  /** Who steps on by mouse then looks for something else. A key's click counts no presses. */
+  function handleClick({ currentTarget, detail }: MouseEvent): void {
+    if (detail > 0 && !hasKeyboardOnGlass()) currentTarget.querySelector('input')?.focus()
+  }
   const count = `${matchCount}${props.matchCountCapped ? '+' : ''}`
   return (
     <div
       role="search"
       className={`flex items-center gap-0.5 rounded-panel border border-border bg-overlay p-1 ps-3 text-sm shadow-overlay ${className}`}
       onKeyDownCapture={handleKeyDown}
+      onClickCapture={handleClick}
     >
       <input
         ref={ref}

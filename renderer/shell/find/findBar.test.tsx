@@ -1,0 +1,41 @@
+import { useState } from 'react'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { FindBar } from './FindBar.tsx'
+
+const onNext = vi.fn()
+
+function Find() {
+  const [query, setQuery] = useState('')
+  return (
+    <FindBar
+      className=""
+      query={query}
+      onQueryChange={setQuery}
+      caseSensitive={false}
+      matchCount={3}
+      currentIndex={0}
+      onToggleCaseSensitive={() => {}}
+      onNext={onNext}
+      onPrev={() => {}}
+      onClose={() => {}}
+    />
+  )
+}
+
+it('looks for what is typed after a step by mouse, and leaves a button the keys that have led to it', async () => {
+  await render(<Find />)
+  const field = page.getByRole('textbox')
+  const next = page.getByRole('button', { name: 'Next match' })
+  await field.fill('ta')
+  await next.click()
+  await userEvent.keyboard('rt')
+  await expect.element(field).toHaveValue('tart')
+  await userEvent.tab()
+  await userEvent.tab()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter} ')
+  await expect.element(next).toHaveFocus()
+  expect(onNext).toHaveBeenCalledTimes(3)
+})
