@@ -111,6 +111,43 @@ it('goes back to the terminal from a side chat that closes, and not to the threa
   await expect.element(page.getByRole('textbox', { name: 'Terminal' })).toHaveFocus()
 })
 
+it.each([
+  { what: 'a press beside the terminals', button: 'Commit', goesOnIn: 'thread' },
+  { what: 'a press among the terminals', button: 'Close tab', goesOnIn: 'Terminal' },
+  { what: 'a look at the panel beside them', button: 'Close panel', goesOnIn: 'Terminal' },
+])('goes on in the $goesOnIn after $what', async ({ button, goesOnIn }) => {
+  onTestFinished(returnLostFocus())
+  openThread('thread')
+  function Screen() {
+    const [pressed, setPressed] = useState('')
+    const show = (name: string) =>
+      pressed !== name && (
+        <button type="button" onClick={() => setTimeout(setPressed, 300, name)}>
+          {name}
+        </button>
+      )
+    return (
+      <>
+        <Composer id="thread" />
+        <div data-quorvane-panel="" inert={pressed === 'Close panel'}>
+          {show('Commit')}
+          {show('Close panel')}
+        </div>
+        <div data-quorvane-panel="">
+          <input className="xterm" aria-label="Terminal" />
+          {show('Close tab')}
+        </div>
+      </>
+    )
+  }
+  await render(<Screen />)
+  await page.getByRole('textbox', { name: 'Terminal' }).click()
+  await page.getByRole('button', { name: button }).click()
+  // Who is in a hurry types before the work is done.
+  await userEvent.keyboard('x')
+  await expect.element(page.getByRole('textbox', { name: goesOnIn })).toHaveFocus()
+})
+
 it('writes on in the prompt after the settings to which its add menu has led: a blank would open that again', async () => {
   onTestFinished(returnLostFocus())
   function Screen() {

@@ -7,6 +7,7 @@ import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
+import { isInTerminal } from '../commands/focusTargets.ts'
 import { isKeyboardPrimer } from '../phone/keyboardFocusShared.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
@@ -19,6 +20,7 @@ const BUSY_CHECKS = 20
 const REMEMBERED = 50
 /** Side chats come and go beside the open thread. */
 const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface] *)'
+const PANEL = '[data-quorvane-panel]'
 
 let isUntouched = false
 /** What had the focus. The last one is the newest. */
@@ -29,11 +31,13 @@ export const isPageUntouched = (): boolean => isUntouched
 
 /**
  * The field or editor in sight that was the last to have the keys. None if that is a message that something lies over, or that
- * of another pane than the user is at by now.
+ * of another pane than the user is at by now. For who has pressed a button it is no shell in another panel.
  */
-export function lastFieldInSight(): HTMLElement | undefined {
+export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  const field = trail.findLast((element) => isField(element) && isShown(element))
+  const isLeftShell = (element: HTMLElement) =>
+    pressed !== undefined && isInOtherPanel(element, pressed.closest(PANEL)) && isInTerminal(element)
+  const field = trail.findLast((element) => isField(element) && isShown(element) && !isLeftShell(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')
   const isLeft = pane && pane.dataset.paneId !== selectFocusedPaneId(useAppStore.getState())
@@ -48,12 +52,16 @@ export function lastFieldInSight(): HTMLElement | undefined {
 export function returnLostFocus(): () => void {
   trail = []
   let isByFinger = false
+  let isByMouse = false
+  /** Where the newest one was pressed, which may be gone by now. */
+  let panel: HTMLElement | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   isUntouched = true
 
   function follow({ target }: FocusEvent) {
     if (!(target instanceof HTMLElement) || isKeyboardPrimer(target)) return
     trail = [...trail.filter((other) => other !== target && other.isConnected), target].slice(-REMEMBERED)
+    panel = isByMouse ? target.closest<HTMLElement>(PANEL) : null
   }
   function returnFocus(checks = BUSY_CHECKS) {
     const last = trail.at(-1)
@@ -65,9 +73,14 @@ export function returnLostFocus(): () => void {
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
     // A search has opened another thread in place of this one: Enter on the row that was pressed last would leave it again.
-    const openId = last.closest(THREAD_MESSAGE) && selectFocusedPaneId(useAppStore.getState())
-    if (openId && focusComposerInSight(paneComposerKey(openId))) return
+    if (last.closest(THREAD_MESSAGE) && focusOpenMessage()) return
+    const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
+      // Who has just committed goes on with the thread, and a shell would run what is written to it.
+      if (hasActed && isInOtherPanel(element, panel) && isInTerminal(element)) {
+        if (focusOpenMessage()) return
+        continue
+      }
       // The next blank would press a button of a composer's bar.
       focusAtCaret(promptOverBar(element) ?? element)
       if (!isOnPage()) return
@@ -78,12 +91,14 @@ export function returnLostFocus(): () => void {
     clearTimeout(timer)
     timer = setTimeout(returnFocus, SETTLING_MS)
   }
-  const notePress = (byFinger: boolean) => {
+  const notePress = (byFinger: boolean, byMouse: boolean) => {
     isByFinger = byFinger
+    isByMouse = byMouse
     isUntouched = false
   }
-  const notePointer = ({ pointerType }: PointerEvent) => notePress(pointerType === 'touch')
-  const noteKey = () => notePress(isKeyboardOnGlass())
+  const notePointer = ({ pointerType }: PointerEvent) =>
+    notePress(pointerType === 'touch', pointerType !== 'touch')
+  const noteKey = () => notePress(isKeyboardOnGlass(), false)
 
   document.addEventListener('focusin', follow)
   document.addEventListener('focusout', waitForOthers)
@@ -98,6 +113,17 @@ export function returnLostFocus(): () => void {
     window.removeEventListener('pointerdown', notePointer, true)
     window.removeEventListener('keydown', noteKey, true)
   }
+}
+
+/** What is in none is in the main area, such as the terminal of a thread. */
+function isInOtherPanel(element: Element, panel: Element | null): boolean {
+  const own = element.closest(PANEL)
+  return own !== null && own !== panel
+}
+
+function focusOpenMessage(): boolean {
+  const openId = selectFocusedPaneId(useAppStore.getState())
+  return openId !== null && focusComposerInSight(paneComposerKey(openId))
 }
 
 /** It covers a part of the page, and more of it than a browser's bar does. */

@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Select } from '../../frame/controls/select/Select.tsx'
 import { useAppStore } from '../../state/app/store.ts'
+import { QuestionOptionList } from '../../thread-pane/requests/formKit/QuestionOptionList.tsx'
 import { returnLostFocus } from './returnLostFocus.ts'
 import { writeOnAfterPress } from './writeOnAfterPress.ts'
 
@@ -132,4 +133,76 @@ it('writes on in a commit message after a look at a change, and leaves one alone
   await userEvent.keyboard('x')
   await expect.element(pin).toHaveFocus()
   await expect.element(message).toHaveValue('')
+})
+
+it('writes on after a choice in an answer, also where that leads to the next question', async () => {
+  const { message } = await show()
+  await userEvent.keyboard('Mend')
+  const options = ['Rye', 'Oats'].map((label) => ({ optionId: label, label }))
+  const onChoose = vi.fn(
+    (id: string) => id === 'Oats' && page.getByText('Rye').element().closest('button')?.focus(),
+  )
+  await render(
+    <QuestionOptionList label="Flour" options={options} value="" isDisabled={false} onChoose={onChoose} />,
+  )
+  for (const choice of ['Rye', 'Oats']) {
+    await page.getByText(choice).click()
+    await userEvent.keyboard(' it')
+  }
+  await expect.element(message).toHaveValue('Mend it it')
+  expect(onChoose).toHaveBeenCalledTimes(2)
+})
+
+it('writes on in the message after a press elsewhere than at the terminals, which were used last', async () => {
+  const { message, pin } = await show()
+  await render(
+    <div data-quorvane-panel="">
+      <input className="xterm" aria-label="Terminal" />
+      <button type="button">Split</button>
+    </div>,
+  )
+  const terminal = page.getByRole('textbox', { name: 'Terminal' })
+  await terminal.click()
+  await page.getByRole('button', { name: 'Split' }).click()
+  await userEvent.keyboard('ls')
+  await expect.element(message).toHaveValue('')
+  await terminal.click()
+  await pin.click()
+  await userEvent.keyboard('Mend')
+  await expect.element(message).toHaveValue('Mend')
+})
+
+it('is back in the message before the next key where that begins a composed word, but not from an answer', async () => {
+  const { message, pin } = await show()
+  await userEvent.keyboard('Mend')
+  await render(
+    <form>
+      <button type="button">Third answer</button>
+    </form>,
+  )
+  await pin.click()
+  await settled()
+  await expect.element(pin).toHaveFocus()
+  await message.click()
+  const end = new CompositionEvent('compositionend', { data: '你好', bubbles: true })
+  message.element().dispatchEvent(end)
+  await pin.click()
+  await expect.element(message).toHaveFocus()
+  const answer = page.getByRole('button', { name: 'Third answer' })
+  await answer.click()
+  await settled()
+  await expect.element(answer).toHaveFocus()
+})
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 300))
+
+it("writes on with what Option types on a Mac, where it isn't a command", async () => {
+  const { message, pin } = await show()
+  await pin.click()
+  await userEvent.keyboard('{Alt>}g{/Alt}')
+  await expect.element(pin).toHaveFocus()
+  vi.stubGlobal('quorvane', { platform: 'darwin' })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await userEvent.keyboard('{Alt>}g{/Alt}')
+  await expect.element(message).toHaveFocus()
 })

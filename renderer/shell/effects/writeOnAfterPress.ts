@@ -1,17 +1,21 @@
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
+import { devicePlatform } from '../../runtime/bridge.ts'
 import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { typesText } from '../keys/keyChords.ts'
 import { lastFieldInSight } from './returnLostFocus.ts'
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
-/** They take letters to find an entry, or are about something else than the message. */
+/** They take letters to find an entry, or are about something else than the message. An agent's choices take only digits. */
 const OWN_KEYS =
-  '[role=menu], [role=listbox], [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog], [data-device-screen]'
+  '[role=menu], [role=listbox]:not(:has([data-question-option])), [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog], [data-device-screen]'
 const MESSAGE = '[data-composer-input-anchor]'
 /** A commit's message or a comment, once something is written there. One that was sent is empty, or can't be changed. */
 const NOTE = '[data-writes-on]:read-write'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
+/** Only an input method writes these. Accents come without one, so they say nothing about the next word. */
+const COMPOSED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u
+/** Menus and panels have taken the focus by then, or given it back. */
+const SETTLING_MS = 150
 
 /**
  * Who presses a button by mouse between two words goes on with the message, or with the note beside it. The button has
@@ -23,36 +27,63 @@ export function writeOnAfterPress(): () => void {
   /** Safari leaves the focus to something around a plain button, and so do some buttons themselves. */
   let last: Element | null = null
   let isWalking = false
+  /** And no key since. */
+  let isPress = false
+  let composes = false
+  let timer: ReturnType<typeof setTimeout> | undefined
 
   const notePress = ({ target }: PointerEvent) => {
     isWalking = false
+    isPress = true
     last = target instanceof Element ? target.closest(BUTTON) : null
     if (last instanceof HTMLLabelElement) last = last.control ?? last
     if (last) pressed.add(last)
   }
   const noteFocus = ({ target }: FocusEvent) => {
-    if (!isWalking) return
-    pressed.delete(target as Element)
-    last = null
+    const focused = target as Element
+    if (isWalking) {
+      pressed.delete(focused)
+      last = null
+    } else if (isPress) {
+      // The answer to one question leads to the first choice of the next.
+      if (focused.matches(BUTTON)) pressed.add(focused)
+      returnEarly()
+    }
   }
+  const noteComposition = ({ data }: CompositionEvent) => (composes ||= COMPOSED.test(data))
 
-  function writeOn(event: KeyboardEvent) {
+  function fieldAfterPress(isBlank = false) {
     const focused = document.activeElement
     const button = focused && pressed.has(focused) ? focused : last
-    if (event.defaultPrevented || !typesText(event) || hasKeyboardOnGlass()) return
     // A thread that was opened by it takes the keys itself, in a moment.
     const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
-    if (!button || isOpening || !focused?.contains(button) || button.closest(OWN_KEYS)) return
-    const field = lastFieldInSight()
+    if (!button || isOpening || !focused?.contains(button) || button.closest(OWN_KEYS)) return undefined
+    const field = hasKeyboardOnGlass() ? undefined : lastFieldInSight(button)
     const isMessage = Boolean(field?.closest(MESSAGE))
-    if (!field || field === focused || !(isMessage || field.matches(NOTE))) return
+    if (!field || field === focused || !(isMessage || field.matches(NOTE))) return undefined
     // No message begins with a blank.
-    if ((event.key === ' ' || !isMessage) && !textOf(field).trim()) return
+    return (isBlank || !isMessage) && !textOf(field).trim() ? undefined : field
+  }
+  function writeOn(event: KeyboardEvent) {
+    const field = event.defaultPrevented || !writes(event) ? undefined : fieldAfterPress(event.key === ' ')
+    if (!field) return
     event.stopImmediatePropagation()
     focusAtCaret(field)
   }
+  /**
+   * Chinese, Japanese and Korean are composed only in a field: the key that leads there would leave its Latin letter. A form
+   * keeps its Enter, which answers.
+   */
+  function returnEarly() {
+    clearTimeout(timer)
+    if (!composes) return
+    timer = setTimeout(() => {
+      if (isPress && !document.activeElement?.closest('form')) focusAtCaret(fieldAfterPress())
+    }, SETTLING_MS)
+  }
   const handleFirst = (event: KeyboardEvent) => {
     isWalking = WALKING_KEYS.test(event.key)
+    isPress = false
     // Buttons take a blank for a press, and a closed list takes letters for a choice.
     if (event.key === ' ' || document.activeElement?.ariaHasPopup === 'listbox') writeOn(event)
   }
@@ -60,16 +91,25 @@ export function writeOnAfterPress(): () => void {
   const handleLast = (event: KeyboardEvent) => event.key !== ' ' && writeOn(event)
 
   window.addEventListener('pointerdown', notePress, true)
+  window.addEventListener('pointerup', returnEarly, true)
   window.addEventListener('focusin', noteFocus, true)
+  window.addEventListener('compositionend', noteComposition, true)
   window.addEventListener('keydown', handleFirst, true)
   window.addEventListener('keydown', handleLast)
   return () => {
+    clearTimeout(timer)
     window.removeEventListener('pointerdown', notePress, true)
+    window.removeEventListener('pointerup', returnEarly, true)
     window.removeEventListener('focusin', noteFocus, true)
+    window.removeEventListener('compositionend', noteComposition, true)
     window.removeEventListener('keydown', handleFirst, true)
     window.removeEventListener('keydown', handleLast)
   }
 }
+
+/** On a Mac Option makes other letters, and an accent comes before its own. */
+const writes = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  (key.length === 1 || key === 'Dead') && !ctrlKey && !metaKey && (!altKey || devicePlatform() === 'darwin')
 
 const textOf = (field: HTMLElement) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
