@@ -40,13 +40,6 @@ const SentCommitSchema = z.object({
   isAllStaged: z.boolean().default(false),
 })
 
-const StagedForMessageSchema = z.object({
-  /** The commit before them, if any. */
-  after: z.string(),
-  /** Of their paths. */
-  count: z.number(),
-})
-
 const WritesForSchema = z.enum(['commit', 'pull-request'])
 
 export type GitReviewPanelState = {
@@ -55,8 +48,8 @@ export type GitReviewPanelState = {
   sentCommit: z.infer<typeof SentCommitSchema> | null
   /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
   writesFor: z.infer<typeof WritesForSchema> | null
-  /** All changes are staged, but only until the message for them is written. */
-  stagedForMessage: z.infer<typeof StagedForMessageSchema> | null
+  /** All changes are staged, but only until the message for them is written. Tells them from what somebody else stages. */
+  stagedForMessage: string | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -143,7 +136,7 @@ const KeptPanelSchema = z
     commitMessage: z.string(),
     sentCommit: SentCommitSchema.nullable().default(null),
     writesFor: WritesForSchema.nullable().default(null),
-    stagedForMessage: StagedForMessageSchema.nullable().catch(null),
+    stagedForMessage: z.string().nullable().catch(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

@@ -109,6 +109,7 @@ it.each([
   ['is left to push', { ahead: 2, behind: 1 }, { description: 'main is not pushed yet.' }],
   ['was pushed by a hook', { ahead: 0 }, {}],
   ['has no remote', { tracking: '', hasRemote: false }, {}],
+  ['was pushed without following its remote', { tracking: '', isPushedElsewhere: true }, {}],
   ['the project has left', { branch: 'next' }, { description: 'main is not pushed yet.' }],
   ['the project has left, and a hook has pushed', { branch: 'next' }, {}, 'b'],
 ])('tells of a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
@@ -425,22 +426,31 @@ it.each([
   },
 )
 
-it.each<[string, Partial<GitStatusEntry>, string[]]>([
-  ['leaves nothing staged', {}, ['gitUnstageAll']],
-  ['leaves what somebody has staged since another commit', { headSha: 'b' }, []],
-  ['leaves the files that somebody has chosen since', { staged: [testChange('a.ts', { staged: true })] }, []],
-])('%s after a reload that kept a commit from following its message', async (_name, now, calls) => {
+/** As git has it once everything is staged. */
+const allStaged = [testChange('a.ts', { staged: true, revision: '0:1' })]
+
+it.each<[string, GitStatusEntry['staged'], string[]]>([
+  ['leaves nothing staged', allStaged, ['gitUnstageAll']],
+  ['leaves what somebody has staged since another commit', [testChange('b.ts', { staged: true })], []],
+  [
+    'leaves the lines that somebody has chosen since',
+    [testChange('a.ts', { staged: true, revision: '0:2' })],
+    [],
+  ],
+])('%s after a reload that kept a commit from following its message', async (_name, staged, calls) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
-  patchTargetStatus(review, { headSha: 'a', unstaged: [testChange('a.ts'), testChange('b.ts')] })
-  hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : {}))
+  let status = testStatus({ staged: allStaged })
+  hostAnswers((name) =>
+    name === WRITE ? new Promise(() => undefined) : name === 'getGitStatus' ? status : {},
+  )
   void commit(review, { pushAfter: false })
   await vi.waitFor(() => expect(changed()).toEqual(['gitStageAll', WRITE]))
   vi.mocked(callHost).mockClear()
   await unstageForLostMessage(review)
   expect(changed()).toEqual([])
   patchPanel(review, { actionPhase: null, isCommitting: false, isGenerating: false }) // As a new page begins.
-  patchTargetStatus(review, now)
+  status = testStatus({ staged })
   await unstageForLostMessage(review)
   await unstageForLostMessage(review)
   expect(changed()).toEqual(calls)
@@ -449,10 +459,16 @@ it.each<[string, Partial<GitStatusEntry>, string[]]>([
 it('leaves nothing staged once the host is back that got lost while the message was written', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
-  hostAnswers((name) => (name === 'gitStageAll' ? {} : Promise.reject(hostUnreachableError())))
+  const status = testStatus({ staged: allStaged })
+  let isLost = false
+  hostAnswers((name) => {
+    isLost ||= name === WRITE
+    if (isLost) return Promise.reject(hostUnreachableError())
+    return name === 'getGitStatus' ? status : {}
+  })
   await commit(review, { pushAfter: false })
   await unstageForLostMessage(review)
-  hostAnswers(() => ({}))
+  hostAnswers((name) => (name === 'getGitStatus' ? status : {}))
   vi.mocked(callHost).mockClear()
   await unstageForLostMessage(review)
   await unstageForLostMessage(review)

@@ -3,13 +3,10 @@ import {
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
 import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
-import {
-  type GitFileChange,
-  type GitStatusEntry,
-  isTakenWithAll,
-} from '../../contracts/records/git/gitStatus.ts'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { sha256Hex } from '../../contracts/helpers/sha256.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
 import {
   analyticsEffort,
@@ -119,24 +116,31 @@ async function fillMessageFor(
   const { projectLocation, storeKey, isWorktree } = review
   try {
     if (addAll) {
-      const { unstaged = [] } = getTargetStatus(review) ?? {}
-      const count = countPaths(unstaged.filter(isTakenWithAll))
-      patchPanel(review, { stagedForMessage: { after: headOf(review), count } })
       await callHost('gitStageAll', { projectLocation, shown })
       useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
+      patchPanel(review, { stagedForMessage: await identifyStaged(review).catch(() => null) })
     }
     await fillMessage(review, handle, { isForCommit: true })
   } catch (error) {
     // Should the host be out of reach, it is yet to be done.
-    if (addAll) await callHost('gitUnstageAll', { projectLocation })
+    if (addAll) await unstageOwn(review, getGitReviewPanelState(storeKey).stagedForMessage)
     patchPanel(review, { stagedForMessage: null })
     throw error
   }
   patchPanel(review, { stagedForMessage: null })
 }
 
-const headOf = (review: ReviewTarget) => getTargetStatus(review)?.headSha ?? ''
-const countPaths = (changes: readonly GitFileChange[]) => pathsOf(changes)?.length ?? 0
+/** Of the contents, too: somebody may choose parts of each file (`git add -p`). */
+async function identifyStaged({ projectLocation }: ReviewTarget): Promise<string> {
+  const { staged } = await callHost('getGitStatus', { projectLocation, detail: 'summary' })
+  return sha256Hex(staged.map(({ path, revision }) => `${path}|${revision}`).join('\0'))
+}
+
+/** Unless somebody has committed since, or staged something else: then what is staged is theirs. */
+async function unstageOwn(review: ReviewTarget, own: string | null): Promise<void> {
+  if (own !== null && own !== (await identifyStaged(review))) return
+  await callHost('gitUnstageAll', { projectLocation: review.projectLocation })
+}
 
 /**
  * For a page that was loaded anew while the message was written, or has lost its host then, and doesn't go on to the commit. The
@@ -144,15 +148,9 @@ const countPaths = (changes: readonly GitFileChange[]) => pathsOf(changes)?.leng
  */
 export async function unstageForLostMessage(review: ReviewTarget): Promise<void> {
   const { stagedForMessage, actionPhase } = getGitReviewPanelState(review.storeKey)
-  const status = getTargetStatus(review)
-  if (!stagedForMessage || actionPhase || !status) return
+  if (stagedForMessage === null || actionPhase || !getTargetStatus(review)) return
   patchPanel(review, { stagedForMessage: null })
-  // Somebody has committed since, or staged only some of the files, and what is staged now is theirs.
-  const isSelection = status.staged.length > 0 && countPaths(status.staged) < stagedForMessage.count
-  if (isSelection || stagedForMessage.after !== headOf(review)) return
-  const { projectLocation, storeKey, isWorktree } = review
-  useGitStatusStore.getState().optimisticUnstageAll(storeKey, isWorktree)
-  await callHost('gitUnstageAll', { projectLocation }).catch((error: unknown) => {
+  await unstageOwn(review, stagedForMessage).catch((error: unknown) => {
     if (isHostConnectionError(error)) patchPanel(review, { stagedForMessage })
   })
   await rereadGitStatus(review)

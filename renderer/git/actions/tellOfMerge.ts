@@ -18,7 +18,7 @@ export async function tellOfMerge(
 async function isLeftToPush(projectLocation: ProjectLocation, branch: string): Promise<boolean> {
   const status = await callHost('getGitStatus', { projectLocation, detail: 'summary' })
   if (!status.hasRemote) return false
-  if (status.branch === branch) return !status.tracking || status.ahead > 0
+  if (status.branch === branch) return status.tracking ? status.ahead > 0 : !status.isPushedElsewhere
   // The project may be on another branch, of which alone a status tells.
   const { branches } = await callHost('gitListBranches', { projectLocation, includeRemote: true })
   const [merged, ...pushed] = branches.filter(({ name }) => name === branch)
