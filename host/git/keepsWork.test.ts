@@ -410,6 +410,26 @@ describe('an unfinished merge', () => {
     expect(folder.git('log', '-2', '--format=%an')).toBe('Me\nTest\n')
   })
 
+  it('commits the step of a rebase whose author has no name', async () => {
+    const folder = testRepository({ a: '1\n' })
+    const commitAs = (text: string) => {
+      folder.write({ a: `${text}\n` })
+      folder.git('commit', '--quiet', '--all', `--message=${text}`)
+    }
+    commitAs('theirs')
+    const commit = folder.git('cat-file', '-p', 'HEAD').replace(/^author .*? </m, 'author <')
+    folder.write({ '.git/nameless': commit })
+    const nameless = folder.git('hash-object', '-t', 'commit', '--literally', '-w', '.git/nameless').trim()
+    folder.git('branch', 'work', nameless)
+    folder.git('reset', '--quiet', '--hard', 'HEAD^')
+    commitAs('main')
+    folder.git('switch', '--quiet', 'work')
+    expect(() => folder.git('rebase', 'main')).toThrow()
+    folder.write({ a: 'resolved\n' })
+    await call('gitCommit', { projectLocation: folder.location, message: 'settled', addAll: false })
+    expect(folder.git('log', '-2', '--format=%an %s')).toBe('test@example.com settled\nTest main\n')
+  })
+
   it('goes on with a rebase though another program held the index for a moment, and keeps who wrote what', async () => {
     const folder = testRepository({ a: '1\n', b: '1\n' })
     folder.git('switch', '--quiet', '--create', 'work')

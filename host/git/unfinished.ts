@@ -91,7 +91,9 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
   const [name = '', email = '', date = ''] = (await git(folder, args)).split('\0')
-  return { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date }
+  // Imported commits may lack a name, and git makes none without.
+  const author = name || email
+  return author ? { GIT_AUTHOR_NAME: author, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date } : {}
 }
 
 /** Of the whole checkout, of which a project may be a part: what lies beside it is named `../other/file`. */
