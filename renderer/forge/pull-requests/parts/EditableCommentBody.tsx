@@ -60,6 +60,7 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
         autoSize
         fullWidth
         maxRows={12}
+        data-writes-on
         aria-label={t('Comment')}
         value={edited.text}
         readOnly={isSaving}

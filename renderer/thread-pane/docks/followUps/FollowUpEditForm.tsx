@@ -82,6 +82,7 @@ export function FollowUpEditForm({
             key={index}
             fullWidth
             rows={2}
+            data-writes-on
             aria-label={t('Edit the queued message')}
             data-quote={segment.selection || undefined}
             disabled={isPending}

@@ -1,9 +1,11 @@
 import { useState } from 'react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { AskedConfirmation } from '../../../frame/controls/AskedConfirmation.tsx'
+import { returnLostFocus } from '../../../shell/effects/returnLostFocus.ts'
+import { writeOnAfterPress } from '../../../shell/effects/writeOnAfterPress.ts'
 import { FollowUpEditForm } from './FollowUpEditForm.tsx'
 
 const queued: PromptSegment[] = [{ kind: 'text', content: 'Bake rolls' }]
@@ -38,4 +40,20 @@ it('asks before Escape drops what was typed', async () => {
   await page.getByRole('button', { name: 'Cancel' }).last().click()
   await expect.element(page.getByRole('textbox')).toHaveValue('Bake rolls and bread')
   expect(onCancel).toHaveBeenCalledOnce()
+})
+
+it('writes on after a look at the conversation: the next words were lost, and a blank folded it again', async () => {
+  onTestFinished(returnLostFocus())
+  onTestFinished(writeOnAfterPress())
+  await render(
+    <>
+      <button type="button">Read: README.md</button>
+      <Edit />
+    </>,
+  )
+  await page.getByRole('textbox').click()
+  await userEvent.keyboard('{End}')
+  await page.getByRole('button', { name: 'Read' }).click()
+  await userEvent.keyboard(' and bread')
+  await expect.element(page.getByRole('textbox')).toHaveValue('Bake rolls and bread')
 })

@@ -133,6 +133,7 @@ function CustomAnswerRow({
       <input
         {...input}
         data-question-option
+        data-writes-on
         aria-keyshortcuts={optionShortcut(index)}
         autoComplete="off"
         className={OPTION_INPUT_CLASS}

@@ -102,6 +102,7 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
           <TextArea
             autoSize
             maxRows={6}
+            data-writes-on
             className="min-h-[calc(2lh+0.75rem)]"
             placeholder={t('Type your answer')}
             value={customAnswers[id] ?? ''}

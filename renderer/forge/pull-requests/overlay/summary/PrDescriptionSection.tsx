@@ -69,6 +69,7 @@ export function PrDescriptionSection() {
             autoSize
             fullWidth
             maxRows={20}
+            data-writes-on
             aria-label={title}
             disabled={isSaving || readOnly}
             value={edited.text}
