@@ -4,6 +4,7 @@ import { runtimeRequestPayloadSchema } from '../../contracts/records/threads/run
 import { t } from '../../frame/text/t.ts'
 import { isCrossagentLaunchTool } from '../../state/conversation/items/toolCalls.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
+import { parseShellLine } from '../../state/conversation/projection/shell/parseShellLine.ts'
 import { toProjectRelativeLabel } from '../../timeline/chatPaths.ts'
 import { type ElicitationParams, readElicitation } from './elicitation/elicitationParams.ts'
 import { readUserInputForm, type UserInputForm } from './questions/userInputForm.ts'
@@ -69,15 +70,27 @@ const defaultOptions = (): RequestOption[] => [
 
 function readToolDetails(details: unknown): ToolDetails | undefined {
   if (!isRecord(details) || typeof details.toolName !== 'string') return undefined
+  const input = isRecord(details.input) ? details.input : {}
+  const { command } = input
   return {
     toolName: details.toolName,
     displayName: textOf(details.displayName),
-    input: isRecord(details.input) ? details.input : {},
+    input: typeof command === 'string' ? { ...input, command: withoutShellQuotes(command) } : input,
     decisionReason: textOf(details.decisionReason),
     blockedPath: textOf(details.blockedPath),
     itemId: textOf(details.itemId),
   }
 }
+
+/** Codex takes the shell off a command, but leaves a script quoted piece by piece where it holds quotes of its own. */
+function withoutShellQuotes(command: string): string {
+  if (!QUOTED_PIECES.test(command)) return command
+  const { commands, runsMore } = parseShellLine(command)
+  const [script, ...more] = commands.flatMap(({ words }) => words)
+  return script === undefined || more.length > 0 || runsMore ? command : script
+}
+
+const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}/
 
 function readPermissionDetails(details: unknown): PermissionDetails | undefined {
   if (!isRecord(details) || typeof details.permission !== 'string') return undefined

@@ -84,6 +84,19 @@ describe('a request', () => {
     const long = `echo ${'x'.repeat(5000)}; rm -rf .`
     expect(toolSubject({ path: '/work', command: ['sh', '-c', long] })).toBe(`sh -c ${long}`)
   })
+
+  it.each([
+    [`"sed -i 's/\\\\bold/new/' "'$(ls src)'`, String.raw`sed -i 's/\bold/new/' $(ls src)`],
+    [`"/opt/my tools/run" 'a' 'b'`, `"/opt/my tools/run" 'a' 'b'`],
+    [`"it's "'$1' && rm -rf .`, `"it's "'$1' && rm -rf .`],
+    [`"$(pwd)"'/x y'`, `"$(pwd)"'/x y'`],
+  ])('shows %s as %s: a script that Codex has quoted in pieces could not be judged', (command, shown) => {
+    const { tool } = readRequest({
+      requestType: 'permission',
+      payload: { details: { toolName: 'execute', input: { command } } },
+    }) as { tool?: { input: object } }
+    expect(tool?.input).toEqual({ command: shown })
+  })
 })
 
 describe('an elicitation', () => {
