@@ -90,7 +90,8 @@ function withoutShellQuotes(command: string): string {
   return script === undefined || more.length > 0 || runsMore ? command : script
 }
 
-const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}/
+/** And nothing else, such as a file for the output: all of it must be seen. */
+const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}(?:"(?:[^"\\]|\\[^])*"|'[^']*'|[\w@%+=:,./-])*$/
 
 function readPermissionDetails(details: unknown): PermissionDetails | undefined {
   if (!isRecord(details) || typeof details.permission !== 'string') return undefined

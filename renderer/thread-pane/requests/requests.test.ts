@@ -89,6 +89,7 @@ describe('a request', () => {
     [`"sed -i 's/\\\\bold/new/' "'$(ls src)'`, String.raw`sed -i 's/\bold/new/' $(ls src)`],
     [`"/opt/my tools/run" 'a' 'b'`, `"/opt/my tools/run" 'a' 'b'`],
     [`"it's "'$1' && rm -rf .`, `"it's "'$1' && rm -rf .`],
+    [`"it's "'$1' > ~/.profile`, `"it's "'$1' > ~/.profile`],
     [`"$(pwd)"'/x y'`, `"$(pwd)"'/x y'`],
   ])('shows %s as %s: a script that Codex has quoted in pieces could not be judged', (command, shown) => {
     const { tool } = readRequest({
