@@ -13,6 +13,7 @@ import {
 const OWN_SCROLL_MS = 48
 const OWN_SCROLL_PX = 4
 const THREAD_OPEN_MS = 400
+const RETURN_MS = 1000
 const LAYOUT_CHANGE_MS = 120
 const USER_INTENT_MS = 400
 const HOLD_OFF_MS = 160
@@ -43,6 +44,9 @@ export class ChatScroll {
   #ownScroll: { top: number; until: number } | undefined
   #until = { intent: 0, towardEnd: 0, opening: 0, layout: 0, fullLayout: 0, holdOff: 0, momentum: 0 }
   #layoutEpoch = 0
+  #placeLeft = 0
+  /** While a pane is put aside its height goes on changing, which moves a view near the end. */
+  #placeToReturnTo: { top: number; until: number } | undefined
   #followUps = new FrameChain()
 
   constructor(around: () => ChatScrollSurroundings) {
@@ -54,10 +58,12 @@ export class ChatScroll {
   isThreadOpenSettling = (): boolean => performance.now() < this.#until.opening
 
   markUserScrollIntent = (): void => {
+    this.#placeToReturnTo = undefined
     this.#until.intent = performance.now() + USER_INTENT_MS
   }
 
   markUserScrollTowardEnd = (): void => {
+    this.#placeToReturnTo = undefined
     this.#until.towardEnd = performance.now() + USER_INTENT_MS
   }
 
@@ -120,7 +126,10 @@ export class ChatScroll {
   open(): void {
     const isBack = this.#hasOpened
     this.#hasOpened = true
-    if (isBack && !this.#isStuck) return
+    if (isBack && !this.#isStuck) {
+      this.#placeToReturnTo = { top: this.#placeLeft, until: performance.now() + RETURN_MS }
+      return this.#returnToPlace()
+    }
     this.#isAnchored = false
     this.#isStuck = true
     this.#followUps.cancel()
@@ -130,6 +139,7 @@ export class ChatScroll {
   }
 
   dispose(): void {
+    this.#placeLeft = this.#seen.scrollTop
     this.#followUps.cancel()
   }
 
@@ -165,6 +175,7 @@ export class ChatScroll {
     const { scroller, follow } = this.#around()
     if (!scroller?.clientHeight) return
     if (this.#isStuck) return this.#pinIfNeeded(scroller)
+    this.#returnToPlace()
     // What was left behind may be gone, after a revert for instance.
     if (!this.#isAnchored && scroller.scrollHeight <= scroller.clientHeight) follow?.resume()
     if (this.#isAnchored && !this.#isPaused && this.#hadEndSpace && this.#endSpace() === 0) {
@@ -226,6 +237,18 @@ export class ChatScroll {
       this.#until.holdOff = time + HOLD_OFF_MS
     }
     this.#updateButton()
+  }
+
+  /** There may be no room for it until the rows and the space below them have been measured again. */
+  #returnToPlace(): void {
+    const { scroller } = this.#around()
+    const place = this.#placeToReturnTo
+    if (!scroller || !place) return
+    if (scroller.scrollTop < place.top && performance.now() < place.until) {
+      scroller.scrollTop = place.top
+      this.noteProgrammaticScroll(scroller.scrollTop)
+    }
+    if (scroller.scrollTop >= place.top - 1) this.#placeToReturnTo = undefined
   }
 
   #pinIfNeeded(scroller: HTMLElement): void {

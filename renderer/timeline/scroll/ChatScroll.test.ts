@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest'
+import { ChatScroll } from './ChatScroll.ts'
+import { createChatFollowController } from './chatFollowController.ts'
+
+/** As a browser does it: a view never stands below its content's end, and doesn't come back by itself. */
+class Scroller {
+  dataset = {}
+  scrollHeight = 800
+  clientHeight = 300
+  #top = 0
+  get scrollTop() {
+    return (this.#top = Math.min(this.#top, this.scrollHeight - this.clientHeight))
+  }
+  set scrollTop(top: number) {
+    this.#top = top
+  }
+}
+
+it.each([
+  ['comes back to the prompt that stood at the top', false, 500],
+  ['leaves a user alone who scrolls meanwhile', true, 200],
+])('%s after the terminal below was away with the pane', (_name, doesScroll, top) => {
+  const scroller = new Scroller()
+  const scroll = new ChatScroll(() => ({
+    scroller: scroller as unknown as HTMLElement,
+    follow: createChatFollowController(),
+    jumpToEnd: () => {},
+    showButton: () => {},
+    clearPromptAnchor: () => {},
+  }))
+  scroll.open()
+  scroll.anchorToPrompt()
+  scroller.scrollTop = 500
+  scroll.handleScroll()
+
+  scroll.dispose()
+  scroller.clientHeight = 600
+  expect(scroller.scrollTop).toBe(200)
+  scroll.open()
+  if (doesScroll) scroll.markUserScrollIntent()
+  // The list makes the space below the prompt as high as the view.
+  scroller.scrollHeight = 1100
+  scroll.settle()
+  expect(scroller.scrollTop).toBe(top)
+})
