@@ -215,6 +215,8 @@ export function PrReviewSubmitControl(props: Props) {
         />
         <TextArea
           fullWidth
+          autoFocus={!mobile}
+          onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
           rows={4}
           className="resize-y"
           aria-label={t('What you think of it')}
