@@ -2,8 +2,8 @@ import { Ellipsis, Lock, LockOpen } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { handleActivationKey } from '../../frame/controls/handleActivationKey.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
-import { ContextMenu } from '../../frame/controls/menu/ContextMenu.tsx'
 import type { MenuPosition } from '../../frame/controls/menu/contextMenuEntry.ts'
+import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { t } from '../../frame/text/t.ts'
 import { headerIconButtonClass } from '../../shell/chrome/chromeClasses.ts'
 import { PANEL_TAB_ICONS, usePanelTabLabels } from '../../shell/chrome/panelTabs.ts'
@@ -68,7 +68,8 @@ export function PanelTabStrip({ tabs, activeTab, onSelect }: Props) {
           <Ellipsis />
         </IconButton>
       )}
-      <ContextMenu
+      <ResponsiveContextMenu
+        label={t('More tabs')}
         position={menuAt}
         items={overflowed.map((item) => ({ id: item, label: labels[item], icon: iconOf(item) }))}
         onAction={(id) => choose(id as StripItem)}

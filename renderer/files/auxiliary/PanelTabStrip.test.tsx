@@ -1,0 +1,39 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
+import '../../theme/theme.css'
+import { PanelTabStrip } from './PanelTabStrip.tsx'
+
+it('opens no file when a finger taps beside the menu of tabs to close it', async () => {
+  globalThis.quorvane = { arch: 'web' }
+  const matchMedia = vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
+    const matches = query.includes('coarse')
+    return { matches, addEventListener() {}, removeEventListener() {} } as unknown as MediaQueryList
+  })
+  refreshViewportAttributes()
+  onTestFinished(() => {
+    delete globalThis.quorvane
+    matchMedia.mockRestore()
+    refreshViewportAttributes()
+  })
+  const open = vi.fn()
+  await render(
+    <div style={{ width: 120 }}>
+      <PanelTabStrip
+        tabs={['git', 'files', 'browser', 'notes', 'ports']}
+        activeTab="files"
+        onSelect={() => {}}
+      />
+      <button type="button" onClick={open}>
+        cart.ts
+      </button>
+    </div>,
+  )
+  await page.getByRole('button', { name: 'More tabs' }).click()
+  const notes = page.getByText('Notes')
+  await expect.element(notes).toBeVisible()
+  await page.getByText('cart.ts').click({ force: true })
+  await expect.element(notes).not.toBeInTheDocument()
+  expect(open).not.toHaveBeenCalled()
+})
