@@ -58,6 +58,7 @@ const newBranch = { createBranch: true, transferUncommitted: false }
 it('makes the place of a new thread and starts its agent there, whoever looks on', async () => {
   const { folder, projectId } = await openProject({ setupScript: 'echo milled && cp flour.txt milled.txt' })
   folder.write({ 'water.txt': 'warm' })
+  const socket = await host().client.connect()
   const thread = await create(projectId, script({ run: 'cat milled.txt water.txt' }), {
     ...newBranch,
     transferUncommitted: true,
@@ -74,8 +75,15 @@ it('makes the place of a new thread and starts its agent there, whoever looks on
     'user: say',
     'agent: Then',
   ])
-  expect((await thread.row()).worktreePath).toContain('bake')
+  const { worktreePath } = await thread.row()
+  expect(worktreePath).toContain('bake')
   expect(folder.git('status', '--short')).toBe('')
+  // Before the agent starts, or windows would show the changes of the project's folder as its own.
+  const row = expect.objectContaining({ status: 'launching', worktreePath }) as unknown
+  expect(socket.frames).toContainEqual(
+    expect.objectContaining({ event: { type: 'remote-threads-changed', rows: [row] } }),
+  )
+  await socket.close()
 })
 
 it('starts the agent without the rest of a set-up that the user ends', async () => {

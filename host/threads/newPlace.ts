@@ -128,8 +128,10 @@ export async function makePlace(
       }
       signals.filesChanged(project!.location)
     }
-    catalog.saveThread({ ...requireThread(host, threadId), worktreePath: made, worktreeBranch })
-    events.publish({ type: 'remote-threads-changed' })
+    const moved = { ...requireThread(host, threadId), worktreePath: made, worktreeBranch }
+    catalog.saveThread(moved)
+    // Who first had to ask for the list would hear that the agent has started, and look for it in the project's folder.
+    events.publish({ type: 'remote-threads-changed', rows: [moved] })
     return made
   }
 
