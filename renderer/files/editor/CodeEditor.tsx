@@ -139,14 +139,14 @@ function useReveal(shown: Shown | undefined, isTouch: boolean): void {
   useEffect(() => {
     if (!reveal || reveal.path !== shown?.path) return
     const { codeEditor } = shown
-    const { lineNumber, token } = reveal
+    const { lineNumber, token, isAside } = reveal
     if (lineNumber !== undefined) {
       codeEditor.layout()
       codeEditor.revealLineInCenter(lineNumber, editor.ScrollType.Immediate)
       codeEditor.setPosition({ lineNumber, column: 1 })
     }
     // Under fingers that would bring up the keyboard over the text.
-    if (!isTouch) codeEditor.focus()
+    if (!isTouch && !isAside) codeEditor.focus()
     useFileEditorStore.getState().consumeReveal(token)
   }, [reveal, shown, isTouch])
 }

@@ -10,6 +10,8 @@ import { isPdfFile } from '../../runtime/values/fileTypes.ts'
 import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { typesText } from '../../shell/keys/keyChords.ts'
+import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 import { MarkdownFilePreview, PdfFileView } from '../media/documentViews.tsx'
 import { SvgPreview } from '../media/ImageFileView.tsx'
 import { MediaFileView } from '../media/MediaFileView.tsx'
@@ -26,7 +28,7 @@ export function FileEditorBody({ root }: { root: FilesRootContext }) {
   const showsPreview = useFileEditorStore(selectShowsPreview)
   const view = otherView(root, buffer, showsPreview)
   const needsEditor = useHasBeenTrue(!view)
-  useFocusUnlessPressed()
+  useFocusUnlessBusy()
   return (
     <div className="relative min-h-0 flex-1">
       {view}
@@ -37,15 +39,26 @@ export function FileEditorBody({ root }: { root: FilesRootContext }) {
   )
 }
 
-/** A text may show long after it was asked for. Who has pressed something meanwhile, such as to rename it, stays there. */
-function useFocusUnlessPressed(): void {
-  const reveal = useFileEditorStore((state) => state.pendingReveal)
+/**
+ * A text may show long after it was asked for. Who has pressed something meanwhile, such as to rename it, or writes a message
+ * stays there: the rest would go into the file.
+ */
+function useFocusUnlessBusy(): void {
+  const token = useFileEditorStore(({ pendingReveal: reveal }) =>
+    reveal?.isAside ? undefined : reveal?.token,
+  )
   useEffect(() => {
-    if (!reveal || reveal.lineNumber !== undefined) return
-    const forget = () => useFileEditorStore.getState().consumeReveal(reveal.token)
-    window.addEventListener('pointerdown', forget, true)
-    return () => window.removeEventListener('pointerdown', forget, true)
-  }, [reveal])
+    if (token === undefined) return
+    const stay = () => useFileEditorStore.getState().revealAside(token)
+    const handleKey = (event: KeyboardEvent) =>
+      typesText(event) && event.target instanceof Element && isTextField(event.target) && stay()
+    window.addEventListener('pointerdown', stay, true)
+    window.addEventListener('keydown', handleKey, true)
+    return () => {
+      window.removeEventListener('pointerdown', stay, true)
+      window.removeEventListener('keydown', handleKey, true)
+    }
+  }, [token])
 }
 
 /** None for a text to edit. */

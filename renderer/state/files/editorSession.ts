@@ -20,7 +20,8 @@ export type EditorSession = {
   /** Rises when views must read their listings and files again. */
   refreshToken: number
   /** The file whose text takes the focus once it shows, and the line to bring into view. */
-  pendingReveal: { path: string; lineNumber?: number; token: number } | null
+  /** `isAside`: the user writes elsewhere by now, and only the line is to be seen. */
+  pendingReveal: { path: string; lineNumber?: number; token: number; isAside?: true } | null
 }
 
 type Patch = Partial<EditorSession>

@@ -39,6 +39,8 @@ type EditorActions = {
   /** Gives the focus to its text, now or once it shows. */
   focusFile: (path: string) => void
   consumeReveal: (token: number) => void
+  /** Shows the line still, but leaves the focus where it is. */
+  revealAside: (token: number) => void
   pinTab: (path: string) => void
   setOverlayMode: (mode: EditorOverlayMode | null) => void
   setActivePath: (path: string | null) => void
@@ -84,6 +86,11 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
       focusFile: (path) => set({ pendingReveal: makeReveal(path) }),
       consumeReveal: (token) =>
         set(({ pendingReveal }) => (pendingReveal?.token === token ? { pendingReveal: null } : {})),
+      revealAside: (token) =>
+        set(({ pendingReveal: reveal }) => {
+          if (reveal?.token !== token) return {}
+          return { pendingReveal: reveal.lineNumber === undefined ? null : { ...reveal, isAside: true } }
+        }),
       pinTab: (path) => set(({ previewTab }) => (previewTab === path ? { previewTab: null } : {})),
       setOverlayMode: (overlayMode) => set({ overlayMode }),
       setActivePath: (activePath) => {
