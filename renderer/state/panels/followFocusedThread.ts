@@ -5,6 +5,8 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { isSameFolder } from '../../threads/actions/panels/closeFolderPanels.ts'
 import { useAppStore } from '../app/store.ts'
 import { makeFilesRootContext } from '../files/filesRoot.ts'
+import { worktreeKey } from '../git/prKeys.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { hasUnsavedFileEditorChanges } from '../files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
 import { selectFocusedPaneId, useFocusedPaneId } from '../selectors/panes.ts'
@@ -26,7 +28,8 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
     return
   }
   if (isHomeProjectId(thread.projectId)) return
-  if (tab === 'git' && panels.gitReviewContext && panels.gitReviewAsPanel) showGitReviewPanelFor(thread)
+  if (tab === 'git' && panels.gitReviewAsPanel && (panels.gitReviewContext || isFolderThere(thread)))
+    showGitReviewPanelFor(thread)
   // Another folder would end the editor's session.
   if (tab === 'files' && panels.filesPanelContext && !hasUnsavedFileEditorChanges()) showFilesPanelFor(thread)
   if (tab === 'terminal') {
@@ -89,6 +92,12 @@ export function useReviewThreadLock(): void {
 }
 
 type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>
+
+/** A worktree that was tidied away has left the panel empty. Its thread may name it for a while. */
+function isFolderThere({ projectId, worktreePath }: ThreadFolder): boolean {
+  const { worktreeStatuses } = useGitStatusStore.getState()
+  return !worktreePath || Object.hasOwn(worktreeStatuses, worktreeKey(projectId, worktreePath))
+}
 
 export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder): void {
   const { setGitReviewContext, setGitReviewAsPanel } = usePanelStore.getState()

@@ -132,6 +132,19 @@ it('moves open panels along with the focused thread', async () => {
   expect(useFileEditorStore.getState().rootContext?.projectLocation).toMatchObject({ path: '/trees/b' })
 })
 
+it('shows the changes of the focused thread again once the worktree in the panel was tidied away', () => {
+  const panels = usePanelStore.getState()
+  const shown = () => usePanelStore.getState().gitReviewContext
+  panels.setGitReviewAsPanel(true)
+  panels.setGitReviewContext(null)
+  useAppStore.getState().setFocusedPane('b')
+  syncRightPanelToFocusedThread('git')
+  expect(shown()).toBeNull()
+  useAppStore.getState().setFocusedPane('a')
+  syncRightPanelToFocusedThread('git')
+  expect(shown()).toEqual({ projectId: 'p1' })
+})
+
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
   terminal.setState({ isOpen: true, activeProjectId: 'p1' })
   const { act } = await renderHook(() => useRightPanelThreadLock())
