@@ -39,12 +39,23 @@ it('writes on in the message after a button was pressed by mouse between two wor
   await userEvent.keyboard(' the')
   await pin.click()
   await userEvent.keyboard('n go')
-  await expect.element(message).toHaveValue('Mend then go')
-  expect(press).toHaveBeenCalledTimes(2)
+  await pin.click()
+  await userEvent.keyboard('{Backspace}t on')
+  await expect.element(message).toHaveValue('Mend then gt on')
+  expect(press).toHaveBeenCalledTimes(3)
 
   await page.getByRole('button', { name: 'Second answer' }).click()
   await userEvent.keyboard('2')
-  await expect.element(message).toHaveValue('Mend then go')
+  await expect.element(message).toHaveValue('Mend then gt on')
+})
+
+it('pastes into the message what a button has copied', async () => {
+  const { message, pin } = await show()
+  await pin.click()
+  await userEvent.keyboard('{Control>}c{/Control}')
+  await expect.element(pin).toHaveFocus()
+  await userEvent.keyboard('{Control>}v{/Control}')
+  await expect.element(message).toHaveFocus()
 })
 
 it('leaves a button its keys with nothing written yet, and where keys have led to it', async () => {

@@ -107,9 +107,16 @@ export function writeOnAfterPress(): () => void {
   }
 }
 
-/** On a Mac Option makes other letters, and an accent comes before its own. */
-const writes = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  (key.length === 1 || key === 'Dead') && !ctrlKey && !metaKey && (!altKey || devicePlatform() === 'darwin')
+/**
+ * On a Mac Option makes other letters, and an accent comes before its own. Who has pressed the button that copies pastes next,
+ * and the key with which that begins decides where it goes.
+ */
+function writes({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  const isMac = devicePlatform() === 'darwin'
+  if (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) return key.toLowerCase() === 'v' && !altKey
+  const isText = key.length === 1 || key === 'Dead' || key === 'Backspace'
+  return isText && !ctrlKey && !metaKey && (!altKey || isMac)
+}
 
 const textOf = (field: HTMLElement) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
