@@ -112,10 +112,11 @@ it('goes back to the terminal from a side chat that closes, and not to the threa
 })
 
 it.each([
-  { what: 'a press beside the terminals', button: 'Commit', goesOnIn: 'thread' },
-  { what: 'a press among the terminals', button: 'Close tab', goesOnIn: 'Terminal' },
-  { what: 'a look at the panel beside them', button: 'Close panel', goesOnIn: 'Terminal' },
-])('goes on in the $goesOnIn after $what', async ({ button, goesOnIn }) => {
+  { what: 'a press beside the terminals', from: 'Terminal', button: 'Commit', goesOnIn: 'thread' },
+  { what: 'a note was sent', from: 'Commit message', button: 'Commit', goesOnIn: 'thread' },
+  { what: 'a press among the terminals', from: 'Terminal', button: 'Close tab', goesOnIn: 'Terminal' },
+  { what: 'a look at the panel beside them', from: 'Terminal', button: 'Close panel', goesOnIn: 'Terminal' },
+])('goes on in the $goesOnIn after $what', async ({ from, button, goesOnIn }) => {
   onTestFinished(returnLostFocus())
   openThread('thread')
   function Screen() {
@@ -130,6 +131,7 @@ it.each([
       <>
         <Composer id="thread" />
         <div data-quorvane-panel="" inert={pressed === 'Close panel'}>
+          <textarea aria-label="Commit message" data-writes-on />
           {show('Commit')}
           {show('Close panel')}
         </div>
@@ -141,7 +143,7 @@ it.each([
     )
   }
   await render(<Screen />)
-  await page.getByRole('textbox', { name: 'Terminal' }).click()
+  await page.getByRole('textbox', { name: from }).click()
   await page.getByRole('button', { name: button }).click()
   // Who is in a hurry types before the work is done.
   await userEvent.keyboard('x')

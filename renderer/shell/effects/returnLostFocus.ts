@@ -21,6 +21,8 @@ const REMEMBERED = 50
 /** Side chats come and go beside the open thread. */
 const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface] *)'
 const PANEL = '[data-quorvane-panel]'
+/** A commit's message or a comment. What is secret is never continued elsewhere. */
+const NOTE = '[data-writes-on]:not([type=password])'
 
 let isUntouched = false
 /** What had the focus. The last one is the newest. */
@@ -31,17 +33,16 @@ export const isPageUntouched = (): boolean => isUntouched
 
 /**
  * The field or editor in sight that was the last to have the keys. None if that is a message that something lies over, or that
- * of another pane than the user is at by now. For who has pressed a button it is no shell in another panel.
+ * of another pane than the user is at by now. For who has pressed a button it is none that they are through with.
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  const isLeftShell = (element: HTMLElement) =>
-    pressed !== undefined && isInOtherPanel(element, pressed.closest(PANEL)) && isInTerminal(element)
-  const field = trail.findLast((element) => isField(element) && isShown(element) && !isLeftShell(element))
+  const isOver = (element: HTMLElement) => pressed !== undefined && isLeft(element, pressed.closest(PANEL))
+  const field = trail.findLast((element) => isField(element) && isShown(element) && !isOver(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')
-  const isLeft = pane && pane.dataset.paneId !== selectFocusedPaneId(useAppStore.getState())
-  return isLeft || (composer && !isComposerInSight(composer)) ? undefined : field
+  const isElsewhere = pane && pane.dataset.paneId !== selectFocusedPaneId(useAppStore.getState())
+  return isElsewhere || (composer && !isComposerInSight(composer)) ? undefined : field
 }
 
 /**
@@ -76,8 +77,8 @@ export function returnLostFocus(): () => void {
     if (last.closest(THREAD_MESSAGE) && focusOpenMessage()) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
-      // Who has just committed goes on with the thread, and a shell would run what is written to it.
-      if (hasActed && isInOtherPanel(element, panel) && isInTerminal(element)) {
+      // Who has just committed goes on with the thread.
+      if (hasActed && isShown(element) && isLeft(element, panel)) {
         if (focusOpenMessage()) return
         continue
       }
@@ -115,11 +116,21 @@ export function returnLostFocus(): () => void {
   }
 }
 
-/** What is in none is in the main area, such as the terminal of a thread. */
-function isInOtherPanel(element: Element, panel: Element | null): boolean {
-  const own = element.closest(PANEL)
-  return own !== null && own !== panel
+/**
+ * Whether somebody who has pressed a button in the panel, or in none, is through with a field. A note that was sent is empty, or
+ * can't be changed. A shell elsewhere would run what is meant for the agent. What is in no panel is in the main area, such as
+ * the terminal of a thread.
+ */
+function isLeft(field: HTMLElement, panel: Element | null): boolean {
+  if (field.matches(NOTE)) return !field.matches(':read-write') || !textOf(field).trim()
+  const own = field.closest(PANEL)
+  return own !== null && own !== panel && isInTerminal(field)
 }
+
+export const textOf = (field: HTMLElement): string =>
+  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+    ? field.value
+    : (field.textContent ?? '')
 
 function focusOpenMessage(): boolean {
   const openId = selectFocusedPaneId(useAppStore.getState())

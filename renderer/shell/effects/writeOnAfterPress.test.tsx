@@ -127,23 +127,24 @@ it('writes on after a choice from a list, which took the next letter for another
   expect(onChange).not.toHaveBeenCalledWith('Phone')
 })
 
-it('writes on in a commit message after a look at a change, and leaves one alone that is empty or on its way', async () => {
+it("writes on in a commit message after a look at a change, and in the thread's once that was sent", async () => {
   const { press, message, pin } = await show()
   const note = page.getByRole('textbox', { name: 'Commit message' })
-  await note.click()
-  await pin.click()
-  await userEvent.keyboard('x')
-  await expect.element(note).toHaveValue('')
   await note.fill('Count')
   await pin.click()
   await userEvent.keyboard(' the')
   await expect.element(note).toHaveValue('Count the')
-  expect(press).toHaveBeenCalledTimes(2)
   ;(note.element() as HTMLTextAreaElement).readOnly = true
   await pin.click()
-  await userEvent.keyboard('x')
-  await expect.element(pin).toHaveFocus()
-  await expect.element(message).toHaveValue('')
+  await userEvent.keyboard('Now')
+  await expect.element(message).toHaveValue('Now')
+  ;(note.element() as HTMLTextAreaElement).readOnly = false
+  await note.fill('')
+  await pin.click()
+  // It would commit all that is left.
+  await userEvent.keyboard(' bake')
+  await expect.element(message).toHaveValue('Now bake')
+  expect(press).toHaveBeenCalledTimes(3)
 })
 
 it('writes on after a choice in an answer, also where that leads to the next question', async () => {

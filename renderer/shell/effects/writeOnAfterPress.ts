@@ -2,15 +2,13 @@ import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { devicePlatform } from '../../runtime/bridge.ts'
 import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { lastFieldInSight } from './returnLostFocus.ts'
+import { lastFieldInSight, textOf } from './returnLostFocus.ts'
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
 /** They take letters to find an entry, or are about something else than the message. An agent's choices take only digits. */
 const OWN_KEYS =
   '[role=menu], [role=listbox]:not(:has([data-question-option])), [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog], [data-device-screen]'
-const MESSAGE = '[data-composer-input-anchor]'
-/** A commit's message or a comment, once something is written there. One that was sent is empty, or can't be changed. */
-const NOTE = '[data-writes-on]:read-write'
+const TEXT = '[data-composer-input-anchor] *, [data-writes-on]'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
 /** Only an input method writes these. Accents come without one, so they say nothing about the next word. */
 const COMPOSED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u
@@ -59,10 +57,9 @@ export function writeOnAfterPress(): () => void {
     const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
     if (!button || isOpening || !focused?.contains(button) || button.closest(OWN_KEYS)) return undefined
     const field = hasKeyboardOnGlass() ? undefined : lastFieldInSight(button)
-    const isMessage = Boolean(field?.closest(MESSAGE))
-    if (!field || field === focused || !(isMessage || field.matches(NOTE))) return undefined
+    if (!field?.matches(TEXT) || field === focused) return undefined
     // No message begins with a blank.
-    return (isBlank || !isMessage) && !textOf(field).trim() ? undefined : field
+    return isBlank && !textOf(field).trim() ? undefined : field
   }
   function writeOn(event: KeyboardEvent) {
     const field = event.defaultPrevented || !writes(event) ? undefined : fieldAfterPress(event.key === ' ')
@@ -117,8 +114,3 @@ function writes({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   const isText = key.length === 1 || key === 'Dead' || key === 'Backspace'
   return isText && !ctrlKey && !metaKey && (!altKey || isMac)
 }
-
-const textOf = (field: HTMLElement) =>
-  field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
-    ? field.value
-    : (field.textContent ?? '')
