@@ -45,11 +45,19 @@ export function returnToPrompt(within: Element | null): void {
 
 /** Gives the focus to the composer that goes by a key, if the user can see it, and tells whether they can. */
 export function focusComposerInSight(composerKey: string): boolean {
-  const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
-  const composer = dock?.querySelector('[data-quorvane-composer]')
-  if (!composer || !isComposerInSight(composer)) return false
+  const composer = composerInSight(composerKey)
+  if (!composer) return false
   focusPrompt(composer)
   return true
+}
+
+export const promptInSight = (composerKey: string): HTMLElement | null | undefined =>
+  composerInSight(composerKey)?.querySelector<HTMLElement>(PROMPT_SELECTOR)
+
+function composerInSight(composerKey: string): Element | undefined {
+  const dock = document.querySelector(`[data-compose-dock="${CSS.escape(composerKey)}"]`)
+  const composer = dock?.querySelector('[data-quorvane-composer]')
+  return composer && isComposerInSight(composer) ? composer : undefined
 }
 
 /** An editor, a floating panel or a phone's page may lie over it: what is typed there would be sent unseen. */

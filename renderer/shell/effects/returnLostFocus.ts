@@ -1,6 +1,7 @@
 import {
   focusComposerInSight,
   isComposerInSight,
+  promptInSight,
   promptOverBar,
 } from '../../composer/controls/focusPrompt.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
@@ -32,8 +33,8 @@ let trail: HTMLElement[] = []
 export const isPageUntouched = (): boolean => isUntouched
 
 /**
- * The field or editor in sight that was the last to have the keys. None if that is a message that something lies over, or that
- * of another pane than the user is at by now. For who has pressed a button it is none that they are through with.
+ * The field or editor in sight that was the last to have the keys, or the message of the pane to which the user has gone from
+ * there. None if something lies over that. For who has pressed a button it is no field that they are through with.
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
@@ -41,8 +42,10 @@ export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const field = trail.findLast((element) => isField(element) && isShown(element) && !isOver(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')
-  const isElsewhere = pane && pane.dataset.paneId !== selectFocusedPaneId(useAppStore.getState())
-  return isElsewhere || (composer && !isComposerInSight(composer)) ? undefined : field
+  const openId = selectFocusedPaneId(useAppStore.getState())
+  if (pane && openId !== null && pane.dataset.paneId !== openId)
+    return promptInSight(paneComposerKey(openId)) ?? undefined
+  return composer && !isComposerInSight(composer) ? undefined : field
 }
 
 /**

@@ -20,6 +20,11 @@ async function show() {
           <textarea aria-label="Message" />
         </div>
       </div>
+      <div data-compose-dock="right">
+        <div data-quorvane-composer="" data-composer-input-anchor="">
+          <textarea aria-label="Other message" />
+        </div>
+      </div>
       <textarea aria-label="Commit message" data-writes-on />
       <Button onPress={press}>Pin</Button>
       <button type="button" onKeyDown={(event) => event.key === '2' && event.preventDefault()}>
@@ -87,13 +92,14 @@ it('leaves a message alone that an editor lies over: it was written there unseen
   await expect.element(message).toHaveValue('Mend')
 })
 
-it('writes nothing into the message of the pane that the user has left', async () => {
+it('writes into the message of the pane to which the user has gone, and not of the one that was left', async () => {
   const { message, pin } = await show()
   await userEvent.keyboard('Mend')
   useAppStore.getState().setFocusedPane('right')
   await pin.click()
   await userEvent.keyboard('it')
   await expect.element(message).toHaveValue('Mend')
+  await expect.element(page.getByRole('textbox', { name: 'Other message' })).toHaveValue('it')
 })
 
 it('writes on after a button that has left the focus to what is around it, as all do in Safari', async () => {

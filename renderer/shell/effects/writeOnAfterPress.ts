@@ -33,7 +33,9 @@ export function writeOnAfterPress(): () => void {
   const notePress = ({ target }: PointerEvent) => {
     isWalking = false
     isPress = true
-    last = target instanceof Element ? target.closest(BUTTON) : null
+    // A menu goes with its entries. What had opened it is still there.
+    if (!(target instanceof Element) || target.closest('[role=menu]')) return
+    last = target.closest(BUTTON)
     if (last instanceof HTMLLabelElement) last = last.control ?? last
     if (last) pressed.add(last)
   }
