@@ -89,6 +89,26 @@ it('goes on in the message of the thread that was opened in place of another, an
   await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
 })
 
+it('leaves the focus to an experiment that its prompt has started: Enter would press a row of the list', async () => {
+  onTestFinished(returnLostFocus())
+  const before = useAppStore.getState()
+  onTestFinished(() => void useAppStore.setState(before))
+  const row = <button type="button">Row</button>
+  const screen = await render(
+    <>
+      {row}
+      <Composer id="prompt" />
+    </>,
+  )
+  await page.getByRole('button', { name: 'Row' }).click()
+  await page.getByRole('textbox', { name: 'prompt' }).click()
+  before.openExperiment('experiment', 'project')
+  await screen.rerender(<>{row}</>)
+  // It is drawn late on a busy machine.
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(document.activeElement).toBe(document.body)
+})
+
 it('goes back to the terminal from a side chat that closes, and not to the thread beside it', async () => {
   onTestFinished(returnLostFocus())
   openThread('thread')

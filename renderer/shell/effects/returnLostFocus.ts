@@ -77,7 +77,7 @@ export function returnLostFocus(): () => void {
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
     // A search has opened another thread in place of this one: Enter on the row that was pressed last would leave it again.
-    if (last.closest(THREAD_MESSAGE) && focusOpenMessage()) return
+    if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
       // Who has just committed goes on with the thread.
@@ -134,6 +134,9 @@ export const textOf = (field: HTMLElement): string =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
     ? field.value
     : (field.textContent ?? '')
+
+/** The comparison that an experiment has opened in place of its prompt, once that is drawn. */
+const takesFocusItself = () => useAppStore.getState().view.kind === 'experiment'
 
 function focusOpenMessage(): boolean {
   const openId = selectFocusedPaneId(useAppStore.getState())
