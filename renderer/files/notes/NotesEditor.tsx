@@ -62,6 +62,8 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     if (event.pointerType === 'mouse') {
       if (event.target !== event.currentTarget) return
       event.preventDefault()
+      // The command waits for the next frame, and on a busy machine the first letters are typed before it.
+      editor.view.focus()
       editor.commands.focus('end')
     } else if (isCompact && !editor.isFocused) {
       focusWithoutScrolling(editor, event)
