@@ -99,3 +99,26 @@ it('keeps a half-written comment with its line when the layout changes after the
   await rerender(view(changed, 'split'))
   await expect.element(comment(4)).toHaveValue('How much?')
 })
+
+it('goes on with a comment in the review over the panel, and ends it in both', async () => {
+  const view = (
+    <CommentableDiffView
+      target={target}
+      file={{ path: 'flour.ts', staged: false }}
+      diffFile={fileOf('@@ -1,1 +1,2 @@\n rye\n+spelt\n')}
+      layout="unified"
+    />
+  )
+  const panel = await render(view)
+  await begin(panel.container, 2)
+  await expect.element(comment(2)).toHaveFocus()
+  await userEvent.keyboard('How')
+  const review = await render(view)
+  const [below, above] = [panel, review].map(({ container }) => page.elementLocator(container))
+  await expect.element(above!.getByRole('textbox')).toHaveValue('How')
+  await above!.getByRole('textbox').fill('How much?')
+  await expect.element(below!.getByRole('textbox')).toHaveValue('How much?')
+  await above!.getByRole('button', { name: 'Add to prompt' }).click()
+  await expect.element(above!.getByRole('textbox')).not.toBeInTheDocument()
+  await expect.element(below!.getByRole('textbox')).not.toBeInTheDocument()
+})

@@ -1,8 +1,9 @@
+import { useEffect, useEffectEvent, useState } from 'react'
 import { memo } from '../../frame/text/memo.ts'
 import { t } from '../../frame/text/t.ts'
 import { addCommentToPrompt } from './addCommentToPrompt.ts'
 import { LineCommentForm } from './LineCommentForm.tsx'
-import { type CommentedLine, keepTypedComment, readTypedComment } from './useTypedCommentStore.ts'
+import { type CommentedLine, keepTypedComment, useTypedComment } from './useTypedCommentStore.ts'
 
 export type DiffCommentBoxProps = {
   line: CommentedLine
@@ -21,7 +22,25 @@ export type DiffCommentBoxProps = {
 export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBoxProps) {
   const { line, lineNumberNow: lineNumber = line.lineNumber, isLineGone } = props
   const { storeKey, projectId, worktreePath, onEditingChange } = props
-  const keep = (text: string) => keepTypedComment(storeKey, line, text)
+  const typed = useTypedComment(storeKey, line)
+  /** What was written here. */
+  const [own, setOwn] = useState(typed)
+  // The panel and the review over it may show the same line: whoever goes on there must not find the older text here.
+  const [fromElsewhere, setFromElsewhere] = useState(0)
+  if (typed !== undefined && typed !== own) {
+    setOwn(typed)
+    setFromElsewhere(fromElsewhere + 1)
+  }
+  const isEndedElsewhere = typed === undefined && own !== undefined
+  const endHere = useEffectEvent(() => props.onClose())
+  useEffect(() => {
+    if (isEndedElsewhere) endHere()
+  }, [isEndedElsewhere])
+
+  function keep(text: string): void {
+    setOwn(text.trim() ? text : undefined)
+    keepTypedComment(storeKey, line, text)
+  }
   function close(): void {
     keep('')
     props.onClose()
@@ -33,12 +52,13 @@ export const DiffCommentBox = memo(function DiffCommentBox(props: DiffCommentBox
 
   return (
     <LineCommentForm
+      key={fromElsewhere}
       label={t('Comment on line {line}', { line: lineNumber })}
       quote={isLineGone ? line.lineText : undefined}
       placeholder={t('What should the agent know about this line?')}
       submitLabel={t('Add to prompt')}
       onSubmit={submit}
-      typed={readTypedComment(storeKey, line)}
+      typed={typed}
       onType={keep}
       onClose={close}
       onEditingChange={onEditingChange}

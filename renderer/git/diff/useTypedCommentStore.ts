@@ -28,6 +28,10 @@ export function keepTypedComment(storeKey: string, line: CommentedLine, text: st
   }))
 }
 
+/** As it is now, whoever writes it. */
+export const useTypedComment = (storeKey: string, line: CommentedLine): string | undefined =>
+  useTypedCommentStore(({ comments }) => comments[keyOf(storeKey, line)])
+
 export const readTypedComment = (storeKey: string, line: CommentedLine): string | undefined =>
   useTypedCommentStore.getState().comments[keyOf(storeKey, line)]
 
