@@ -22,7 +22,6 @@ import {
   pullRequestBadgeState,
   pullRequestDisplayState,
 } from '../../../state/git/pullRequests/badgeState.ts'
-import { isCreatingWorktree } from '../../pane/useIsCreatingWorktree.ts'
 
 type Props = {
   thread: Thread
@@ -47,8 +46,8 @@ export function PullRequestChip({ thread, compact }: Props) {
   const waitsForPush =
     compact && hasRemote && (ahead > 0 || !tracking) && !isMergedAndDeleted(known, status ?? {})
   if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress && !waitsForPush) return null
-  // That page has no review to open.
-  if (isChatSidebarSurface() || isCreatingWorktree(thread)) return null
+  // That page has no review to open. Nor has a thread that waits for its worktree: its project's changes are not its own.
+  if (isChatSidebarSurface() || (worktreeBranch && !worktreePath)) return null
 
   const badge =
     pullRequest &&

@@ -15,10 +15,11 @@ it("shows the project's changes to no thread whose worktree is still being made"
   useGitStatusStore.setState({ statuses: { bakery: { totalInsertions: 11, totalDeletions: 6 } } as never })
   const { rerender } = await render(<PullRequestChip compact thread={working} />)
   await expect.element(chip).toBeVisible()
-  await rerender(
-    <PullRequestChip compact thread={{ ...working, status: 'launching', worktreeBranch: 'rye' }} />,
-  )
-  await expect.element(chip).not.toBeInTheDocument()
+  // News of the agent's start may come before that of where its worktree is.
+  for (const status of ['launching', 'working'] as const) {
+    await rerender(<PullRequestChip compact thread={{ ...working, status, worktreeBranch: 'rye' }} />)
+    await expect.element(chip).not.toBeInTheDocument()
+  }
 })
 
 it.each([
