@@ -456,13 +456,16 @@ it.each<[string, GitStatusEntry['staged'], string[]]>([
   expect(changed()).toEqual(calls)
 })
 
-it('leaves nothing staged once the host is back that got lost while the message was written', async () => {
+it.each([
+  ['the changes were staged', 'gitStageAll'],
+  ['the message was written', WRITE],
+])('leaves nothing staged once the host is back that got lost while %s', async (_name, last) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   const status = testStatus({ staged: allStaged })
   let isLost = false
   hostAnswers((name) => {
-    isLost ||= name === WRITE
+    isLost ||= name === last
     if (isLost) return Promise.reject(hostUnreachableError())
     return name === 'getGitStatus' ? status : {}
   })

@@ -116,9 +116,11 @@ async function fillMessageFor(
   const { projectLocation, storeKey, isWorktree } = review
   try {
     if (addAll) {
+      // The page or its host may be gone before the answer.
+      patchPanel(review, { stagedForMessage: STAGED_UNSEEN })
       await callHost('gitStageAll', { projectLocation, shown })
       useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
-      patchPanel(review, { stagedForMessage: await identifyStaged(review).catch(() => null) })
+      patchPanel(review, { stagedForMessage: await identifyStaged(review).catch(() => STAGED_UNSEEN) })
     }
     await fillMessage(review, handle, { isForCommit: true })
   } catch (error) {
@@ -130,6 +132,8 @@ async function fillMessageFor(
   patchPanel(review, { stagedForMessage: null })
 }
 
+const STAGED_UNSEEN = ''
+
 /** Of the contents, too: somebody may choose parts of each file (`git add -p`). */
 async function identifyStaged({ projectLocation }: ReviewTarget): Promise<string> {
   const { staged } = await callHost('getGitStatus', { projectLocation, detail: 'summary' })
@@ -138,7 +142,7 @@ async function identifyStaged({ projectLocation }: ReviewTarget): Promise<string
 
 /** Unless somebody has committed since, or staged something else: then what is staged is theirs. */
 async function unstageOwn(review: ReviewTarget, own: string | null): Promise<void> {
-  if (own !== null && own !== (await identifyStaged(review))) return
+  if (own && own !== (await identifyStaged(review))) return
   await callHost('gitUnstageAll', { projectLocation: review.projectLocation })
 }
 
