@@ -153,6 +153,29 @@ it("writes on in a commit message after a look at a change, and in the thread's 
   expect(press).toHaveBeenCalledTimes(3)
 })
 
+it('begins a review after a choice in its form, but writes nothing from there into what lies beside it', async () => {
+  const { message } = await show()
+  await render(
+    <div role="dialog">
+      <label>
+        <input type="radio" /> Approve
+      </label>
+    </div>,
+  )
+  const review = document.createElement('textarea')
+  const approve = page.getByText('Approve')
+  await approve.click()
+  await userEvent.keyboard('Go')
+  await expect.element(message).toHaveValue('')
+  review.dataset.writesOn = ''
+  page.getByRole('dialog').element().prepend(review)
+  review.focus()
+  await approve.click()
+  await userEvent.keyboard('Well done')
+  await expect.element(review).toHaveValue('Well done')
+  await expect.element(message).toHaveValue('')
+})
+
 it('writes on after a choice in an answer, also where that leads to the next question', async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')

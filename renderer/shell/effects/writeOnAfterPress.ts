@@ -57,9 +57,12 @@ export function writeOnAfterPress(): () => void {
     const button = focused && pressed.has(focused) ? focused : last
     // A thread that was opened by it takes the keys itself, in a moment.
     const isOpening = useAppStore.getState().pendingComposerFocusThreadId !== null
-    if (!button || isOpening || !focused?.contains(button) || button.closest(OWN_KEYS)) return undefined
+    if (!button || isOpening || !focused?.contains(button)) return undefined
     const field = hasKeyboardOnGlass() ? undefined : lastFieldInSight(button)
     if (!field?.matches(TEXT) || field === focused) return undefined
+    const owner = button.closest(OWN_KEYS)
+    const isOfForm = owner?.role === 'dialog' && owner.contains(field)
+    if (owner && !isOfForm) return undefined
     // No message begins with a blank.
     return isBlank && !textOf(field).trim() ? undefined : field
   }

@@ -7,6 +7,7 @@ import { Select } from '../../../frame/controls/select/Select.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { focusAtEnd } from '../../../frame/util/focusAtEnd.ts'
 import { useEdit } from '../../../frame/util/useEdit.ts'
 import { devicePlatform } from '../../../runtime/bridge.ts'
 import {
@@ -53,7 +54,7 @@ export function MemoryEntryEditor(props: Props) {
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     // The dialog beneath takes the focus back until it is inert, so `autoFocus` comes too early.
-    const frame = requestAnimationFrame(() => field.current?.focus())
+    const frame = requestAnimationFrame(() => focusAtEnd(field.current))
     return () => cancelAnimationFrame(frame)
   }, [])
   const places = [
@@ -111,7 +112,6 @@ export function MemoryEntryEditor(props: Props) {
           aria-label={t('What to remember')}
           placeholder={t('Write tests before you mend a fault.')}
           value={text}
-          onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
           onChange={(event) => setDraft({ ...draft, text: event.target.value })}
           onKeyDown={handleKey}
         />

@@ -5,6 +5,7 @@ import { askToDiscard } from '../../../frame/controls/askToDiscard.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { focusAtEnd } from '../../../frame/util/focusAtEnd.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
 import { segmentPromptText, segmentsToPromptText, setQuotesApart } from '../../../runtime/values/segments.ts'
 import { withoutQuote } from './followUpContent.ts'
@@ -41,9 +42,7 @@ export function FollowUpEditForm({
     const fields = ['textarea:not([data-quote])', 'textarea'].flatMap((selector) =>
       [...form.current!.querySelectorAll<HTMLTextAreaElement>(selector)].slice(-1),
     )
-    const field = takesFocus && !isPending ? fields[0] : undefined
-    field?.focus()
-    field?.setSelectionRange(field.value.length, field.value.length)
+    if (takesFocus && !isPending) focusAtEnd(fields[0])
   }, [isPending, takesFocus])
   // The notice makes the form longer than the room that the dock had scrolled to it.
   useEffect(() => {

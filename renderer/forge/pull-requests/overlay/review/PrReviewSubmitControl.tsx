@@ -15,6 +15,7 @@ import { translateErrorMessage } from '../../../../frame/text/describeError.ts'
 import { type Message, msg, t } from '../../../../frame/text/t.ts'
 import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
+import { focusAtEnd } from '../../../../frame/util/focusAtEnd.ts'
 import { RemoteRequestError } from '../../../../runtime/client/errors.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
@@ -215,8 +216,8 @@ export function PrReviewSubmitControl(props: Props) {
         />
         <TextArea
           fullWidth
-          autoFocus={!mobile}
-          onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
+          ref={mobile ? undefined : focusAtEnd}
+          data-writes-on
           rows={4}
           className="resize-y"
           aria-label={t('What you think of it')}
