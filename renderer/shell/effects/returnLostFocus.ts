@@ -38,7 +38,10 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  const isOver = (element: HTMLElement) => pressed !== undefined && isLeft(element, pressed.closest(PANEL))
+  // What was sent is empty, but a form goes then: an empty text in it is yet to be written.
+  const form = pressed?.closest('[role=dialog]')
+  const isOver = (element: HTMLElement) =>
+    pressed !== undefined && !form?.contains(element) && isLeft(element, pressed.closest(PANEL))
   const field = trail.findLast((element) => isField(element) && isShown(element) && !isOver(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')
