@@ -66,4 +66,8 @@ it('goes back to the same line of a long answer in a narrower pane: it stood scr
   const { result } = await open()
   await expect.poll(() => result.current).toBe(false)
   expect(read()).toBeCloseTo(place, 1)
+
+  // And stays there when a panel opens beside it.
+  scroller.style.width = '250px'
+  await expect.poll(read).toBeCloseTo(place, 1)
 })

@@ -94,6 +94,46 @@ export function useReadingPlace(inputs: Inputs): boolean {
     return false
   })
 
+  /** The rows around it are measured as they are drawn, and that moves it. */
+  const stayAt = useStableCallback(
+    async (view: HTMLElement, place: ReadingPlace, isWanted: () => boolean) => {
+      for (let frame = 0, atRest = 0; frame < MOST_FRAMES && atRest < FRAMES_AT_REST; frame++) {
+        atRest = approach(view, place) ? atRest + 1 : 0
+        await nextFrame()
+        if (!isWanted()) return
+      }
+      hasMoved.current = false
+    },
+  )
+
+  const standsAtPlace = useStableCallback(() => !wanted && !hasMoved.current && scroll.isAwayFromEnd)
+  const width = useRef(0)
+  // A panel that opens beside a text breaks it anew, also while another conversation is shown. The list keeps whole rows in place,
+  // and the reader of a long answer would be paragraphs further up.
+  useLayoutEffect(() => {
+    if (!scroller) return undefined
+    let held: ReadingPlace | undefined
+    let changes = 0
+    const letGo = () => void (held = undefined)
+    async function holdLine(view: HTMLElement) {
+      const before = width.current
+      width.current = view.clientWidth || before
+      if (before === 0 || before === width.current) return
+      if (standsAtPlace()) held ??= readingPlaceOf(threadId)
+      const change = ++changes
+      if (held) await stayAt(view, held, () => held !== undefined && change === changes)
+      if (change === changes) letGo()
+    }
+    const observer = new ResizeObserver(() => void holdLine(scroller))
+    observer.observe(scroller)
+    for (const deed of DEEDS) scroller.addEventListener(deed, letGo, { passive: true })
+    return () => {
+      changes++
+      observer.disconnect()
+      for (const deed of DEEDS) scroller.removeEventListener(deed, letGo)
+    }
+  }, [scroller, threadId, stayAt, standsAtPlace])
+
   useEffect(() => {
     if (!canGo || !scroller) return undefined
     let isCurrent = true
@@ -101,17 +141,12 @@ export function useReadingPlace(inputs: Inputs): boolean {
       const isThere =
         isLoaded(place) ||
         (await loadRuntimeItemThroughHistory(threadId, place.itemId, () => isCurrent).catch(() => false))
-      // The rows around it are measured as they are drawn, and that moves it.
-      for (let frame = 0, atRest = 0; isThere && frame < MOST_FRAMES && atRest < FRAMES_AT_REST; frame++) {
-        await nextFrame()
-        if (!isCurrent) return
-        atRest = approach(view, place) ? atRest + 1 : 0
-      }
+      if (isThere && isCurrent) await stayAt(view, place, () => isCurrent)
       if (isCurrent) setWanted(undefined)
     }
     void goBack(scroller, wanted)
     return () => void (isCurrent = false)
-  }, [wanted, canGo, scroller, threadId, isLoaded, approach])
+  }, [wanted, canGo, scroller, threadId, isLoaded, stayAt])
 
   return wanted !== undefined && (canGo || !isSettled)
 }
