@@ -31,6 +31,9 @@ export function useComposerAnchor(isEnabled: boolean) {
       const wanted = space + Math.round((frozenRatio ?? ratio) * height) - current
       const next = Math.round(clamp(wanted, { min: MIN_SPACER_PX, max: Math.max(MIN_SPACER_PX, room) }))
       if (Math.abs(next - space) >= 1) spacer.style.height = `${next}px`
+      // Above a tablet's keyboard there may be too little room for all of it. Who writes needs its end, which has Send.
+      const isWriting = document.activeElement?.closest('[contenteditable=true]')
+      if (isWriting && block.contains(isWriting)) container.scrollTop = container.scrollHeight
     }
     measure()
     const observer = new ResizeObserver(measure)
