@@ -12,6 +12,7 @@ import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
 import { readBesidePanes } from '../../../../shell/effects/readBesidePanes.ts'
 import { useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
+import { useKeyboardOffset } from '../../../../shell/phone/useKeyboardOffset.ts'
 import { useAppStore } from '../../../../state/app/store.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import type { PrAskSession } from './askSession.ts'
@@ -141,9 +142,13 @@ function statusOf({ available, error }: PrAskSession, readOnly: boolean): string
   return error && t("The agent didn't start.")
 }
 
-/** Over the pull request, while nobody asks. What scrolls there ends above it (`pb-20`). */
+/**
+ * Over the pull request, while nobody asks. What scrolls there ends above it (`pb-20`). A keyboard on a tablet leaves too
+ * little room for both: a comment's line and the top of its field lay out of sight.
+ */
 export function PrAskFloatingButton({ session }: { session: PrAskSession }) {
-  if (!session.available || session.open) return null
+  const { liftOffset } = useKeyboardOffset()
+  if (!session.available || session.open || liftOffset > 0) return null
   return (
     <IconButton
       size="lg"

@@ -66,7 +66,7 @@ export function PrChangedFileList({
       role="region"
       aria-label={t('Changes of all files')}
       tabIndex={0}
-      className="h-full scroll-pb-20 overflow-x-hidden overflow-y-auto pb-20 -outline-offset-2"
+      className="h-full scroll-pb-[max(0.5rem,calc(5rem-var(--keyboard-height,0px)))] overflow-x-hidden overflow-y-auto pb-20 -outline-offset-2"
     >
       {sections}
     </div>
