@@ -5,6 +5,7 @@ import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../../frame/controls/TextArea.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { bringIntoScrollArea } from '../../../frame/util/bringIntoScrollArea.ts'
+import { isSubmitChord } from '../../../frame/util/isComposing.ts'
 import { type KeptEdit, useKeptEdit } from '../scope/useKeptDraft.ts'
 import { ForgeMarkdown } from './ForgeMarkdown.tsx'
 
@@ -41,7 +42,9 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
       </div>
     )
   }
+  const canSave = !disabled && !isSaving && edited.text.trim() !== ''
   async function save({ text, before }: KeptEdit): Promise<void> {
+    if (!canSave) return
     setSaving(true)
     const isSaved = await onSave!(text, before).finally(() => setSaving(false))
     if (isSaved) setEdited(undefined)
@@ -65,17 +68,13 @@ export function EditableCommentBody({ body, keptAs, disabled, onSave }: Props) {
         value={edited.text}
         readOnly={isSaving}
         onChange={({ target }) => setEdited({ ...edited, text: target.value })}
+        onKeyDown={(event) => isSubmitChord(event) && void save(edited)}
       />
       <div className="flex flex-wrap justify-end gap-2">
         <Button size="sm" variant="ghost" isDisabled={isSaving} onPress={() => setEdited(undefined)}>
           {t('Cancel')}
         </Button>
-        <Button
-          size="sm"
-          isPending={isSaving}
-          isDisabled={disabled || isSaving || !edited.text.trim()}
-          onPress={() => void save(edited)}
-        >
+        <Button size="sm" isPending={isSaving} isDisabled={!canSave} onPress={() => void save(edited)}>
           {t('Save')}
         </Button>
       </div>

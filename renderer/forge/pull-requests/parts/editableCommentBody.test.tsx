@@ -1,5 +1,5 @@
-import { expect, it } from 'vitest'
-import { page } from 'vitest/browser'
+import { expect, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { EditableCommentBody } from './EditableCommentBody.tsx'
 
@@ -21,4 +21,14 @@ it('shows the whole form of a comment that stands at the end', async () => {
   await expect.element(save).toBeInTheDocument()
   const section = save.element().closest('section')!
   await expect.poll(() => bottomOf(save.element()) - bottomOf(section)).toBeLessThanOrEqual(0)
+})
+
+it('saves by the key that sends a new comment', async () => {
+  const save = vi.fn(async () => true)
+  await render(<EditableCommentBody body="Old" keptAs={crypto.randomUUID()} disabled={false} onSave={save} />)
+  await page.getByRole('button', { name: 'Edit comment' }).click()
+  await page.getByRole('textbox').fill('Older')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
+  expect(save).toHaveBeenCalledExactlyOnceWith('Older', 'Old')
 })

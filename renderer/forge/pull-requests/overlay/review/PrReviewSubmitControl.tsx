@@ -1,7 +1,7 @@
 import { Radio } from '@heroui/react/radio'
 import { RadioGroup } from '@heroui/react/radio-group'
 import { ClipboardCheck } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react'
 import type { PrReviewDecision } from '../../../../contracts/records/git/pullRequest.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { isSameData } from '../../../../contracts/helpers/isSameData.ts'
@@ -16,6 +16,7 @@ import { type Message, msg, t } from '../../../../frame/text/t.ts'
 import { settleFailure, tellFailure } from '../../../../frame/toast/subjectFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { focusAtEnd } from '../../../../frame/util/focusAtEnd.ts'
+import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
 import { RemoteRequestError } from '../../../../runtime/client/errors.ts'
 import { MobileCircleButton } from '../../../../shell/phone/pageSlots.tsx'
 import { pullRequestIsActive } from '../../../../state/git/pullRequests/badgeState.ts'
@@ -184,6 +185,13 @@ export function PrReviewSubmitControl(props: Props) {
     }
   }
 
+  /** Also from the decision, which is the last thing that most people choose. */
+  function submitByKey(event: KeyboardEvent): void {
+    if (!isSubmitChord(event)) return
+    event.preventDefault()
+    void submit()
+  }
+
   return (
     <ResponsiveMenuSurface
       isOpen={isOpen}
@@ -201,7 +209,10 @@ export function PrReviewSubmitControl(props: Props) {
         />
       }
     >
-      <div className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4">
+      <div
+        className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4"
+        onKeyDown={submitByKey}
+      >
         {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
         <PrPendingDraftsSummary
           drafts={drafts}

@@ -1,9 +1,10 @@
 import { Pencil } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { type SyntheticEvent, useState } from 'react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../../../frame/controls/TextArea.tsx'
 import { t } from '../../../../frame/text/t.ts'
+import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
 import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
 import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
 import { PrEditSheet } from '../../parts/PrEditSheet.tsx'
@@ -42,7 +43,7 @@ export function PrDescriptionSection() {
       .finally(() => setSaving(false))
     if (isSaved) stop()
   }
-  function submit(event: FormEvent): void {
+  function submit(event: SyntheticEvent): void {
     event.preventDefault()
     void save()
   }
@@ -74,6 +75,7 @@ export function PrDescriptionSection() {
             disabled={isSaving || readOnly}
             value={edited.text}
             onChange={({ target }) => change(target.value)}
+            onKeyDown={(event) => isSubmitChord(event) && submit(event)}
           />
           <div className="flex flex-wrap justify-end gap-2">
             <Button size="sm" variant="ghost" isDisabled={isSaving} onPress={stop}>
