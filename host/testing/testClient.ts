@@ -67,15 +67,21 @@ export async function createTestClient(
     body: unknown,
     options: RequestOptions = {},
   ): Promise<T> {
-    const response = await fetch(client.address + path, {
-      method,
-      headers: {
-        authorization: `Bearer ${client.accessToken}`,
-        ...(body === undefined ? {} : { 'content-type': 'application/json' }),
-        ...(options.commandId ? { [HEADERS.commandId]: options.commandId } : {}),
-        ...options.headers,
-      },
-      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+    const send = () =>
+      fetch(client.address + path, {
+        method,
+        headers: {
+          authorization: `Bearer ${client.accessToken}`,
+          ...(body === undefined ? {} : { 'content-type': 'application/json' }),
+          ...(options.commandId ? { [HEADERS.commandId]: options.commandId } : {}),
+          ...options.headers,
+        },
+        ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+      })
+    // A connection that nobody used for some seconds may be closed just as it is taken again.
+    const response = await send().catch((error: Error & { cause?: { code?: string } }) => {
+      if (error.cause?.code !== 'ECONNRESET') throw error
+      return send()
     })
     const answer = (await response.json()) as T & { error?: { code: string; message: string } }
     if (response.ok) return answer

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import {
   normalizeScheduleAutomation,
@@ -11,6 +11,8 @@ import {
   type ScheduleRun,
 } from '../../renderer/contracts/records/automation/schedule.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
+import { DEFAULT_PAIRING_SCOPES } from '../../renderer/contracts/wire/scopes.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { threadFolder } from '../files/attachments.ts'
 import { hostForFolders } from '../git/testRepository.ts'
@@ -23,6 +25,9 @@ afterAll(() => void vi.useRealTimers())
 
 const { host } = hostForFolders()
 const HOUR_MS = 3_600_000
+
+// Days pass in each, and a client is let in for one.
+beforeEach(async () => void (host().client = await host().pair(DEFAULT_PAIRING_SCOPES)))
 
 it('ends an idle agent without a trace, and takes its session up with the next message', async () => {
   const idle = await driveThread(host().client, script({ say: 'Done' }))
@@ -95,7 +100,8 @@ it("ends an agent's own interface when nobody looks at it any more and it runs n
       // Each minute on the way would be one more look.
       vi.setSystemTime(Date.now() + 2 * HOUR_MS)
       vi.advanceTimersByTime(60_000)
-      return (await thread.history()).thread.status
+      const client = await own.pair(DEFAULT_PAIRING_SCOPES)
+      return (await client.get<ThreadSnapshot>(`/api/threads/${id}/history`)).thread.status
     }
     for (let looks = 0; looks < 5; looks += 1) {
       expect(await endsLater()).toBe('idle')
@@ -130,7 +136,7 @@ it('archives threads that have been done for as long as the settings say', async
   const archivedAfter = async (days: number, setting: number) => {
     await host().client.post('/api/settings', { autoArchiveDoneAfterDays: setting })
     vi.advanceTimersByTime(days * 24 * HOUR_MS)
-    host().client = await host().pair(['session:read', 'session:operate'])
+    host().client = await host().pair(DEFAULT_PAIRING_SCOPES)
     const { threads } = await host().client.get<{ threads: Thread[] }>('/api/snapshot')
     expect(threads.map(({ id }) => id)).toContain(open.threadId)
     return threads.filter(({ archived }) => archived).map(({ id }) => id)
@@ -163,11 +169,10 @@ it('puts the threads of old runs away of which nobody archives the results', asy
     await expect.poll(async () => (await last())?.result).toBeDefined()
     return (await last())!.threadId!
   }
-  host().client = await host().pair(['session:read', 'session:operate'])
   await host().client.post('/api/settings', { autoArchiveDoneAfterDays: 5 })
   const [fine, faulty] = [await run(script({ say: 'Fine' })), await run('error')]
   vi.advanceTimersByTime(6 * 24 * HOUR_MS)
-  host().client = await host().pair(['session:read', 'session:operate'])
+  host().client = await host().pair(DEFAULT_PAIRING_SCOPES)
   const { threads } = await host().client.get<{ threads: Thread[] }>('/api/snapshot')
   const isDone = (threadId: string) => threads.find(({ id }) => id === threadId)?.done
   expect([isDone(fine), isDone(faulty)]).toEqual([true, false])
