@@ -25,7 +25,7 @@ const SLOT_PX = 32
 export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' | 'column' }) {
   const isOn = useSharedSettingsStore(({ usage }) => usage.showInSidebar)
   const scope = useUsagePanelScope()
-  const { candidates, shown } = useRailProviders(scope, isOn)
+  const { candidates, shown, isAwaited } = useRailProviders(scope, isOn)
   const hasPicker = useHasPicker(scope)
   if (!isOn || (shown.length === 0 && !hasPicker)) return null
 
@@ -75,7 +75,8 @@ export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' 
       {shown.length > 0 ? (
         <FittingRail count={shown.length}>{rail}</FittingRail>
       ) : (
-        <p className="text-xs text-muted">{t('No usage data')}</p>
+        // Keeps the room of the rings until the host has told of any: the rows below jumped.
+        <p className={`text-xs text-muted ${isAwaited ? 'h-7' : ''}`}>{!isAwaited && t('No usage data')}</p>
       )}
     </section>
   )
@@ -102,7 +103,7 @@ function useRailProviders(scope: UsagePanelScope, isOn: boolean) {
     // Rings of all the agents that nobody uses here would say nothing.
     return snapshot && !sidebarHiddenProviders.includes(id) && usageSnapshotShowable(snapshot)
   })
-  return { candidates, shown }
+  return { candidates, shown, isAwaited: scope.remote && paired.canRead && !paired.usage.initialized }
 }
 
 function useHasPicker({ remote, remoteSession }: UsagePanelScope): boolean {
