@@ -28,10 +28,12 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
     return
   }
   if (isHomeProjectId(thread.projectId)) return
-  if (tab === 'git' && panels.gitReviewAsPanel && (panels.gitReviewContext || isFolderThere(thread)))
+  const shows = (context: object | null) => context !== null || isFolderThere(thread)
+  if (tab === 'git' && panels.gitReviewAsPanel && shows(panels.gitReviewContext))
     showGitReviewPanelFor(thread)
   // Another folder would end the editor's session.
-  if (tab === 'files' && panels.filesPanelContext && !hasUnsavedFileEditorChanges()) showFilesPanelFor(thread)
+  if (tab === 'files' && shows(panels.filesPanelContext) && !hasUnsavedFileEditorChanges())
+    showFilesPanelFor(thread)
   if (tab === 'terminal') {
     const terminal = useShellTabStore.getState()
     if (terminal.isOpen && terminal.source === 'project') scopeTerminal(terminal, thread)

@@ -132,17 +132,24 @@ it('moves open panels along with the focused thread', async () => {
   expect(useFileEditorStore.getState().rootContext?.projectLocation).toMatchObject({ path: '/trees/b' })
 })
 
-it('shows the changes of the focused thread again once the worktree in the panel was tidied away', () => {
+it('shows the changes and files of the focused thread again once the worktree in the panel was tidied away', () => {
   const panels = usePanelStore.getState()
-  const shown = () => usePanelStore.getState().gitReviewContext
+  const shown = () => {
+    const { gitReviewContext: git, filesPanelContext: files } = usePanelStore.getState()
+    return [git?.projectId, files?.projectId]
+  }
   panels.setGitReviewAsPanel(true)
   panels.setGitReviewContext(null)
-  useAppStore.getState().setFocusedPane('b')
-  syncRightPanelToFocusedThread('git')
-  expect(shown()).toBeNull()
-  useAppStore.getState().setFocusedPane('a')
-  syncRightPanelToFocusedThread('git')
-  expect(shown()).toEqual({ projectId: 'p1' })
+  panels.setFilesPanelContext(null)
+  for (const [pane, projectId] of [
+    ['b', undefined],
+    ['a', 'p1'],
+  ] as const) {
+    useAppStore.getState().setFocusedPane(pane)
+    syncRightPanelToFocusedThread('git')
+    syncRightPanelToFocusedThread('files')
+    expect(shown()).toEqual([projectId, projectId])
+  }
 })
 
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
