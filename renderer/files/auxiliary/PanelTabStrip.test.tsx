@@ -33,6 +33,10 @@ it('opens no file when a finger taps beside the menu of tabs to close it', async
   await page.getByRole('button', { name: 'More tabs' }).click()
   const notes = page.getByText('Notes')
   await expect.element(notes).toBeVisible()
+  // A press at once would be the second half of a double one.
+  const now = Date.now
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 1000)
+  onTestFinished(() => clock.mockRestore())
   await page.getByText('cart.ts').click({ force: true })
   await expect.element(notes).not.toBeInTheDocument()
   expect(open).not.toHaveBeenCalled()
