@@ -37,14 +37,17 @@ export function PrTitleHeader() {
               <span className="font-mono font-normal text-muted">#{scope.prNumber}</span>
             </h1>
             {mayEditTitle(scope) && (
-              <IconButton
-                size="sm"
-                label={t('Edit title')}
-                className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
-                onPress={() => setTitleEditing(true)}
-              >
-                <Pencil />
-              </IconButton>
+              // As high as the title's first line, so that the page stays where it is when the button comes.
+              <span className="flex h-lh items-center text-lg/snug">
+                <IconButton
+                  size="sm"
+                  label={t('Edit title')}
+                  className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
+                  onPress={() => setTitleEditing(true)}
+                >
+                  <Pencil />
+                </IconButton>
+              </span>
             )}
           </div>
         )
