@@ -163,7 +163,9 @@ it.each([
     )
   }
   await render(<Screen />)
-  await page.getByRole('textbox', { name: from }).click()
+  const field = page.getByRole('textbox', { name: from })
+  await field.fill('Fix')
+  ;(field.element() as HTMLInputElement).value = ''
   await page.getByRole('button', { name: button }).click()
   // Who is in a hurry types before the work is done.
   await userEvent.keyboard('x')

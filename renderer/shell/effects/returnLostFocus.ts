@@ -28,6 +28,8 @@ const NOTE = '[data-writes-on]:not([type=password])'
 let isUntouched = false
 /** What had the focus. The last one is the newest. */
 let trail: HTMLElement[] = []
+/** Notes in which the user has left a text. Such a one that is empty was sent, any other is yet to be written. */
+const written = new WeakSet<Element>()
 
 /** Whether the user has pressed nothing since the page was loaded. */
 export const isPageUntouched = (): boolean => isUntouched
@@ -38,10 +40,7 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  // What was sent is empty, but a form goes then: an empty text in it is yet to be written.
-  const form = pressed?.closest('[role=dialog]')
-  const isOver = (element: HTMLElement) =>
-    pressed !== undefined && !form?.contains(element) && isLeft(element, pressed.closest(PANEL))
+  const isOver = (element: HTMLElement) => pressed !== undefined && isLeft(element, pressed.closest(PANEL))
   const field = trail.findLast((element) => isField(element) && isShown(element) && !isOver(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')
@@ -69,6 +68,11 @@ export function returnLostFocus(): () => void {
     if (!(target instanceof HTMLElement) || isKeyboardPrimer(target)) return
     trail = [...trail.filter((other) => other !== target && other.isConnected), target].slice(-REMEMBERED)
     panel = isByMouse ? target.closest<HTMLElement>(PANEL) : null
+  }
+  function noteText({ target }: Event) {
+    if (!(target instanceof HTMLElement) || !target.matches(NOTE)) return
+    if (textOf(target).trim()) written.add(target)
+    else written.delete(target)
   }
   function returnFocus(checks = BUSY_CHECKS) {
     const last = trail.at(-1)
@@ -108,6 +112,8 @@ export function returnLostFocus(): () => void {
   const noteKey = () => notePress(isKeyboardOnGlass(), false)
 
   document.addEventListener('focusin', follow)
+  document.addEventListener('focusin', noteText)
+  document.addEventListener('input', noteText)
   document.addEventListener('focusout', waitForOthers)
   window.addEventListener('focus', waitForOthers)
   window.addEventListener('pointerdown', notePointer, true)
@@ -115,6 +121,8 @@ export function returnLostFocus(): () => void {
   return () => {
     clearTimeout(timer)
     document.removeEventListener('focusin', follow)
+    document.removeEventListener('focusin', noteText)
+    document.removeEventListener('input', noteText)
     document.removeEventListener('focusout', waitForOthers)
     window.removeEventListener('focus', waitForOthers)
     window.removeEventListener('pointerdown', notePointer, true)
@@ -128,7 +136,8 @@ export function returnLostFocus(): () => void {
  * the terminal of a thread.
  */
 function isLeft(field: HTMLElement, panel: Element | null): boolean {
-  if (field.matches(NOTE)) return !field.matches(':read-write') || !textOf(field).trim()
+  if (field.matches(NOTE))
+    return !field.matches(':read-write') || (written.has(field) && !textOf(field).trim())
   const own = field.closest(PANEL)
   return own !== null && own !== panel && isInTerminal(field)
 }

@@ -136,21 +136,24 @@ it('writes on after a choice from a list, which took the next letter for another
 it("writes on in a commit message after a look at a change, and in the thread's once that was sent", async () => {
   const { press, message, pin } = await show()
   const note = page.getByRole('textbox', { name: 'Commit message' })
-  await note.fill('Count')
+  const field = note.element() as HTMLTextAreaElement
+  await note.click()
+  await pin.click()
+  await userEvent.keyboard('Count')
   await pin.click()
   await userEvent.keyboard(' the')
   await expect.element(note).toHaveValue('Count the')
-  ;(note.element() as HTMLTextAreaElement).readOnly = true
+  field.value = ''
   await pin.click()
   await userEvent.keyboard('Now')
   await expect.element(message).toHaveValue('Now')
-  ;(note.element() as HTMLTextAreaElement).readOnly = false
-  await note.fill('')
+  await note.fill('Bake')
+  field.readOnly = true
   await pin.click()
   // It would commit all that is left.
   await userEvent.keyboard(' bake')
   await expect.element(message).toHaveValue('Now bake')
-  expect(press).toHaveBeenCalledTimes(3)
+  expect(press).toHaveBeenCalledTimes(4)
 })
 
 it('begins a review after a choice in its form, but writes nothing from there into what lies beside it', async () => {
