@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { userEvent } from 'vitest/browser'
+import '../../theme/theme.css'
 import { NotesEditor } from './NotesEditor.tsx'
 
 it('links addresses, and leaves the names of files as they are written', async () => {
@@ -11,12 +12,17 @@ it('links addresses, and leaves the names of files as they are written', async (
   await expect.element(notes.getByRole('link')).toHaveTextContent(/^https:\/\/example.org\/a$/)
 })
 
-it('has the focus as soon as the mouse goes down below the text, however late the next frame comes', async () => {
-  const screen = await render(<NotesEditor projectId="tides" isReadOnly={false} />)
-  const notes = screen.getByRole('textbox', { name: 'Notes' }).element()
-  const below = screen.getByRole('presentation').first().element()
-  below.dispatchEvent(
-    new PointerEvent('pointerdown', { pointerType: 'mouse', bubbles: true, cancelable: true }),
+it('has the focus as soon as the mouse was pressed below the text, however late the next frame comes', async () => {
+  const screen = await render(
+    <div style={{ height: 300 }}>
+      <NotesEditor projectId="tides" isReadOnly={false} />
+    </div>,
   )
-  expect(document.activeElement).toBe(notes)
+  const frames = vi.spyOn(window, 'requestAnimationFrame').mockReturnValue(0)
+  onTestFinished(() => frames.mockRestore())
+  await screen
+    .getByRole('presentation')
+    .first()
+    .click({ force: true, position: { x: 100, y: 280 } })
+  expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Notes' }).element())
 })
