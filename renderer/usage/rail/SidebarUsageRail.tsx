@@ -75,8 +75,8 @@ export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' 
       {shown.length > 0 ? (
         <FittingRail count={shown.length}>{rail}</FittingRail>
       ) : (
-        // Keeps the room of the rings until the host has told of any: the rows below jumped.
-        <p className={`text-xs text-muted ${isAwaited ? 'h-7' : ''}`}>{!isAwaited && t('No usage data')}</p>
+        // As high as the rings, which come once the host has told of them: the rows below jumped.
+        <p className="min-h-7 text-xs/7 text-muted">{!isAwaited && t('No usage data')}</p>
       )}
     </section>
   )
