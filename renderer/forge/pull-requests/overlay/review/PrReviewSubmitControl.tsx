@@ -185,10 +185,11 @@ export function PrReviewSubmitControl(props: Props) {
     }
   }
 
-  /** Also from the decision, which is the last thing that most people choose. */
+  /** Also from the decision, which is the last thing that most people choose. A button has an Enter of its own. */
   function submitByKey(event: KeyboardEvent): void {
-    if (!isSubmitChord(event)) return
+    if (!isSubmitChord(event) || (event.target as Element).closest('button')) return
     event.preventDefault()
+    event.stopPropagation()
     void submit()
   }
 
@@ -211,7 +212,8 @@ export function PrReviewSubmitControl(props: Props) {
     >
       <div
         className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4"
-        onKeyDown={submitByKey}
+        // A decision keeps each Enter to itself.
+        onKeyDownCapture={submitByKey}
       >
         {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
         <PrPendingDraftsSummary
