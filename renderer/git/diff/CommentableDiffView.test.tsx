@@ -122,3 +122,32 @@ it('goes on with a comment in the review over the panel, and ends it in both', a
   await expect.element(above!.getByRole('textbox')).not.toBeInTheDocument()
   await expect.element(below!.getByRole('textbox')).not.toBeInTheDocument()
 })
+
+it('has a comment that was begun, or begun anew, in the review over the panel', async () => {
+  const view = (staged: boolean) => (
+    <CommentableDiffView
+      target={target}
+      file={{ path: 'dough.ts', staged }}
+      diffFile={fileOf('@@ -1,1 +1,2 @@\n rye\n+spelt\n')}
+      layout="unified"
+    />
+  )
+  const panel = await render(view(false))
+  // Its other changes need no second form.
+  const stagedPart = await render(view(true))
+  const review = await render(view(false))
+  const [below, beside, above] = [panel, stagedPart, review].map(({ container }) =>
+    page.elementLocator(container).getByRole('textbox'),
+  )
+  await begin(review.container, 2)
+  await expect.element(above!).toHaveFocus()
+  await userEvent.keyboard('How')
+  await expect.element(below!).toHaveValue('How')
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}Why')
+  await expect.element(below!).toHaveValue('Why')
+  await expect.element(above!).toHaveValue('Why')
+  await expect.element(above!).toHaveFocus()
+  await expect.element(beside!).not.toBeInTheDocument()
+  await review.unmount()
+  await expect.element(below!).toHaveValue('Why')
+})

@@ -1,5 +1,5 @@
 import { type DiffFile, SplitSide } from '@git-diff-view/react'
-import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import type { ReviewTarget } from '../reviewTarget.ts'
 import { DiffCommentBox, type DiffCommentBoxProps } from './DiffCommentBox.tsx'
@@ -10,7 +10,12 @@ import {
   readLineText,
 } from './DiffLinesView.tsx'
 import { findCommentedLine } from './findCommentedLine.ts'
-import { type CommentedLine, listTypedComments, readTypedComment } from './useTypedCommentStore.ts'
+import {
+  type CommentedLine,
+  listTypedComments,
+  readTypedComment,
+  watchTypedComments,
+} from './useTypedCommentStore.ts'
 
 export type CommentableDiffViewProps = Pick<
   DiffLinesViewProps,
@@ -29,8 +34,18 @@ export function CommentableDiffView(props: CommentableDiffViewProps) {
 function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { path, staged } = file
   const { project, storeKey, worktreePath } = target
-  // Read once: what is typed from now on stands in boxes that are there.
   const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
+  const newLineRef = useRef<CommentedLine>(undefined)
+  // What is begun in the review over the panel must be here when that closes.
+  useEffect(
+    () =>
+      watchTypedComments((key, line) => {
+        const isHere = key === storeKey && line.path === path && line.staged === staged
+        if (!isHere || (newLineRef.current && isSameLine(line, newLineRef.current))) return
+        setFound((all) => (all.some((held) => isSameLine(held, line)) ? all : [...all, line]))
+      }),
+    [storeKey, path, staged],
+  )
 
   const renderFound = useCallback(
     ({ line, ...place }: FoundComment, onEditingChange?: (isEditing: boolean) => void) => (
@@ -55,6 +70,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
         storeKey={storeKey}
         projectId={project.id}
         worktreePath={worktreePath}
+        newLineRef={newLineRef}
         setFound={setFound}
       />
     ),
@@ -75,14 +91,19 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
 }
 
 type NewCommentBoxProps = DiffCommentBoxProps & {
+  newLineRef: RefObject<CommentedLine | undefined>
   setFound: (change: (all: CommentedLine[]) => CommentedLine[]) => void
 }
 
 /** The diff view has one such box, and takes it away for the next line and for another layout. What it holds stays. */
-function NewCommentBox({ setFound, ...box }: NewCommentBoxProps) {
+function NewCommentBox({ newLineRef, setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box
-  const takeOver = useEffectEvent(() => setFound((all) => withoutLine(all, line)))
+  const takeOver = useEffectEvent(() => {
+    newLineRef.current = line
+    setFound((all) => withoutLine(all, line))
+  })
   const handOver = useEffectEvent(() => {
+    newLineRef.current = undefined
     if (readTypedComment(storeKey, line)) setFound((all) => [...withoutLine(all, line), line])
   })
   useEffect(() => {
@@ -92,9 +113,12 @@ function NewCommentBox({ setFound, ...box }: NewCommentBoxProps) {
   return <DiffCommentBox {...box} />
 }
 
+const withoutLine = (all: CommentedLine[], line: CommentedLine) =>
+  all.filter((held) => !isSameLine(held, line))
+
 /** The diff view hands out copies of its own. */
-const withoutLine = (all: CommentedLine[], { side, lineNumber, lineText }: CommentedLine) =>
-  all.filter((line) => line.side !== side || line.lineNumber !== lineNumber || line.lineText !== lineText)
+const isSameLine = (one: CommentedLine, { side, lineNumber, lineText }: CommentedLine) =>
+  one.side === side && one.lineNumber === lineNumber && one.lineText === lineText
 
 /** A comment that was begun on a diff that may have changed since. */
 type FoundComment = { line: CommentedLine } & Pick<DiffCommentBoxProps, 'lineNumberNow' | 'isLineGone'>

@@ -8,6 +8,9 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 export type CommentedLine = Omit<Extract<PromptSegment, { kind: 'diff_comment' }>, 'kind' | 'body'>
 
 const KeptSchema = z.object({ comments: z.record(z.string(), z.string()) })
+type TypedComments = z.infer<typeof KeptSchema> & {
+  lastWritten?: { storeKey: string; line: CommentedLine }
+}
 
 /**
  * Not by whether the file is staged: a comment goes along when it is. By the line's text, too, since another line may
@@ -17,7 +20,7 @@ const keyOf = (storeKey: string, { path, side, lineNumber, lineText }: Commented
   JSON.stringify([storeKey, path, side, lineNumber, ...(lineText ? [lineText] : [])])
 
 /** The panel follows the thread, and a diff closes: a comment that isn't part of a prompt yet must be there again. */
-const useTypedCommentStore = create<z.infer<typeof KeptSchema>>()(() => ({ comments: {} }))
+const useTypedCommentStore = create<TypedComments>()(() => ({ comments: {} }))
 keepTyped(useTypedCommentStore, 'quorvane-diff-comments', KeptSchema)
 
 /** `storeKey`: of the checkout under review. */
@@ -25,8 +28,19 @@ export function keepTypedComment(storeKey: string, line: CommentedLine, text: st
   const key = keyOf(storeKey, line)
   useTypedCommentStore.setState(({ comments }) => ({
     comments: text.trim() ? setKey(comments, key, text) : dropKey(comments, key),
+    lastWritten: { storeKey, line },
   }))
 }
+
+/** Tells of each comment that has some text now. Answers how to stop. */
+export const watchTypedComments = (
+  onWritten: (storeKey: string, line: CommentedLine) => void,
+): (() => void) =>
+  useTypedCommentStore.subscribe(({ comments, lastWritten }) => {
+    if (!lastWritten) return
+    const { storeKey, line } = lastWritten
+    if (comments[keyOf(storeKey, line)] !== undefined) onWritten(storeKey, line)
+  })
 
 /** As it is now, whoever writes it. */
 export const useTypedComment = (storeKey: string, line: CommentedLine): string | undefined =>
