@@ -199,6 +199,19 @@ it('shows a whole question that an agent has put where others put a short name',
   expect(page.getByText(title, { exact: true }).elements().some(isWhole)).toBe(true)
 })
 
+it('answers the step that was pressed by mouse with the next letters, and lets arrows walk among the steps', async () => {
+  const questions = ['Whose bakery?', 'Which town?'].map((question) => ({ id: question, question }))
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  const steps = page.getByRole('tab')
+  await steps.last().click()
+  await userEvent.keyboard('Hull')
+  await expect.element(page.getByRole('textbox', { name: 'Which town?' })).toHaveValue('Hull')
+  await userEvent.tab({ shift: true })
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(page.getByRole('textbox', { name: 'Whose bakery?' })).toBeVisible()
+  await expect.element(steps.first()).toHaveFocus()
+})
+
 it('keeps half-given answers for a reload, but not what the form hides', async () => {
   const questions = [
     { id: 'name', question: 'Whose bakery?' },

@@ -4,7 +4,7 @@ import { Button } from '../../../frame/controls/Button.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { isComposing } from '../../../frame/util/isComposing.ts'
-import { useEnterSends } from '../../../runtime/values/hardwareKeyboard.ts'
+import { hasKeyboardOnGlass, useEnterSends } from '../../../runtime/values/hardwareKeyboard.ts'
 import { handleOptionKeys, hasModifier, QUESTION_OPTION, stopKey } from './handleOptionKeys.ts'
 
 type Props = {
@@ -31,7 +31,9 @@ export function QuestionFormShell(props: Props) {
   useLayoutEffect(() => {
     if (shownStepId.current === activeStepId) return
     shownStepId.current = activeStepId
-    if (!document.activeElement?.closest('[role=tablist]'))
+    const tab = document.activeElement?.closest('[role=tablist] *')
+    // Arrows walk on among the steps. Who has pressed one by mouse answers next.
+    if (!tab || !(tab.matches(':focus-visible') || hasKeyboardOnGlass()))
       form.current?.querySelector<HTMLElement>(FIRST_CONTROL)?.focus()
   }, [activeStepId])
 
