@@ -8,17 +8,23 @@ const NAME = String.raw`[${LETTER}.+[\]-]`
 const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
 const FILE_NAME = String.raw`[${LETTER}-]${NAME}*\.[A-Za-z][A-Za-z0-9]*`
 
+/** Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, and `#L12-L20`. */
+const LINE_SUFFIX = String.raw`(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?`
+
 /**
  * Finds what may be a path in running text: group 1 is the path, group 2 its line. An abbreviated path is taken whole,
  * to be refused whole, and the tail of a longer token such as a web address is never taken.
  */
-export const PROJECT_PATH_REF_PATTERN = String.raw`(?<![${LETTER}:/.\\…~$*<-])(/?(?:${SEGMENTS}|${FILE_NAME}))(?::(\d+)(?:-\d+)?)?`
+export const PROJECT_PATH_REF_PATTERN = String.raw`(?<![${LETTER}:/.\\…~$*<-])(/?(?:${SEGMENTS}|${FILE_NAME}))(?:${LINE_SUFFIX})?`
 
 const KNOWN_EXTENSION =
   /\.(?:tsx?|jsx?|[mc]js|json|mdx?|s?css|rs|go|py|toml|ya?ml|vue|svelte|html?|txt|pdf|pptx?|docx?|xlsx?|[ct]sv|png|jpe?g|gif|webp|svg)$/i
 
-/** Agents write lines as `:12`, `:12-20`, `:12:5` with a column, and `#L12-L20`. */
-const LINES = /^(.+?)(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?$/
+const LINES = new RegExp(`^(.+?)${LINE_SUFFIX}$`)
+
+/** As they were written behind a path, with columns: nothing opens at those, but they are read and copied. */
+export const linesOfPath = (text: string): string | undefined =>
+  /(?::|#L)(\d[\d:LC-]*)$/.exec(text)?.[1]?.replaceAll('C', ':').replaceAll('L', '')
 
 /** Any text that may be a path, for a host to tell what it is. Those of `parseProjectPathRef` are likely to be one. */
 export function readPathCandidate(text: string): Extract<ProjectPathRef, { kind: 'file' }> | undefined {

@@ -19,7 +19,8 @@ type Props = {
   name?: string
   mimeType?: string
   line?: number
-  endLine?: number
+  /** How the place in the file is shown: `12-20`, or `12:5` with a column. */
+  lines?: string
   onOpen?: (path: string, line?: number) => Promise<void> | void
   isStatic?: boolean
 }
@@ -56,7 +57,7 @@ function FileChip({
   name,
   mimeType,
   line,
-  endLine,
+  lines: writtenLines,
   onOpen,
   isStatic,
   context,
@@ -68,7 +69,7 @@ function FileChip({
   const label = name?.trim() || pathBasename(path)
   // Words with a slash between them are no path, but a folder's name may have blanks.
   const folder = (path.endsWith(label) ? /^.*[/\\](?=.)/ : /^\S*[/\\](?=.)/).exec(label)?.[0] ?? ''
-  const lines = line === undefined ? '' : [line, endLine ?? []].flat().join('-')
+  const lines = line === undefined ? '' : (writtenLines ?? String(line))
   const title = lines ? `${path}:${lines}` : path
 
   async function open(): Promise<void> {

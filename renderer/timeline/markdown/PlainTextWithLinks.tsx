@@ -10,7 +10,7 @@ export function PlainTextWithLinks({ text }: { text: string }) {
     if (segment.kind === 'text') return <Fragment key={index}>{splitLongWords(segment.text)}</Fragment>
     if (segment.kind === 'path') {
       return (
-        <PathRefChip key={index} reference={segment.reference}>
+        <PathRefChip key={index} reference={segment.reference} written={segment.text}>
           {segment.text}
         </PathRefChip>
       )

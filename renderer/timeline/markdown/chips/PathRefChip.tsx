@@ -3,7 +3,7 @@ import type { ProjectLocation } from '../../../contracts/records/projects/locati
 import type { FoundPath } from '../../../contracts/records/projects/projectFile.ts'
 import { useFoundPath } from '../../../files/foundPaths.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { matchProjectPathRef, type ProjectPathRef } from '../../projectPathRef.ts'
+import { linesOfPath, matchProjectPathRef, type ProjectPathRef } from '../../projectPathRef.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { toProjectRelativePath } from '../../chatPaths.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
@@ -13,6 +13,8 @@ import { MessagePlaceContext, pathNamedBefore } from './pathNamedBefore.ts'
 
 type Props = {
   reference: ProjectPathRef
+  /** The path with its lines, as it stands in the text. */
+  written?: string
   /** The words of a link, where they are not the path itself. */
   name?: string
   /** Written as no path but as a name alone, like the word for what a folder holds: `tools`, `tests`. */
@@ -22,7 +24,7 @@ type Props = {
 }
 
 /** What looks like a path may be a package, a route, or a product like "Node.js": the project's host tells. */
-export function PathRefChip({ reference, name, isBareName, children }: Props) {
+export function PathRefChip({ reference, written, name, isBareName, children }: Props) {
   const context = useItemMarkdownContext() ?? {}
   const { projectLocation, projectRootNames, openProjectRelativePath } = context
   const path = projectLocation
@@ -51,7 +53,7 @@ export function PathRefChip({ reference, name, isBareName, children }: Props) {
       path={found?.path ?? path}
       name={name ?? path}
       line={line}
-      endLine={endLine}
+      lines={(written && linesOfPath(written)) ?? [line, endLine ?? []].flat().join('-')}
       onOpen={openProjectRelativePath}
     />
   )

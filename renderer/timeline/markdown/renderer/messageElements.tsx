@@ -33,7 +33,11 @@ function MarkdownCode({ node, children }: ElementProps<'code'>) {
     ? (readPathCandidate(text) ?? (projectRootNames?.has(text) && ({ kind: 'file', path: text } as const)))
     : parseProjectPathRef(text)
   return reference ? (
-    <PathRefChip reference={reference} isBareName={reference.path === text && projectRootNames?.has(text)}>
+    <PathRefChip
+      reference={reference}
+      written={text}
+      isBareName={reference.path === text && projectRootNames?.has(text)}
+    >
       {code}
     </PathRefChip>
   ) : (
@@ -54,9 +58,9 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (local) {
     const words = <span title={local.path}>{label}</span>
     if (!openProjectRelativePath) return words
-    const repeatsPath = text.replace(/(?::|#L)[\d:L-]+$/, '') === local.path
+    const repeatsPath = text.replace(/(?::|#L)[\d:LC-]+$/, '') === local.path
     return (
-      <PathRefChip reference={local} name={repeatsPath ? undefined : text}>
+      <PathRefChip reference={local} {...(repeatsPath ? { written: text } : { name: text })}>
         {words}
       </PathRefChip>
     )
