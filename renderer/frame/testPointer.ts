@@ -1,5 +1,6 @@
-import { expect } from 'vitest'
+import { expect, onTestFinished, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
+import { refreshViewportAttributes } from '../runtime/values/viewport.ts'
 
 /* For tests that need a real pointer or finger: the browser decides what it scrolls, captures and clicks. */
 
@@ -25,4 +26,19 @@ export async function dragOnto(source: Element, target: Element, isOver: () => b
   await send('mouseMoved', end, 1)
   await expect.poll(isOver).toBe(true)
   await send('mouseReleased', end, 0)
+}
+
+/** A browser that only fingers point in, until the test ends. */
+export function enterTablet(): void {
+  globalThis.quorvane = { arch: 'web' }
+  const matchMedia = vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
+    const matches = query.includes('coarse')
+    return { matches, addEventListener() {}, removeEventListener() {} } as unknown as MediaQueryList
+  })
+  refreshViewportAttributes()
+  onTestFinished(() => {
+    delete globalThis.quorvane
+    matchMedia.mockRestore()
+    refreshViewportAttributes()
+  })
 }

@@ -1,22 +1,12 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
+import { enterTablet } from '../../frame/testPointer.ts'
 import '../../theme/theme.css'
 import { PanelTabStrip } from './PanelTabStrip.tsx'
 
 it('opens no file when a finger taps beside the menu of tabs to close it', async () => {
-  globalThis.quorvane = { arch: 'web' }
-  const matchMedia = vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
-    const matches = query.includes('coarse')
-    return { matches, addEventListener() {}, removeEventListener() {} } as unknown as MediaQueryList
-  })
-  refreshViewportAttributes()
-  onTestFinished(() => {
-    delete globalThis.quorvane
-    matchMedia.mockRestore()
-    refreshViewportAttributes()
-  })
+  enterTablet()
   const open = vi.fn()
   await render(
     <div style={{ width: 120 }}>

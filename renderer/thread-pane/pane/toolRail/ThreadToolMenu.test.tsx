@@ -1,25 +1,10 @@
 import { Folder } from 'lucide-react'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { refreshViewportAttributes } from '../../../runtime/values/viewport.ts'
+import { enterTablet } from '../../../frame/testPointer.ts'
 import '../../../theme/theme.css'
 import { ThreadToolMenu } from './ThreadToolMenu.tsx'
-
-/** A browser that only fingers point in. */
-function enterTablet() {
-  globalThis.quorvane = { arch: 'web' }
-  const matchMedia = vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
-    const matches = query.includes('coarse')
-    return { matches, addEventListener() {}, removeEventListener() {} } as unknown as MediaQueryList
-  })
-  refreshViewportAttributes()
-  onTestFinished(() => {
-    delete globalThis.quorvane
-    matchMedia.mockRestore()
-    refreshViewportAttributes()
-  })
-}
 
 it.each([
   ['a desktop', () => undefined],
