@@ -47,23 +47,35 @@ async function tests(project, output) {
     ui: () => findHeadlessBrowser() ?? ensureBrowser(),
     e2e: ensureBrowser,
   }[project]
+  const stray = join(LOGS, `${project}-stray.json`)
   // Build machines often say "production", for which React leaves out what tests need.
-  const env = { NODE_ENV: 'test', ...(browser && { CHROMIUM_PATH: await browser() }) }
+  const env = {
+    NODE_ENV: 'test',
+    QUORVANE_STRAY_ERRORS: stray,
+    ...(browser && { CHROMIUM_PATH: await browser() }),
+  }
   const report = join(LOGS, `${project}.json`)
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+  const reporters = ['default', 'json', './bin/strayErrors.mjs'].map((name) => `--reporter=${name}`)
   const projects =
     project === 'logic'
       ? ['--project=logic', '--project=zones', '--project=programs', '--project=ownModules']
       : [`--project=${project}`]
-  const code = await runTool('vitest', ['run', ...projects, ...reporters, ...rest], env, output)
+  const args = ['run', ...projects, ...reporters, `--outputFile.json=${report}`, ...rest]
+  const code = await runTool('vitest', args, env, output)
   try {
     const result = JSON.parse(readFileSync(report, 'utf8'))
     totals.passed += result.numPassedTests
     totals.failed += result.numFailedTests
     failures.push(...result.testResults.flatMap(failuresOfFile))
     triedAgain.push(...result.testResults.flatMap((file) => describeTests(file, 'passed')))
+    const errors = JSON.parse(readFileSync(stray, 'utf8'))
+    failures.push(
+      ...errors.map((error) => `${project}, outside of any test\n${error.slice(0, MESSAGE_LENGTH)}`),
+    )
+    if (code !== 0 && result.success && errors.length === 0) failures.push(`${project}: ended with ${code}`)
   } catch {
-    return problem(`${project}: the tests ended without a report`)
+    failures.push(`${project}: the tests ended without a report`)
+    return false
   }
   return code === 0
 }
@@ -94,8 +106,11 @@ async function all() {
     const log = join(LOGS, `${name}.log`)
     const ended = work(openSync(log, 'w'))
     return async () => {
-      areGood.push(await ended)
-      process.stdout.write(readFileSync(log))
+      const isGood = await ended
+      areGood.push(isGood)
+      const text = readFileSync(log, 'utf8')
+      process.stdout.write(text)
+      if (name === 'check' && !isGood) failures.push(`check\n${text.slice(-MESSAGE_LENGTH)}`)
     }
   }
   const checked = inBackground('check', check)
