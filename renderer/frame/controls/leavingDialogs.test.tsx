@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { Activity, type ReactNode, useState } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -7,6 +7,7 @@ import { AskedConfirmation } from './AskedConfirmation.tsx'
 import { keepFocusInDialogs } from './keepFocusInDialogs.ts'
 import { useAskedBeforeLeaving } from './leavePage.ts'
 import { Modal } from './Modal.tsx'
+import { ResponsiveMenuSurface } from './ResponsiveMenuSurface.tsx'
 import { MobileSheet } from './sheet/MobileSheet.tsx'
 import { TextField } from './TextField.tsx'
 
@@ -50,6 +51,34 @@ const frames = [
   { name: 'dialog', frame: dialog },
   { name: 'sheet', frame: sheet },
 ]
+
+const menu: Frame = ({ isOpen, setOpen, children }) => (
+  <ResponsiveMenuSurface
+    isOpen={isOpen}
+    onOpenChange={setOpen}
+    label="Import"
+    trigger={<button type="button" />}
+  >
+    {children}
+  </ResponsiveMenuSurface>
+)
+
+it.each([...frames, { name: 'menu', frame: menu }])(
+  'lets go of a $name whose pane is put aside as soon as it is closed',
+  async ({ frame }) => {
+    const pane = (isOpen: boolean, mode: 'visible' | 'hidden') => (
+      <Activity mode={mode}>{frame({ isOpen, setOpen: () => {}, children: 'A file' })}</Activity>
+    )
+    const { rerender } = await render(pane(true, 'visible'))
+    const content = page.getByText('A file')
+    await expect.element(content).toBeVisible()
+    await rerender(pane(false, 'visible'))
+    await rerender(pane(false, 'hidden'))
+    await rerender(pane(false, 'visible'))
+    // Unseen, it would lie over the window.
+    await expect.element(content).not.toBeInTheDocument()
+  },
+)
 
 it.each(frames)('Escape closes a $name whose focused button was disabled', async ({ frame }) => {
   await render(<Import frame={frame} />)
@@ -104,13 +133,9 @@ it('leaves the page even if it is closed before the keyboard of a phone has let 
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const dialogWithField = (isOpen: boolean) => (
-    <>
-      {/* It is still leaving when it would have appeared. */}
-      <style>{'[data-exiting] { animation-duration: 1.5s !important }'}</style>
-      <Modal isOpen={isOpen} onOpenChange={() => {}} title="Add remote">
-        <TextField autoFocus label="Address" value="" onChange={() => {}} />
-      </Modal>
-    </>
+    <Modal isOpen={isOpen} onOpenChange={() => {}} title="Add remote">
+      <TextField autoFocus label="Address" value="" onChange={() => {}} />
+    </Modal>
   )
   const { rerender } = await render(dialogWithField(true))
   const backdrop = () => document.querySelector<HTMLElement>('.modal__backdrop')

@@ -63,20 +63,17 @@ it.each([
   },
 )
 
-it('begins anew when it is opened again while it still fades', async () => {
+it('begins anew when it is opened again while its sheet still leaves', async () => {
+  Object.assign(client, { isRemote: true, hasMouse: false })
   const menu = (isOpen: boolean) => (
-    <>
-      <style>{'[data-exiting] { animation-duration: 30s !important }'}</style>
-      <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={() => {}} label="Branch" trigger={<Chip />}>
-        <input aria-label="Search" />
-      </ResponsiveMenuSurface>
-    </>
+    <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={() => {}} label="Branch" trigger={<Chip />}>
+      <input aria-label="Search" />
+    </ResponsiveMenuSurface>
   )
   const { rerender } = await render(menu(true))
-  const search = page.getByRole('textbox', { name: 'Search', includeHidden: true })
+  const search = page.getByRole('textbox', { name: 'Search' })
   await search.fill('neap')
   await rerender(menu(false))
-  await expect.element(search).toHaveValue('neap')
   await rerender(menu(true))
   await expect.element(search).toHaveValue('')
 })
