@@ -10,13 +10,15 @@ export function guardDoubleClicks(): () => void {
   function follow(event: PointerEvent) {
     const { target, detail, pointerType } = event
     // Who goes on pressing, to take away one after the other, means it.
-    if (detail === 2 && pointerType === 'mouse' && pressed?.isConnected === false) {
-      event.preventDefault()
-      // The kit's buttons must see that there was a click, or they make one themselves.
-      target?.addEventListener('click', (reached) => reached.stopPropagation(), { once: true })
-    }
+    if (detail === 2 && pointerType === 'mouse' && pressed?.isConnected === false) withhold(event)
     pressed = target instanceof Element ? target.closest(CONTROL) : null
   }
   window.addEventListener('click', follow, true)
   return () => window.removeEventListener('click', follow, true)
+}
+
+/** Keeps the event from what it would press. The kit's buttons must see that there was a click, or they make one themselves. */
+export function withhold(event: Event): void {
+  event.preventDefault()
+  event.target?.addEventListener(event.type, (reached) => reached.stopPropagation(), { once: true })
 }

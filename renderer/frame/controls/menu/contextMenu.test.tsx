@@ -1,12 +1,13 @@
 import { DragDropManager, Draggable, Droppable } from '@dnd-kit/dom'
 import { Sortable } from '@dnd-kit/dom/sortable'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
 import { DragArea, DragAreaContext } from '../../../shell/drag/dragArea.ts'
 import { useAreaDroppable } from '../../../shell/drag/useDragMember.ts'
-import { dragOnto } from '../../testPointer.ts'
+import { dragOnto, placeOf } from '../../testPointer.ts'
+import { Button } from '../Button.tsx'
 import type { ContextMenuEntry } from './contextMenuEntry.ts'
 import { ContextMenuTrigger } from './ContextMenuTrigger.tsx'
 import { ResponsiveContextMenuTrigger } from './ResponsiveContextMenuTrigger.tsx'
@@ -80,6 +81,37 @@ it('closes on a press outside and gives way to another menu', async () => {
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
   await page.getByText('Elsewhere').click()
   await expect.poll(isOpen).toBe(false)
+})
+
+it('closes by a tap beside it, which presses nothing there', async () => {
+  const open = vi.fn()
+  await render(
+    <div style={{ display: 'flex', justifyContent: 'space-between' }}>
+      <ContextMenuTrigger items={items} onAction={() => {}}>
+        <button type="button">First</button>
+      </ContextMenuTrigger>
+      <button type="button" onClick={open}>
+        Open
+      </button>
+      <Button onPress={open}>Delete</Button>
+    </div>,
+  )
+  async function tap(name: string) {
+    const at = placeOf(page.getByRole('button', { name }).element())
+    await cdp().send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [at] })
+    await cdp().send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  }
+  for (const [index, name] of ['Open', 'Delete'].entries()) {
+    await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
+    await expect.element(item('Rename')).toBeVisible()
+    await tap(name)
+    await expect.poll(isOpen).toBe(false)
+    // The kit would press its button by itself after a while.
+    await new Promise((resolve) => setTimeout(resolve, 150))
+    expect(open).toHaveBeenCalledTimes(index)
+    await tap(name)
+    await expect.poll(() => open.mock.calls.length).toBe(index + 1)
+  }
 })
 
 it('reports only the end action when that is pressed', async () => {

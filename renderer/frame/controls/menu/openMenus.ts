@@ -1,3 +1,5 @@
+import { withhold } from '../guardDoubleClicks.ts'
+
 /** Marks the element that covers the window under a menu: presses on it belong to the menu. */
 export const MENU_BACKDROP_ATTRIBUTE = 'data-quorvane-menu-backdrop'
 
@@ -38,6 +40,17 @@ function closeTopMenuOnPressOutside(event: PointerEvent) {
   // An element of another window is no instance of this one's classes.
   if ((event.target as Partial<Element> | null)?.closest?.(INSIDE_OVERLAYS)) return
   const close = openMenus.at(-1)
-  // The press reaches its target first.
-  if (close) setTimeout(close)
+  if (!close) return
+  // The press of a mouse reaches its target first. A finger only closes the menu, as it does with sheets.
+  setTimeout(close)
+  if (event.pointerType !== 'mouse' && event.view) withholdTap(event.view)
+}
+
+/** What follows when the finger is lifted, unless it scrolls. */
+function withholdTap(page: Window): void {
+  const tap = new AbortController()
+  const options = { capture: true, signal: tap.signal }
+  for (const type of ['mousedown', 'click']) page.addEventListener(type, withhold, options)
+  for (const type of ['click', 'pointercancel', 'pointerdown'])
+    page.addEventListener(type, () => tap.abort(), options)
 }
