@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { Dialog } from 'react-aria-components/Dialog'
 import { ModalOverlay, Modal } from 'react-aria-components/Modal'
+import { HoldChildrenWhileHidden } from '../../../shell/chrome/PanelActivity.tsx'
 import { isTextField, useKeyboardOffset } from '../../../shell/phone/useKeyboardOffset.ts'
 import { t } from '../../text/t.ts'
 import { askToDiscard } from '../askToDiscard.ts'
@@ -113,7 +114,10 @@ export function MobileSheet({
               <div />
             </div>
             <EditedFormsContext value={setEditedForms}>
-              {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
+              {/* What was sent from it is emptied at once. */}
+              <HoldChildrenWhileHidden visible={!isClosing}>
+                {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
+              </HoldChildrenWhileHidden>
             </EditedFormsContext>
           </div>
         </Dialog>

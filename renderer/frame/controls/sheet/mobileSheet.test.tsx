@@ -104,6 +104,21 @@ it('closes with Escape and with a press beside it', async () => {
   }
 })
 
+it('shows until it has gone what was sent from it', async () => {
+  const review = (isOpen: boolean, text: string) => (
+    <MobileSheet isOpen={isOpen} onClose={() => {}} label="Your review">
+      <p>{text}</p>
+    </MobileSheet>
+  )
+  const { rerender } = await render(review(true, 'Bake it longer'))
+  const texts: (string | undefined)[] = []
+  const changes = new MutationObserver(() => texts.push(document.querySelector('.m-sheet p')?.textContent))
+  changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true })
+  await rerender(review(false, ''))
+  await expect.poll(sheets).toBe(0)
+  expect(new Set(texts)).toEqual(new Set(['Bake it longer', undefined]))
+})
+
 it('tells its owner once, after it has left the screen by itself', async () => {
   const hadLeft: boolean[] = []
   const noteClose = () =>
