@@ -189,6 +189,50 @@ it('sends what was typed beside the choices, also when nobody pressed Add', asyn
     .toMatchObject({ response: { content: { flours: ['Rye', 'Spelt'] } } })
 })
 
+it.each([
+  [
+    'a question',
+    'tool_user_input',
+    { userInputForm: { questions: [{ question: 'Which flour?', options: [{ label: 'Rye' }] }] } },
+  ],
+  [
+    'a form',
+    'elicitation',
+    {
+      mode: 'form',
+      message: 'Tell me',
+      requestedSchema: { properties: { flour: { type: 'string', enum: ['Rye'], allowCustom: true } } },
+    },
+  ],
+])('gives back the answer to %s that was typed before a choice was pressed', async (_what, type, details) => {
+  await open(type, { summary: 'Tell me', details })
+  const own = page.getByRole('textbox')
+  await own.fill('Half rye, half wheat')
+  await page.getByRole('option', { name: 'Rye' }).click()
+  await expect.element(own).toHaveValue('')
+  await own.click()
+  await expect.element(own).toHaveValue('Half rye, half wheat')
+  await expect.element(page.getByRole('option', { name: 'Rye' })).toHaveAttribute('aria-selected', 'false')
+})
+
+it('gives back each kind of answer once the other is taken back', async () => {
+  const options = [{ label: 'Rye' }, { label: 'Oats' }]
+  const questions = [{ question: 'Which flours?', multiSelect: true, options }]
+  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
+  const own = page.getByRole('textbox')
+  const chosen = () => page.getByRole('option', { selected: true }).elements().length
+  await page.getByText('Rye').click()
+  await page.getByText('Oats').click()
+  await own.fill('x')
+  await expect.poll(chosen).toBe(0)
+  await own.fill('')
+  await expect.poll(chosen).toBe(2)
+  await own.fill('Spelt')
+  await page.getByText('Rye').click()
+  await page.getByText('Rye').click()
+  await expect.element(own).toHaveValue('Spelt')
+})
+
 it('shows a whole question that an agent has put where others put a short name', async () => {
   const title = 'Which flour shall the bakery order for the bread of next week?'
   const properties = { flour: { type: 'string', title, description: 'Flour' }, note: { type: 'string' } }

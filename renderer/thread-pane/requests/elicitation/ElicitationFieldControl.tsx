@@ -25,6 +25,8 @@ type Props = {
   onChange: (value: ElicitationValue) => void
   /** A value that is still being typed, to be added to others. */
   typed: string
+  /** What was typed until something was chosen. */
+  replaced?: string | undefined
   onType: (text: string) => void
   /** A single choice, after which the form moves on. */
   onChoice: (value: string, submits: boolean) => void
@@ -211,6 +213,7 @@ function SingleChoice(props: ControlProps) {
     minLength,
     maxLength,
     value: isTyped ? value : '',
+    replaced: props.replaced,
     onChange: (text: string) => {
       setWasTyped(true)
       onChange(text)

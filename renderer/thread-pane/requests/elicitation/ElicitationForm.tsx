@@ -12,6 +12,7 @@ import {
   type ElicitationValue,
   type ElicitationValues,
   initialElicitationValues,
+  isChoice,
   isElicitationValueValid,
   isEmptyValue,
   valuesAsMessage,
@@ -22,6 +23,8 @@ type Draft = {
   values: ElicitationValues
   /** Values that are still to be added to others, by their fields. */
   typed?: Readonly<Record<string, string>>
+  /** Typed values in whose place something was chosen. */
+  replaced?: Readonly<Record<string, string>>
   activeIndex: number
 }
 
@@ -45,7 +48,7 @@ export function ElicitationForm({
   const formId = useId()
   const { message, sourceText } = params
   const fields = params.mode === 'form' ? params.fields : []
-  const [{ values: chosen, typed = {}, activeIndex }, change] = useRequestDraft(
+  const [{ values: chosen, typed = {}, replaced = {}, activeIndex }, change] = useRequestDraft(
     threadId,
     requestId,
     (): Draft => ({ values: initialElicitationValues(fields), activeIndex: 0 }),
@@ -67,6 +70,9 @@ export function ElicitationForm({
 
   function handleChoice(value: ElicitationValue, submits: boolean) {
     if (!active) return
+    const before = chosen[active.key]
+    if (typeof before === 'string' && before && !isChoice(active, before))
+      change(() => ({ replaced: { ...replaced, [active.key]: before } }))
     setValues({ ...chosen, [active.key]: value })
     if (!isElicitationValueValid(active, value)) return
     if (submits && isLastStep) submit({ ...values, [active.key]: value })
@@ -135,6 +141,7 @@ export function ElicitationForm({
           isDisabled={isDisabled}
           onChange={(value) => setValues({ ...chosen, [active.key]: value })}
           typed={typed[active.key] ?? ''}
+          replaced={replaced[active.key]}
           onType={(text) => change((given) => ({ typed: { ...given.typed, [active.key]: text } }))}
           onChoice={handleChoice}
         />

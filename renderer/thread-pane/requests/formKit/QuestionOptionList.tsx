@@ -20,6 +20,8 @@ export const OPTION_INPUT_CLASS = 'min-w-0 flex-1 bg-transparent outline-none pl
 
 type CustomAnswer = Omit<ComponentProps<'input'>, 'value' | 'onChange'> & {
   value: string
+  /** What stood here until a choice took its place. It comes back by a press. */
+  replaced?: string | undefined
   onChange: (text: string) => void
 }
 
@@ -123,6 +125,7 @@ function QuestionOptionRow({
 function CustomAnswerRow({
   index,
   value,
+  replaced,
   onChange,
   placeholder,
   ...input
@@ -137,8 +140,10 @@ function CustomAnswerRow({
         aria-keyshortcuts={optionShortcut(index)}
         autoComplete="off"
         className={OPTION_INPUT_CLASS}
-        placeholder={placeholder ?? t('Type your own answer')}
+        placeholder={(input.type !== 'password' && replaced) || (placeholder ?? t('Type your own answer'))}
         value={value}
+        // Not by the focus alone: arrows and Tab pass through on their way.
+        onClick={() => !value && replaced && onChange(replaced)}
         onChange={(event) => onChange(event.target.value)}
       />
     </label>

@@ -87,6 +87,7 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
               'aria-label': question,
               type: isSecret ? 'password' : 'text',
               value: customAnswers[id] ?? '',
+              replaced: controller.replacedText(id),
               onChange: (text) => controller.setCustomAnswer(id, text),
             }}
           />

@@ -15,13 +15,15 @@ type GivenAnswers = {
   activeIndex: number
   answers: Answers
   customAnswers: CustomAnswers
+  /** What the other way of answering has taken back, so that one press costs no long answer. */
+  replaced?: Readonly<Record<string, { text?: string; chosen?: Answers[string] }>>
   secretIds: string[]
 }
 
-/** A question is answered by choosing or by typing: each takes the other back. */
+/** A question is answered by choosing or by typing: each takes the other back, and gives it back when it is emptied. */
 export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
   const { questions } = form
-  const [{ activeIndex, answers, customAnswers }, change] = useRequestDraft(
+  const [{ activeIndex, answers, customAnswers, replaced }, change] = useRequestDraft(
     threadId,
     requestId,
     (): GivenAnswers => ({
@@ -36,18 +38,41 @@ export function useQuestionFormController(form: UserInputForm, threadId: string,
   const setActiveIndex = (index: number) => change(() => ({ activeIndex: index }))
   const setDirectAnswer = (id: string, answer: Answers[string]) =>
     change((given) => ({ answers: { ...given.answers, [id]: answer } }))
-  const setCustomText = (id: string, text: string) =>
-    change((given) => ({ customAnswers: { ...given.customAnswers, [id]: text } }))
-  function choose(id: string, answer: Answers[string]) {
-    setDirectAnswer(id, answer)
-    setCustomText(id, '')
-  }
+  const choose = (id: string, answer: Answers[string]) =>
+    change((given) => {
+      const text = given.customAnswers[id] || given.replaced?.[id]?.text
+      const isTextBack = answer.length === 0
+      return {
+        answers: { ...given.answers, [id]: answer },
+        customAnswers: { ...given.customAnswers, [id]: (isTextBack && text) || '' },
+        replaced: { ...given.replaced, [id]: isTextBack ? {} : { text } },
+      }
+    })
+  const setCustomAnswer = (id: string, text: string) =>
+    change((given) => {
+      const earlier = given.replaced?.[id]
+      const answer = given.answers[id] ?? ''
+      const chosen = answer.length > 0 ? answer : earlier?.chosen
+      const empty = typeof answer === 'string' ? '' : []
+      return {
+        answers: chosen ? { ...given.answers, [id]: text ? empty : chosen } : given.answers,
+        customAnswers: { ...given.customAnswers, [id]: text },
+        replaced: {
+          ...given.replaced,
+          [id]: {
+            text: text === earlier?.text ? undefined : earlier?.text,
+            chosen: text ? chosen : undefined,
+          },
+        },
+      }
+    })
 
   return {
     questions,
     activeIndex,
     answers,
     customAnswers,
+    replacedText: (id: string) => replaced?.[id]?.text,
     allAnswered: questions.every((question) => isAnswered(question, answers, customAnswers)),
     setActiveIndex,
     setDirectAnswer,
@@ -57,11 +82,7 @@ export function useQuestionFormController(form: UserInputForm, threadId: string,
     },
     toggleMultiSelect: (id: string, optionId: string) =>
       choose(id, toggled([answers[id] || []].flat(), optionId)),
-    setCustomAnswer: (id: string, text: string) => {
-      setCustomText(id, text)
-      const chosen = answers[id]
-      if (text && chosen?.length) setDirectAnswer(id, typeof chosen === 'string' ? '' : [])
-    },
+    setCustomAnswer,
     buildResponse: (overrides?: Answers) => buildUserInputResponse(form, answers, customAnswers, overrides),
   }
 }
