@@ -236,6 +236,15 @@ it('takes the file whose name was typed, not a thread called like it', async () 
   await expect.poll(content).toEqual([file('cart.ts'), text(' ')])
 })
 
+it('puts one blank behind a file also in the middle of a text, and writes on behind that', async () => {
+  const { editor, content } = await open()
+  editor.restoreFromSegments([text('see  too')])
+  await keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}@a')
+  await expect.element(page.getByRole('option', { name: 'a.ts' })).toBeVisible()
+  await keyboard('{Tab}it ')
+  await expect.poll(content).toEqual([text('see '), file('a.ts'), text(' it too')])
+})
+
 it('mentions a switched-off server, and asks for it', async () => {
   const onMcpMentionSelect = vi.fn()
   const { content } = await open({

@@ -210,7 +210,7 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
       if (!range) return
       // Only empty lines can stand before a command, and agents want it first.
       if (!skill) range.setStart(root, 0)
-      edit(() => replaceRange(range, createSlashChip(command), ' '))
+      edit(() => replaceRange(withBlankBehind(range), createSlashChip(command), ' '))
     },
   }
 
@@ -228,6 +228,15 @@ export function replaceRange(range: Range, ...content: (Node | string)[]): void 
   })
   const last = end.previousSibling instanceof Text ? end.previousSibling : end
   getSelection()?.collapse(last, last.length)
+}
+
+/** What takes a word's place brings a blank along, and in the middle of a text there is one already. */
+export function withBlankBehind(word: Range): Range {
+  const range = word.cloneRange()
+  const { endContainer, endOffset } = range
+  if (endContainer instanceof Text && /[ \u00a0]/.test(endContainer.data.charAt(endOffset)))
+    range.setEnd(endContainer, endOffset + 1)
+  return range
 }
 
 const isFrame = (element: Element) => element.matches('iframe, webview')
