@@ -7,8 +7,10 @@ import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../threads/actions/testActions.ts'
 import { renderHook } from 'vitest-browser-react'
+import type { ComposerInputHandle } from '../../composer/types.ts'
 import { useDepartingTo } from './departingMessages.ts'
 import { deliverSubmission } from './deliverSubmission.ts'
+import { useThreadDraft } from './useThreadDraft.ts'
 
 vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
 // The threads are this window's own.
@@ -103,6 +105,46 @@ it.each([
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
   expect([host.called('setPendingSteer').length, host.called(ANSWER).length]).toEqual([1, 0])
+})
+
+it.each([
+  ['leaves open what the agent asked while the message was being written', 'Bake', 0],
+  ['says no to what was asked before its first word', '', 1],
+])('%s', async (_what, before, answers) => {
+  showChat({ status: 'working' })
+  const { result } = await renderHook(() => useThreadDraft(threadOf('t1')!, []))
+  const write = (content: string) => {
+    const segments = content ? [{ kind: 'text' as const, content }] : []
+    const editor = { serializeSegments: () => segments, clear() {} }
+    result.current.editor.current = editor as unknown as ComposerInputHandle
+    result.current.save()
+    return { segments, attachments: [] }
+  }
+  // Sent or taken back, a message is no part of the next.
+  write('Knead')
+  write('')
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  write(before)
+  vi.advanceTimersByTime(5000)
+  const receivedAt = new Date().toISOString()
+  const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
+  const request = {
+    requestId: `asked ${before}`,
+    threadId: 't1',
+    requestType: 'permission',
+    receivedAt,
+    payload,
+  }
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+  vi.advanceTimersByTime(5000)
+  const content = write('Bake rye')
+  const host = startFakeHost({ setPendingSteer: () => undefined, [ANSWER]: () => undefined })
+  await deliverSubmission(
+    { content, intent: 'steer', prompt: 'Bake rye', segments: content.segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect([host.called('setPendingSteer').length, host.called(ANSWER).length]).toEqual([1, answers])
 })
 
 it.each([

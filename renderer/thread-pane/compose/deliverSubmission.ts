@@ -46,6 +46,7 @@ import { offerUnreadMessage } from '../docks/unreadMessage.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { onceTold, showDeparting } from './departingMessages.ts'
 import { fateOfWaiting, holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
+import { wasBegunBefore } from './messageBeginnings.ts'
 import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
@@ -96,7 +97,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   const { thread } = context
   const { content, intent, prompt, segments } = message
   const progress: Progress = {}
-  const press = { at: performance.now(), request: seenRequestOf(thread.id) }
+  const press = { at: performance.now(), request: answerableRequestOf(thread.id) }
   countUnderWay(thread.id, 1)
   const recorded = createClientSubmission({
     kind: 'thread',
@@ -254,12 +255,13 @@ async function beginSideChat(...message: Parameters<typeof askInSideChat>): Prom
 
 const openRequestOf = (threadId: string) => useAppStore.getState().runtimeRequestsByThread[threadId]?.[0]
 
-/** Whoever was about to press Enter when the agent asked has not answered it. */
 const UNREAD_MS = 1000
 
-function seenRequestOf(threadId: string): RuntimeRequest | undefined {
+/** What a message can be an answer to: not what the agent asked while it was being written, or just before. */
+function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
   const request = openRequestOf(threadId)
-  return request && Date.now() - Date.parse(request.receivedAt) < UNREAD_MS ? undefined : request
+  const askedAt = Date.parse(request?.receivedAt ?? '')
+  return Date.now() - askedAt < UNREAD_MS || wasBegunBefore(threadId, askedAt) ? undefined : request
 }
 
 /** To write to an agent that asks for permission is to say no first. Not to what it has asked only since. */

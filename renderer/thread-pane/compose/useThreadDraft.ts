@@ -7,6 +7,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { askForRevertedMessage } from '../../timeline/revert/askForRevertedMessage.ts'
 import { buildDraftFromUserContent } from '../../timeline/revert/buildDraftFromUserContent.ts'
 import { isRevertOpen, useDraftRestoreStore } from '../../timeline/revert/useDraftRestoreStore.ts'
+import { noteMessageChange } from './messageBeginnings.ts'
 
 export type ThreadDraft = ComposerDraft
 
@@ -20,6 +21,7 @@ export function useThreadDraft(
     remoteServerId,
     watch: (listener) => watchStoredDraft('thread', threadId, listener),
     write(content) {
+      noteMessageChange(threadId)
       const { saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
       if (content) saveThreadDraftContent(threadId, content)
       else clearThreadDraftContent(threadId)
