@@ -93,11 +93,13 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (!list.isPending) chooseAwaited()
   }, [list.isPending])
 
-  /** Until a search is answered, its list still shows the files of the last one: not what a fast typist means. */
+  /** Until a search is answered, its list still shows what a file may take the place of: not what a fast typist means. */
   function chooseByKey(active: MentionResult): void {
     const query = mention?.query ?? ''
     const isFile = active.type === 'file' || active.type === 'directory' || asksForFile(query)
-    if (isFile && list.isPending && list.activeIndex === 0) awaitedQuery.current = query
+    const isThreadAbout =
+      active.type === 'thread' && !active.name.toLowerCase().startsWith(query.toLowerCase())
+    if ((isFile || isThreadAbout) && list.isPending && list.activeIndex === 0) awaitedQuery.current = query
     else choose(active)
   }
 

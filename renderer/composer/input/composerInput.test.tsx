@@ -229,11 +229,18 @@ it('says why there are no files, until a search has an answer', async () => {
   expect(onSubmit.mock.calls).toEqual([[[text('@ab')]]])
 })
 
-it('takes the file whose name was typed, not a thread called like it', async () => {
-  const { content } = await open({ threadMentions: [{ threadId: 't', title: 'cart.ts', updatedAt: '' }] })
-  search.mockImplementation(async (query: string) => found(query && 'cart.ts'))
-  await keyboard('@cart.ts{Enter}')
-  await expect.poll(content).toEqual([file('cart.ts'), text(' ')])
+it.each([
+  ['the file whose name was typed, not a thread called like it', '@cart.ts', 'cart.ts', file('cart.ts')],
+  ['the file whose name begins so, not a thread about it', '@car', 'Explain the cart', file('cart.ts')],
+  ['a thread by a word of its title', '@the', 'Explain the cart', 'thread'],
+])('takes %s', async (_what, typed, title, expected) => {
+  const { content } = await open({ threadMentions: [{ threadId: 't', title, updatedAt: '' }] })
+  search.mockImplementation(async (query: string) =>
+    found(...['cart.ts'].filter((name) => name.startsWith(query))),
+  )
+  await keyboard(`${typed}{Enter}`)
+  const thread = { kind: 'thread', threadId: 't', title }
+  await expect.poll(content).toEqual([expected === 'thread' ? thread : expected, text(' ')])
 })
 
 it('puts one blank behind a file also in the middle of a text, and writes on behind that', async () => {
@@ -241,8 +248,10 @@ it('puts one blank behind a file also in the middle of a text, and writes on beh
   editor.restoreFromSegments([text('see  too')])
   await keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}@a')
   await expect.element(page.getByRole('option', { name: 'a.ts' })).toBeVisible()
-  await keyboard('{Tab}it ')
-  await expect.poll(content).toEqual([text('see '), file('a.ts'), text(' it too')])
+  await keyboard('{Tab}')
+  await expect.poll(content).toEqual([text('see '), file('a.ts'), text(' too')])
+  await keyboard('it ')
+  expect(content()).toEqual([text('see '), file('a.ts'), text(' it too')])
 })
 
 it('mentions a switched-off server, and asks for it', async () => {

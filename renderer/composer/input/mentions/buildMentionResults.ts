@@ -46,7 +46,8 @@ export function buildMentionResults(
     ...file,
     detail: file.path.replace(/[/\\]?[^/\\]+[/\\]?$/, ''),
   }))
-  const threads = matchingThreads(threadMentions, query).map(threadResult)
+  const isFileName = files.some(({ name }) => begins(name))
+  const threads = matchingThreads(threadMentions, query, isFileName).map(threadResult)
   const isNamed = ({ name, searchAliases = [] }: Named) => begins(name) || searchAliases.some(begins)
   return [
     ...pluginMentions
@@ -65,15 +66,23 @@ export function buildMentionResults(
 /** "@cart.ts" means the file, whatever threads are called. */
 export const asksForFile = (query: string): boolean => /[./\\]/.test(query)
 
-function matchingThreads(threads: readonly ThreadMention[], query: string): ThreadMention[] {
+/** Whoever types how a file's name begins means that, and not a thread that has the word somewhere in its title. */
+function matchingThreads(
+  threads: readonly ThreadMention[],
+  query: string,
+  isFileName: boolean,
+): ThreadMention[] {
   if (!query) return threads.slice(0, RECENT_THREADS)
   return threads
     .map((thread) => ({ thread, rank: threadRank(thread, query) }))
-    .filter(({ rank }) => rank !== -1)
+    .filter(({ rank }) => rank !== -1 && !(rank === LATER_WORD && isFileName))
     .toSorted((a, b) => a.rank - b.rank)
     .slice(0, MATCHING_THREADS)
     .map(({ thread }) => thread)
 }
+
+/** Its place among the ranks. */
+const LATER_WORD = 1
 
 /** Threads stand above files, so they match only at the start of a word: else they would answer to every letter. */
 function threadRank({ title, threadId, worktreeName = '' }: ThreadMention, query: string): number {
