@@ -5,6 +5,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 
 export type ComposerButtonProps = {
   submitLabel: string
@@ -83,6 +84,8 @@ function SendButton({
           aria-disabled
           aria-label={submitLabel}
           aria-description={submitDisabledReason}
+          // A finger opens no tooltip.
+          onPointerUp={({ pointerType }) => pointerType === 'touch' && toast.info(submitDisabledReason)}
           className={`button quorvane-composer-send pointer-events-auto outline-focus focus-visible:outline-2 ${submitContent ? '' : 'button--icon-only'}`}
         >
           {content}

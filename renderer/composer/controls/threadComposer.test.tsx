@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react'
 import '../../theme/theme.css'
 import { testCapabilities } from '../../agents/testAgent.ts'
 import { enterFieldBesideMenu } from '../../frame/controls/enterFieldBesideMenu.ts'
+import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import type { ClientDraftDatabase } from '../../state/drafts/clientDraftDatabase.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -165,8 +166,14 @@ it('sends no plain text with the Enter of a phone, where it begins a new line', 
 })
 
 it('says why Send is disabled', async () => {
+  const add = vi.fn(() => '')
+  attachToastQueue({ add, close() {} })
   await open({ submitDisabled: true, submitDisabledReason: 'Choose a model first.' })
-  await expect.element(page.getByRole('button', { name: 'Send' })).toBeDisabled()
+  const send = page.getByRole('button', { name: 'Send' })
+  await expect.element(send).toBeDisabled()
+  send.element().dispatchEvent(new PointerEvent('pointerup', { pointerType: 'touch', bubbles: true }))
+  const content = expect.objectContaining({ title: 'Choose a model first.' })
+  expect(add).toHaveBeenCalledWith(expect.objectContaining({ content }))
   ;(page.getByRole('button', { name: 'Permissions' }).element() as HTMLElement).focus()
   await userEvent.tab()
   await expect.element(page.getByRole('tooltip')).toHaveTextContent('Choose a model first.')
