@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
+import type * as HardwareKeyboard from './hardwareKeyboard.ts'
 
 it("lets Enter send from a tablet's real keyboard, and not from the one on its screen", async () => {
   vi.spyOn(window, 'matchMedia').mockImplementation(
@@ -29,6 +30,10 @@ it("lets Enter send from a tablet's real keyboard, and not from the one on its s
   covered.mockReturnValue(innerHeight)
   type('KeyA')
   await expect.poll(() => result.current).toBe(true)
+  // The page is loaded anew, and begins with Enter.
+  const again = './hardwareKeyboard.ts?again'
+  const reloaded = (await import(/* @vite-ignore */ again)) as typeof HardwareKeyboard
+  expect(reloaded.hasKeyboardOnGlass()).toBe(false)
 
   // It was taken off, and a press on a field brings up the other one.
   covered.mockReturnValue(innerHeight - 300)
