@@ -5,6 +5,7 @@ import {
   promptOverBar,
 } from '../../composer/controls/focusPrompt.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
+import { isCoveredByKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { paneComposerKey } from '../../state/drafts/draftPaneId.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
@@ -40,7 +41,10 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  const isOver = (element: HTMLElement) => pressed !== undefined && isLeft(element, pressed.closest(PANEL))
+  // What stands around panes and panels, such as the sidebar's own buttons, leads nowhere else.
+  const isAround = pressed && !pressed.closest(`${PANEL}, [data-pane-id]`)
+  const isOver = (element: HTMLElement) =>
+    pressed !== undefined && isLeft(element, pressed.closest(PANEL)) && !(isAround && isInTerminal(element))
   const field = trail.findLast((element) => isField(element) && isShown(element) && !isOver(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')
@@ -109,7 +113,7 @@ export function returnLostFocus(): () => void {
   }
   const notePointer = ({ pointerType }: PointerEvent) =>
     notePress(pointerType === 'touch', pointerType !== 'touch')
-  const noteKey = () => notePress(isKeyboardOnGlass(), false)
+  const noteKey = () => notePress(isCoveredByKeyboard(), false)
 
   document.addEventListener('focusin', follow)
   document.addEventListener('focusin', noteText)
@@ -153,12 +157,6 @@ const takesFocusItself = () => useAppStore.getState().view.kind === 'experiment'
 function focusOpenMessage(): boolean {
   const openId = selectFocusedPaneId(useAppStore.getState())
   return openId !== null && focusComposerInSight(paneComposerKey(openId))
-}
-
-/** It covers a part of the page, and more of it than a browser's bar does. */
-function isKeyboardOnGlass(): boolean {
-  const visual = window.visualViewport
-  return visual !== null && innerHeight - visual.height * visual.scale > 120
 }
 
 const isOnPage = () => document.activeElement === document.body && document.hasFocus()

@@ -200,20 +200,31 @@ it('writes on after a choice in an answer, also where that leads to the next que
 it('writes on in the message after a press elsewhere than at the terminals, which were used last', async () => {
   const { message, pin } = await show()
   await render(
-    <div data-quorvane-panel="">
-      <input className="xterm" aria-label="Terminal" />
-      <button type="button">Split</button>
-    </div>,
+    <>
+      <div data-quorvane-panel="">
+        <div className="xterm">
+          <input aria-label="Terminal" />
+        </div>
+        <button type="button">Split</button>
+      </div>
+      <div data-quorvane-panel="">
+        <button type="button">Commit</button>
+      </div>
+    </>,
   )
   const terminal = page.getByRole('textbox', { name: 'Terminal' })
   await terminal.click()
   await page.getByRole('button', { name: 'Split' }).click()
   await userEvent.keyboard('ls')
-  await expect.element(message).toHaveValue('')
-  await terminal.click()
+  // It stands around all that can be written in.
   await pin.click()
+  await userEvent.keyboard(' src')
+  await expect.element(terminal).toHaveValue('ls src')
+  await expect.element(message).toHaveValue('')
+  await page.getByRole('button', { name: 'Commit' }).click()
   await userEvent.keyboard('Mend')
   await expect.element(message).toHaveValue('Mend')
+  await expect.element(terminal).toHaveValue('ls src')
 })
 
 it('is back in the message before the next key where that begins a composed word, but not from an answer', async () => {

@@ -2,13 +2,14 @@ import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { devicePlatform } from '../../runtime/bridge.ts'
 import { hasKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { isInTerminal } from '../commands/focusTargets.ts'
 import { lastFieldInSight, textOf } from './returnLostFocus.ts'
 
 const BUTTON = 'button, a, summary, [role=button], [role=tab], [role=switch], input[type=checkbox], label'
 /** They take letters to find an entry, or are about something else than the message. An agent's choices take only digits. */
 const OWN_KEYS =
   '[role=menu], [role=listbox]:not(:has([data-question-option])), [role=tree], [role=treegrid], [role=grid], [role=dialog], [role=alertdialog], [data-device-screen]'
-const TEXT = '[data-composer-input-anchor] *, [data-writes-on]'
+const TEXT = '[data-composer-input-anchor] *, [data-writes-on], .xterm *'
 const WALKING_KEYS = /^(Tab|Arrow|Home|End|Page)/
 /** Only an input method writes these. Accents come without one, so they say nothing about the next word. */
 const COMPOSED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]/u
@@ -63,8 +64,8 @@ export function writeOnAfterPress(): () => void {
     const owner = button.closest(OWN_KEYS)
     const isOfForm = owner?.role === 'dialog' && owner.contains(field)
     if (owner && !isOfForm) return undefined
-    // No message begins with a blank.
-    return isBlank && !textOf(field).trim() ? undefined : field
+    // No message begins with a blank. What stands in a shell's line can't be told.
+    return isBlank && !isInTerminal(field) && !textOf(field).trim() ? undefined : field
   }
   function writeOn(event: KeyboardEvent) {
     const field = event.defaultPrevented || !writes(event) ? undefined : fieldAfterPress(event.key === ' ')
