@@ -84,7 +84,8 @@ journey(
 
 async function walkWith(app: App, walk: (user: ReturnType<typeof pressAtRandom>) => Promise<void>) {
   app.page.on('filechooser', () => undefined)
-  app.page.on('popup', (popup) => void popup.close())
+  // It may go by itself meanwhile.
+  app.page.on('popup', (popup) => void popup.close().catch(() => undefined))
   const user = pressAtRandom(app, SEED)
   try {
     await walk(user)

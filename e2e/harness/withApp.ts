@@ -210,7 +210,7 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
       ignoreHTTPSErrors: pairingLink !== undefined,
       serviceWorkers: options.offline ? 'allow' : 'block',
     })
-    run.endings.push(() => context.close())
+    run.endings.push(() => closeContext(context))
     const link = pairingLink ?? (options.unpaired ? host.address : await host.pairingLink())
     const window = await adopt(context, kind, { origin: new URL(link).origin })
     await window.page.goto(link)
@@ -276,6 +276,16 @@ async function openApp(setting: Setting, options: AppOptions, run: Run): Promise
       return taken
     },
   }
+}
+
+/**
+ * The client also asks by itself, at any time. Where a test passes such a request on, the end of its page would break that, and
+ * fail the whole run outside of any test.
+ */
+async function closeContext(context: BrowserContext) {
+  const routed = [context, ...context.pages()]
+  await Promise.allSettled(routed.map((one) => one.unrouteAll({ behavior: 'ignoreErrors' })))
+  await context.close()
 }
 
 /** It goes by itself, but not before it has been in the way of a press or a picture. */
