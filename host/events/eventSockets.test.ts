@@ -223,7 +223,7 @@ it('ends although somebody is still connected to another host through this one',
   const options = { dataDir, port: 0, clientDir: dataDir, appVersion: '0', log: () => undefined }
   const passing = await startHost({ ...options, modules: [() => ({ passThrough })] })
   const { hostname, port } = new URL(passing.address)
-  const client = connect({ host: hostname, port: Number(port) })
+  const client = connect({ host: hostname, port: Number(port) }).on('error', () => undefined)
   client.write(
     `GET /api/elsewhere HTTP/1.1\r\nhost: ${hostname}\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n`,
   )

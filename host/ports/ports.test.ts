@@ -156,9 +156,12 @@ function fetchSecurely(
   cookie = '',
 ): Promise<{ location: string; cookie: string; body: string }> {
   return new Promise((resolve, reject) => {
-    const ask = secureRequest(url, { rejectUnauthorized: false, headers: { cookie } }, async (response) => {
+    const ask = secureRequest(url, { rejectUnauthorized: false, headers: { cookie } }, (response) => {
       const { location = '', 'set-cookie': cookies = [] } = response.headers
-      resolve({ location, cookie: cookies[0]?.split(';')[0] ?? '', body: await text(response) })
+      text(response).then(
+        (body) => resolve({ location, cookie: cookies[0]?.split(';')[0] ?? '', body }),
+        reject, // The forward has ended in the middle of its answer.
+      )
     })
     ask.on('error', reject).end()
   })
@@ -180,6 +183,7 @@ it('lets other devices in over TLS only, for as long as they may reach the host 
 
   const endless = secureRequest(`${origin}/endless`, { rejectUnauthorized: false, headers: { cookie } }).end()
   const [answer] = (await once(endless, 'response')) as [IncomingMessage]
+  endless.on('error', () => undefined) // Its answer tells.
   const broken = once(answer.resume(), 'error')
 
   const { sessions } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {

@@ -127,7 +127,10 @@ test('a message without an answer may have arrived, on whatever road', async () 
     client.setPendingSteer(input),
     client.callRemoteProcedure('queueThreadFollowUp', input),
   ]
-  for (const road of roads) await expect(road).rejects.toMatchObject({ requestMayHaveCommitted: true })
+  // All at once: one that fails before it is waited for would fail the run.
+  await Promise.all(
+    roads.map((road) => expect(road).rejects.toMatchObject({ requestMayHaveCommitted: true })),
+  )
 })
 
 test.each([
