@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, vi } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 import type { FollowUpQueue } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { ThreadCommand } from '../../contracts/records/threads/threadCommand.ts'
@@ -94,7 +95,7 @@ export async function workThroughTroubles(
 
   await work.create()
   for (let round = 0; round < ROUNDS; round++) {
-    if (threadIds.length < MAX_THREADS) void work.create()
+    if (threadIds.length < MAX_THREADS) ignoreFailure(work.create()) // `allAnswered` tells.
     for (let step = 0; step < STEPS_IN_ROUND; step++) {
       if (round % 2 === 1 && step === STEPS_IN_ROUND / 2) await world.restartHost()
       // Sleep makes the client read everything anew, which would hide what the other troubles do.
