@@ -16,6 +16,7 @@ import {
   type SessionUpdate,
   type StopReason,
 } from '@agentclientprotocol/sdk/unstable'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { BackgroundTask } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -590,7 +591,8 @@ function describeSession(
   // Between turns, there is nothing else to cancel.
   state.stopWorkflows = () => {
     if (state.turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
-    void agent.notify(methods.agent.session.cancel, { sessionId: id })
+    // One that has just ended took them along.
+    ignoreFailure(agent.notify(methods.agent.session.cancel, { sessionId: id }))
   }
 
   return {

@@ -63,7 +63,8 @@ export function createDownloads(options: {
     if (state === 'inProgress') {
       const isEndless = downloads.get(guid)?.isHeld && receivedBytes > MAX_HELD_BYTES
       update(guid, { ...sizes, ...(isEndless && { isHeld: false, canResume: false }) })
-      return isEndless ? drop(guid) : undefined
+      // By then the page may have given up, or the browser.
+      return isEndless ? drop(guid).catch(() => undefined) : undefined
     }
     const endTime = Date.now()
     if (state === 'completed' && downloads.get(guid)?.isHeld) return update(guid, { ...sizes, endTime })
