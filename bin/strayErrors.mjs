@@ -7,6 +7,8 @@ export default class StrayErrors {
   }
 }
 
-function describe({ type, stack, message, VITEST_TEST_PATH: file, VITEST_TEST_NAME: test }) {
-  return `${file ?? 'no file'}: near ${test ?? 'no test'}\n${type ?? 'Error'}: ${stack ?? message}`
+function describe({ type, stack, message, cause, VITEST_TEST_PATH: file, VITEST_TEST_NAME: test }) {
+  // Of a worker that ended, only the cause says why.
+  const reason = cause ? `\nCause: ${cause.message ?? cause}` : ''
+  return `${file ?? 'no file'}: near ${test ?? 'no test'}\n${type ?? 'Error'}: ${stack ?? message}${reason}`
 }
