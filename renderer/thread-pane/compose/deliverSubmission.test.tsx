@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
 import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
+import { listClientSubmissions } from '../../threads/submissions/submissions.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -171,6 +172,26 @@ it.each([
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
   expect(texts).toEqual([shownByThen])
+})
+
+it('is ready to go by the time the message is shown: its page may be closed then', async () => {
+  showChat()
+  startFakeHost({
+    sendThreadInput: () => undefined,
+    createFileCheckpoint: () => ({ checkpoint: { checkpointItemId: 'c', commit: 'c1' } }),
+  })
+  let atSight: Promise<{ state: string }[]> | undefined
+  onTestFinished(
+    useAppStore.subscribe(({ runtimeItemIdsByThread }) => {
+      if (runtimeItemIdsByThread.t1?.length) atSight ??= listClientSubmissions()
+    }),
+  )
+  const segments = [{ kind: 'text' as const, content: 'Bake rye' }]
+  await deliverSubmission(
+    { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake rye', segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect((await atSight)?.at(-1)?.state).toBe('dispatching')
 })
 
 it('asks the model of the moment of Enter, and allows nothing that was forbidden since', async () => {

@@ -15,6 +15,7 @@ import {
 } from '../../threads/submissions/send.ts'
 import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
 import { submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
+import { markClientSubmissionDispatching } from '../../threads/submissions/submissions.ts'
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -179,8 +180,11 @@ async function dispatch(
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
   let filesCaptured: Promise<void> | undefined
+  const hasFiles = asTyped.some(({ kind }) => kind === 'attachment')
+  // Drawing the message may take long, and whoever sees it may close the page: it must be ready to go by then.
+  const noted = hasFiles ? undefined : markClientSubmissionDispatching(submission.id)
+  if (noted) ignoreFailure(noted) // Raised where it is awaited.
   if (intent === 'send' && !onSubmitInput) {
-    const hasFiles = asTyped.some(({ kind }) => kind === 'attachment')
     if (clearsAtOnce(thread) && !hasFiles) filesCaptured = captureFilesAhead(thread.id, itemId)
     // Drawing the message would keep the call from leaving.
     if (filesCaptured) await yieldToOtherWork()
@@ -217,7 +221,7 @@ async function dispatch(
     return send()
   }
 
-  return dispatchClientSubmission(submission, async () => {
+  return dispatchClientSubmission({ ...submission, noted }, async () => {
     switch (intent) {
       case 'send':
         return send()

@@ -113,15 +113,18 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   }
 }
 
-type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent'>
+type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent'> & {
+  /** That the send begins, by a caller that has noted it ahead. */
+  noted?: Promise<void> | undefined
+}
 
 /** Fails while nothing was sent. Failures of the send are noted; its success is noted by whoever learns of it. */
 export async function dispatchClientSubmission(
-  { id, isTargetCurrent }: Dispatched,
+  { id, isTargetCurrent, noted }: Dispatched,
   send: () => Promise<InputOutcome>,
 ): Promise<InputOutcome> {
   if (!isTargetCurrent()) throw targetChangedError()
-  await markClientSubmissionDispatching(id).catch(failToPersist)
+  await (noted ?? markClientSubmissionDispatching(id)).catch(failToPersist)
   if (!isTargetCurrent()) {
     await noteFailure(id, 'failed')
     throw targetChangedError()
