@@ -8,6 +8,7 @@ it.each([
   ['src/app.json:20-12', { kind: 'file', path: 'src/app.json', line: 20 }],
   ['src/app.json:12:5', { kind: 'file', path: 'src/app.json', line: 12 }],
   ['src/app.json#L12C5-L20', { kind: 'file', path: 'src/app.json', line: 12, endLine: 20 }],
+  ['src/app.ts(12,5)', { kind: 'file', path: 'src/app.ts', line: 12 }],
   ['src/app.json:0', { kind: 'file', path: 'src/app.json' }],
   ['README.md', { kind: 'file', path: 'README.md' }],
   ['src/config/.env', { kind: 'file', path: 'src/config/.env' }],

@@ -8,8 +8,8 @@ const NAME = String.raw`[${LETTER}.+[\]-]`
 const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
 const FILE_NAME = String.raw`[${LETTER}-]${NAME}*\.[A-Za-z][A-Za-z0-9]*`
 
-/** Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, and `#L12-L20`. */
-const LINE_SUFFIX = String.raw`(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?`
+/** Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, `#L12-L20`, and `(12,5)` behind an ending. */
+const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?|(?<=\.\w+)\((\d+)(?:,\d+)*\))`
 
 /**
  * Finds what may be a path in running text: group 1 is the path, group 2 its line. An abbreviated path is taken whole,
@@ -24,22 +24,24 @@ const LINES = new RegExp(`^(.+?)${LINE_SUFFIX}$`)
 
 /** As they were written behind a path, with columns: nothing opens at those, but they are read and copied. */
 export const linesOfPath = (text: string): string | undefined =>
-  /(?::|#L)(\d[\d:LC-]*)$/.exec(text)?.[1]?.replaceAll('C', ':').replaceAll('L', '')
+  /(?::|#L|\()(\d[\d:,LC-]*)\)?$/.exec(text)?.[1]?.replace(/[C,]/g, ':').replaceAll('L', '')
+
+/** Interpreters name a line in words: `File "a.py", line 12`, `a.sh: line 12`, `a.php on line 12`. */
+export const LINE_IN_WORDS = String.raw`["']?[,:]?(?: on)? line (\d+)`
 
 /** Any text that may be a path, for a host to tell what it is. Those of `parseProjectPathRef` are likely to be one. */
 export function readPathCandidate(text: string): Extract<ProjectPathRef, { kind: 'file' }> | undefined {
-  const [, path = text, lineText, endLineText] = LINES.exec(text) ?? []
+  const { path, ...lines } = splitLines(text)
   const isWritable =
     path.length < 500 && !/[<>"|*?`$;{}\n]|:\/\/|^[-#]|^\s|\s$|^[./\\~…]*$|…|\.{3}/.test(path)
   const isNamed = /[/\\]|[^.]\.[a-z][a-z\d]*$/i.test(path) && path.split(' ').length < 6
-  if (!isWritable || !isNamed) return undefined
-  const [line, endLine] = [Number(lineText), Number(endLineText)]
-  return {
-    kind: 'file',
-    path,
-    ...(line > 0 && { line }),
-    ...(line > 0 && endLine > line && { endLine }),
-  }
+  return isWritable && isNamed ? { kind: 'file', path, ...lines } : undefined
+}
+
+function splitLines(text: string): { path: string; line?: number; endLine?: number } {
+  const [, path = text, lineText, endLineText, lineInBrackets] = LINES.exec(text) ?? []
+  const [line, endLine] = [Number(lineText ?? lineInBrackets), Number(endLineText)]
+  return line > 0 ? { path, line, ...(endLine > line && { endLine }) } : { path }
 }
 
 /** Strict, since prose must not become links. `rootNames` are the entries at the project's root, when known. */
@@ -49,7 +51,7 @@ export function parseProjectPathRef(
 ): ProjectPathRef | undefined {
   const text = candidate.trim()
   if (text.length < 2 || /\s|^https?:\/\//i.test(text)) return undefined
-  const [, path = text, lineText, endLineText] = LINES.exec(text) ?? []
+  const { path, ...lines } = splitLines(text)
   const segments = path.split(/[/\\]/).filter(Boolean)
   if (segments.some((segment) => /^(?:\.{3,}|…+)$/.test(segment))) return undefined
 
@@ -58,9 +60,7 @@ export function parseProjectPathRef(
   const isForeign = rootNames !== undefined && !rootNames.has(segments[0] ?? '')
   if (hasSeparator ? isForeign && !path.startsWith('/') : !hasKnownExtension) return undefined
 
-  const [line, endLine] = [Number(lineText), Number(endLineText)]
-  if (Number.isFinite(line) && line > 0)
-    return { kind: 'file', path, line, ...(endLine > line && { endLine }) }
+  if (lines.line !== undefined) return { kind: 'file', path, ...lines }
   const folder = path.replace(/[/\\]+$/, '')
   if (folder !== path) return folder ? { kind: 'folder', path: folder } : undefined
   if (hasKnownExtension || /^\.+[^.]/.test(segments.at(-1) ?? '')) return { kind: 'file', path }

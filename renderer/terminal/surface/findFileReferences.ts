@@ -4,19 +4,31 @@ export type FileReference = { start: number; text: string; path: string; line: n
 
 const TOKEN = /[\w@./\\:~-]+/g
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
-const REFERENCE = /^(.+?):([1-9]\d{0,5})(?::([1-9]\d{0,5}))?$/
+const NUMBER = String.raw`([1-9]\d{0,5})(?!\d)`
+const REFERENCE = new RegExp(`^(.+?):${NUMBER}(?::${NUMBER})?(?:-\\d+)?$`)
+const PLACE_BEHIND = new RegExp(
+  String.raw`^(?:\(${NUMBER}(?:,${NUMBER})?(?:,\d+)*\)|(?:#L|["']?[,:]?(?: on)? line )${NUMBER})`,
+)
 const DRIVE = /^[a-z]:\//i
 
-/** Finds "src/a.ts:12:5" and the like. Paths come out relative to the folder; those that leave it are no references. */
+/** Finds "src/a.ts:12:5", "src/a.ts(12,5)", "a.py", line 12 and the like. Paths come out relative to the folder; those that leave it are no references. */
 export function findFileReferences(text: string, folder: ProjectLocation): FileReference[] {
   return [...text.matchAll(TOKEN)].flatMap(({ 0: token, index: start }) => {
     if (LETTER_OR_DIGIT.test(`${text[start - 1] ?? ''}${text[start + token.length] ?? ''}`)) return []
-    const [shown, written = '', line, column] = REFERENCE.exec(token.replace(/[:.]+$/, '')) ?? []
+    const name = token.replace(/[:.]+$/, '')
+    const [shown, written = '', line, column] =
+      REFERENCE.exec(name) ?? readPlaceBehind(name, text.slice(start + name.length)) ?? []
     const path = shown && pathInFolder(written, folder)
     return path
       ? [{ start, text: shown, path, line: Number(line), ...(column && { column: Number(column) }) }]
       : []
   })
+}
+
+/** Some compilers set it in brackets, and interpreters in words. */
+function readPlaceBehind(name: string, rest: string): (string | undefined)[] | undefined {
+  const [place, line, column, lineAlone] = PLACE_BEHIND.exec(rest) ?? []
+  return place === undefined ? undefined : [name + place, name, line ?? lineAlone, column]
 }
 
 function pathInFolder(written: string, folder: ProjectLocation): string | undefined {

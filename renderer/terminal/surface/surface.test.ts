@@ -207,6 +207,21 @@ it.each([
   expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map(({ path }) => path)).toEqual(paths)
 })
 
+it.each([
+  ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 15, 21],
+  ['src\\Cart.cs(12): error', 'src\\Cart.cs(12)', 12],
+  ['  File "/repo/oven.py", line 12, in bake', '/repo/oven.py", line 12', 12],
+  ['./deploy.sh: line 3: foo: not found', './deploy.sh: line 3', 3],
+  ['at f (src/x.js:1:2)', 'src/x.js:1:2', 1, 2],
+  ['x.go:12:5: undefined: y', 'x.go:12:5', 12, 5],
+  ['x.ts:12-20 and y', 'x.ts:12-20', 12],
+  ['x.ts#L12', 'x.ts#L12', 12],
+])('finds the place in %j', (written, text, line, column?: number) => {
+  const [found, ...others] = findFileReferences(written, { kind: 'posix', path: '/repo' })
+  expect(others).toEqual([])
+  expect(found).toMatchObject({ text, line, ...(column && { column }) })
+})
+
 it('knows where the shell was before and after the command that printed a row', async () => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const foldersAt = followShellFolder(widget)

@@ -10,7 +10,12 @@ export function PlainTextWithLinks({ text }: { text: string }) {
     if (segment.kind === 'text') return <Fragment key={index}>{splitLongWords(segment.text)}</Fragment>
     if (segment.kind === 'path') {
       return (
-        <PathRefChip key={index} reference={segment.reference} written={segment.text}>
+        <PathRefChip
+          key={index}
+          reference={segment.reference}
+          written={segment.text}
+          isLineBehind={segment.isLineBehind}
+        >
           {segment.text}
         </PathRefChip>
       )

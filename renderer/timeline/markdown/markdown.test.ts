@@ -163,6 +163,17 @@ it('finds addresses and paths in plain text', () => {
   ])
 })
 
+it.each([
+  ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 15],
+  ['File "src/oven.py", line 12, in bake', 'src/oven.py', 12],
+  ['(see cart.ts) line 12', 'cart.ts', undefined],
+])('reads the line in %j', (written, text, line) => {
+  const paths = segmentPlainText(written).flatMap((segment) => (segment.kind === 'path' ? segment : []))
+  expect(paths.map(({ text, reference }) => [text, (reference as { line?: number }).line])).toEqual([
+    [text, line],
+  ])
+})
+
 describe('links', () => {
   const pull = 'https://github.com/ada/mill/pull/12'
   it.each([

@@ -15,6 +15,8 @@ type Props = {
   reference: ProjectPathRef
   /** The path with its lines, as it stands in the text. */
   written?: string
+  /** The text goes on with the line, which would else be read, and copied, twice. */
+  isLineBehind?: boolean | undefined
   /** The words of a link, where they are not the path itself. */
   name?: string
   /** Written as no path but as a name alone, like the word for what a folder holds: `tools`, `tests`. */
@@ -24,7 +26,7 @@ type Props = {
 }
 
 /** What looks like a path may be a package, a route, or a product like "Node.js": the project's host tells. */
-export function PathRefChip({ reference, written, name, isBareName, children }: Props) {
+export function PathRefChip({ reference, written, isLineBehind, name, isBareName, children }: Props) {
   const context = useItemMarkdownContext() ?? {}
   const { projectLocation, projectRootNames, openProjectRelativePath } = context
   const path = projectLocation
@@ -48,12 +50,13 @@ export function PathRefChip({ reference, written, name, isBareName, children }: 
     )
   }
   const { line, endLine } = reference.kind === 'file' ? reference : {}
+  const lines = (written && linesOfPath(written)) ?? [line, endLine ?? []].flat().join('-')
   return (
     <FilePathChip
       path={found?.path ?? path}
       name={name ?? path}
       line={line}
-      lines={(written && linesOfPath(written)) ?? [line, endLine ?? []].flat().join('-')}
+      lines={isLineBehind ? '' : lines}
       onOpen={openProjectRelativePath}
     />
   )

@@ -58,7 +58,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (local) {
     const words = <span title={local.path}>{label}</span>
     if (!openProjectRelativePath) return words
-    const repeatsPath = text.replace(/(?::|#L)[\d:LC-]+$/, '') === local.path
+    const repeatsPath = readPathCandidate(text)?.path === local.path
     return (
       <PathRefChip reference={local} {...(repeatsPath ? { written: text } : { name: text })}>
         {words}

@@ -3,13 +3,19 @@ import {
   LOCAL_FOLDER_LINK_BASE,
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
-import { PROJECT_PATH_REF_PATTERN, readPathCandidate, type ProjectPathRef } from '../../projectPathRef.ts'
+import {
+  LINE_IN_WORDS,
+  PROJECT_PATH_REF_PATTERN,
+  readPathCandidate,
+  type ProjectPathRef,
+} from '../../projectPathRef.ts'
 import { splitAtAddresses } from './webAddresses.ts'
 
 export type PlainTextSegment =
   | { kind: 'text'; text: string }
   | { kind: 'url'; text: string; href: string }
-  | { kind: 'path'; text: string; reference: ProjectPathRef }
+  /** Its line may be named in the text behind it. */
+  | { kind: 'path'; text: string; reference: ProjectPathRef; isLineBehind?: boolean }
 
 const LOCAL_BASES = [LOCAL_FILE_LINK_BASE, LOCAL_FOLDER_LINK_BASE].join('|').replaceAll('.', '\\.')
 const LOCAL_LINK = new RegExp(
@@ -17,6 +23,7 @@ const LOCAL_LINK = new RegExp(
   'g',
 )
 const PATH = new RegExp(PROJECT_PATH_REF_PATTERN, 'gu')
+const LINE_BEHIND = new RegExp(`^${LINE_IN_WORDS}`)
 
 /** Finds addresses, and what may be paths, in a text without reading it as Markdown. */
 export function segmentPlainText(text: string): PlainTextSegment[] {
@@ -30,10 +37,17 @@ export function segmentPlainText(text: string): PlainTextSegment[] {
 
 function readAddressPiece({ text, url }: { text: string; url?: string }): PlainTextSegment[] {
   if (url) return [{ kind: 'url', text, href: url }]
-  return cut(text, PATH, ([match]) => {
+  return cut(text, PATH, ({ 0: match, index }) => {
     const written = match.replace(/[.,]+$/, '') // The full stop of its sentence.
     const reference = readPathCandidate(written)
-    return reference && { kind: 'path', text: written, reference }
+    if (!reference || reference.line) return reference && { kind: 'path', text: written, reference }
+    const line = Number(LINE_BEHIND.exec(text.slice(index + written.length))?.[1])
+    return {
+      kind: 'path',
+      text: written,
+      reference: { ...reference, ...(line > 0 && { line }) },
+      ...(line > 0 && { isLineBehind: true }),
+    }
   })
 }
 
