@@ -8,6 +8,7 @@ import { HERE, OUTSIDE, readChanges } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import {
+  authorOfPick,
   authorOfStep,
   goOnWithSequence,
   rememberConflicts,
@@ -80,7 +81,7 @@ function isMadeFrom([subject, ...body]: string[], [madeSubject = '', ...madeBody
 async function commitStaged(folder: string, { message, shown }: CommitOptions): Promise<void> {
   // By standard input, since a message may be longer than an argument can be.
   // There are no comments in it, though the user's settings may look for some: "#12" names an issue.
-  const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-']
+  const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', ...(await authorOfPick(folder))]
   const author = await authorOfStep(folder)
   const run = (env = {}) => git(folder, args, { input: message, env: { ...author, ...env } })
   const later = shown ? await stagedBeside(folder, new Set(shown)) : []

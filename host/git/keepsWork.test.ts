@@ -410,7 +410,10 @@ describe('an unfinished merge', () => {
     expect(folder.git('log', '-2', '--format=%an')).toBe('Me\nTest\n')
   })
 
-  it('commits the step of a rebase whose author has no name', async () => {
+  it.each([
+    ['the step of a rebase', 'work', ['rebase', 'main']],
+    ['a picked commit', 'main', ['cherry-pick', 'work']],
+  ])('commits %s whose author has no name', async (_what, branch, command) => {
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
       folder.write({ a: `${text}\n` })
@@ -423,8 +426,8 @@ describe('an unfinished merge', () => {
     folder.git('branch', 'work', nameless)
     folder.git('reset', '--quiet', '--hard', 'HEAD^')
     commitAs('main')
-    folder.git('switch', '--quiet', 'work')
-    expect(() => folder.git('rebase', 'main')).toThrow()
+    folder.git('switch', '--quiet', branch)
+    expect(() => folder.git(...command)).toThrow()
     folder.write({ a: 'resolved\n' })
     await call('gitCommit', { projectLocation: folder.location, message: 'settled', addAll: false })
     expect(folder.git('log', '-2', '--format=%an %s')).toBe('test@example.com settled\nTest main\n')

@@ -96,6 +96,15 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   return author ? { GIT_AUTHOR_NAME: author, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date } : {}
 }
 
+/** For the commit of a cherry-pick: git names the author of the picked one, whatever else it is told, and refuses an empty name. */
+export async function authorOfPick(folder: string): Promise<string[]> {
+  if ((await unfinishedCommand(folder)) !== 'cherry-pick') return []
+  const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00', 'CHERRY_PICK_HEAD']
+  const [name, email] = (await git(folder, args)).split('\0')
+  if (name) return []
+  return [email ? `--author=${email} <${email}>` : '--reset-author']
+}
+
 /** Of the whole checkout, of which a project may be a part: what lies beside it is named `../other/file`. */
 export const listConflicts = async (folder: string): Promise<string[]> =>
   (await readVersions(folder, EVERYWHERE)).map(([path]) => path)
