@@ -48,8 +48,11 @@ export type GitReviewPanelState = {
   sentCommit: z.infer<typeof SentCommitSchema> | null
   /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
   writesFor: z.infer<typeof WritesForSchema> | null
-  /** All changes are staged, but only until the message for them is written. Tells them from what somebody else stages. */
-  stagedForMessage: string | null
+  /**
+   * All changes are staged, but only until the message for them is written. Tells them from what somebody else stages: by what
+   * is staged or, until that is known, by the files that were to be.
+   */
+  stagedForMessage: string | string[] | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -136,7 +139,10 @@ const KeptPanelSchema = z
     commitMessage: z.string(),
     sentCommit: SentCommitSchema.nullable().default(null),
     writesFor: WritesForSchema.nullable().default(null),
-    stagedForMessage: z.string().nullable().catch(null),
+    stagedForMessage: z
+      .union([z.string(), z.array(z.string())])
+      .nullable()
+      .catch(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

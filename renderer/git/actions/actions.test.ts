@@ -199,7 +199,9 @@ it.each([
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   hostAnswers((name) =>
-    name === refused ? Promise.reject(new Error('Tired')) : { message: 'Written', statuses: {} },
+    name === refused
+      ? Promise.reject(new Error('Tired'))
+      : { ...testStatus(), message: 'Written', statuses: {} },
   )
   await commit(review, { pushAfter: false })
   expect(changed()).toEqual(calls)
@@ -233,7 +235,7 @@ it('no longer offers a former message once the new one is committed', async () =
 it('stops an agent that takes too long over a message, and commits nothing', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
   patchPanel(review, { commitMessage: '' })
-  hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : { statuses: {} }))
+  hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : { ...testStatus(), statuses: {} }))
   const committed = commit(review, { pushAfter: false })
   await vi.waitFor(() => expect(called()).toContain(WRITE))
   stopWriting(review)
@@ -397,6 +399,17 @@ it('hands the changes that were set aside back with the commit of their merge', 
   expect(panel().pullStashCommit).toBeNull()
 })
 
+it('no longer offers to give up a merge that is committed, before the status is read again', async () => {
+  patchTargetStatus(review, { mergeInProgress: true })
+  let answer = (_status: GitStatusEntry): void => undefined
+  const reread = new Promise<GitStatusEntry>((resolve) => (answer = resolve))
+  hostAnswers((name) => (name === 'getGitStatus' ? reread : {}))
+  await commit(review, { pushAfter: false })
+  expect(getTargetStatus(review)?.mergeInProgress).toBe(false)
+  answer(testStatus())
+  await vi.waitFor(() => expect(getTargetStatus(review)?.mergeInProgress).toBeUndefined())
+})
+
 it("takes git's merge message only in place of none or of its own", () => {
   takeMergeMessage(review, 'Merge a')
   expect(panel().commitMessage).toBe('Mend it')
@@ -476,6 +489,23 @@ it.each([
   await unstageForLostMessage(review)
   await unstageForLostMessage(review)
   expect(changed()).toEqual(['gitUnstageAll'])
+})
+
+it.each([
+  ['leaves the lines that somebody has chosen', '2:5:9', []],
+  ['takes back what was staged before its file changed again', '2:7:9', ['gitUnstageAll']],
+])('%s after the host was lost while the changes were staged', async (_name, revision, calls) => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  patchPanel(review, { commitMessage: '' })
+  setTargetStatus(review, testStatus({ unstaged: [testChange('a.ts', { revision: '0:5:9' })] }))
+  hostAnswers(() => Promise.reject(hostUnreachableError()))
+  await commit(review, { pushAfter: false })
+  const staged = [testChange('a.ts', { staged: true, revision: '0:2' })]
+  const status = testStatus({ staged, unstaged: [testChange('a.ts', { revision })] })
+  hostAnswers((name) => (name === 'getGitStatus' ? status : {}))
+  vi.mocked(callHost).mockClear()
+  await unstageForLostMessage(review)
+  expect(changed()).toEqual(calls)
 })
 
 it.each([

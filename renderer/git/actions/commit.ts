@@ -3,7 +3,7 @@ import {
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
 import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
-import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { sha256Hex } from '../../contracts/helpers/sha256.ts'
@@ -117,10 +117,14 @@ async function fillMessageFor(
   try {
     if (addAll) {
       // The page or its host may be gone before the answer.
-      patchPanel(review, { stagedForMessage: STAGED_UNSEEN })
+      const waiting = listWaiting(getTargetStatus(review)?.unstaged, shown)
+      patchPanel(review, { stagedForMessage: waiting })
       await callHost('gitStageAll', { projectLocation, shown })
       useGitStatusStore.getState().optimisticStageAll(storeKey, isWorktree)
-      patchPanel(review, { stagedForMessage: await identifyStaged(review).catch(() => STAGED_UNSEEN) })
+      const staged = await readChanges(review)
+        .then(identifyStaged)
+        .catch(() => waiting)
+      patchPanel(review, { stagedForMessage: staged })
     }
     await fillMessage(review, handle, { isForCommit: true })
   } catch (error) {
@@ -132,18 +136,39 @@ async function fillMessageFor(
   patchPanel(review, { stagedForMessage: null })
 }
 
-const STAGED_UNSEEN = ''
+const readChanges = ({ projectLocation }: ReviewTarget) =>
+  callHost('getGitStatus', { projectLocation, detail: 'summary' })
 
 /** Of the contents, too: somebody may choose parts of each file (`git add -p`). */
-async function identifyStaged({ projectLocation }: ReviewTarget): Promise<string> {
-  const { staged } = await callHost('getGitStatus', { projectLocation, detail: 'summary' })
-  return sha256Hex(staged.map(({ path, revision }) => `${path}|${revision}`).join('\0'))
+const identifyStaged = ({ staged }: Pick<GitStatusEntry, 'staged'>): string =>
+  sha256Hex(staged.map(({ path, revision }) => `${path}|${revision}`).join('\0'))
+
+/** Of thousands of files a part tells enough, and the browser has room for it. */
+const MAX_WAITING = 500
+
+/** Files that staging all of `shown` takes whole, each with the time of its last write. */
+function listWaiting(unstaged: GitStatusEntry['unstaged'] = [], shown: readonly string[] = []): string[] {
+  const wanted = new Set(shown)
+  return unstaged
+    .filter(({ path, isRepository }) => wanted.has(path) && !isRepository)
+    .slice(0, MAX_WAITING)
+    .map(identifyWritten)
 }
 
+/** Without the version that is staged, which changes with each line that somebody chooses. */
+const identifyWritten = ({ path, revision = '' }: GitFileChange): string =>
+  `${path}|${revision.slice(revision.indexOf(':') + 1)}`
+
 /** Unless somebody has committed since, or staged something else: then what is staged is theirs. */
-async function unstageOwn(review: ReviewTarget, own: string | null): Promise<void> {
-  if (own && own !== (await identifyStaged(review))) return
+async function unstageOwn(review: ReviewTarget, own: string | string[] | null): Promise<void> {
+  if (own?.length && !isStillStaged(own, await readChanges(review))) return
   await callHost('gitUnstageAll', { projectLocation: review.projectLocation })
+}
+
+function isStillStaged(own: string | string[], changes: GitStatusEntry): boolean {
+  if (typeof own === 'string') return own === identifyStaged(changes)
+  // Nobody has seen what was staged. But of a file that is as it was then, nothing would be left.
+  return !changes.unstaged.some((change) => own.includes(identifyWritten(change)))
 }
 
 /**
@@ -260,6 +285,7 @@ async function commitTypedMessage(
     patchTargetStatus(review, {
       ahead: before.ahead + 1,
       staged: [],
+      ...(before.mergeInProgress && { mergeInProgress: false, conflictFiles: [] }),
       ...(addAll && !isAllStaged && { unstaged: [] }),
     })
   }

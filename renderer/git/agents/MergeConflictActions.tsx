@@ -31,7 +31,8 @@ export function MergeConflictActions({ review, conflicts, outside, command }: Pr
   const { isAbortingMerge, actionPhase } = useGitReviewPanelState(review.storeKey)
 
   const hasConflicts = conflicts.length > 0
-  const label = t(ABORT_LABELS[command ?? 'merge'])
+  // No command waits where changes from the stash met others: they go back there.
+  const label = command ? t(ABORT_LABELS[command]) : t('Undo')
   async function giveUp(): Promise<void> {
     const body = t('What was resolved so far is lost.')
     if (await askToConfirm({ title: label, body, confirmLabel: label })) await abortMerge(review)
