@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { syncRightPanelToFocusedThread } from '../../state/panels/followFocusedThread.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { isFolderThere, syncRightPanelToFocusedThread } from '../../state/panels/followFocusedThread.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
@@ -10,6 +11,8 @@ export function useFollowFocusedThread(
 ): void {
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
   const { id, projectId, worktreePath } = thread ?? {}
+  // Nothing tells yet of a worktree that was made just now.
+  const isThere = useGitStatusStore((state) => thread !== undefined && isFolderThere(thread, state))
   const folderKey = (folder: { projectId: string; worktreePath?: string | undefined } | null) =>
     folder && `${folder.projectId}:${folder.worktreePath}`
   const choices: Record<string, string | null | undefined> = {
@@ -29,5 +32,5 @@ export function useFollowFocusedThread(
       if (!isNewChoice) syncRightPanelToFocusedThread(activeTab)
     })
     return () => cancelAnimationFrame(frame)
-  }, [visible, followsThread, activeTab, choice, id, projectId, worktreePath])
+  }, [visible, followsThread, activeTab, choice, id, projectId, worktreePath, isThere])
 }

@@ -96,8 +96,10 @@ export function useReviewThreadLock(): void {
 type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>
 
 /** A worktree that was tidied away has left the panel empty. Its thread may name it for a while. */
-function isFolderThere({ projectId, worktreePath }: ThreadFolder): boolean {
-  const { worktreeStatuses } = useGitStatusStore.getState()
+export function isFolderThere(
+  { projectId, worktreePath }: ThreadFolder,
+  { worktreeStatuses } = useGitStatusStore.getState(),
+): boolean {
   return !worktreePath || Object.hasOwn(worktreeStatuses, worktreeKey(projectId, worktreePath))
 }
 

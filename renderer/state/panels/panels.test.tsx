@@ -8,6 +8,10 @@ import { testProject, testThread } from '../app/testStore.ts'
 import { useThreadDockSummary, useVisibleThreadGoal, useVisibleThreadPlan } from '../docks/threadDocks.ts'
 import { useThreadFileOutputGroups } from '../docks/threadFileOutputs.ts'
 import { useVisibleBackgroundTasks } from '../docks/useBackgroundTasksDockStore.ts'
+import { useFollowFocusedThread } from '../../files/auxiliary/useFollowFocusedThread.ts'
+import { testStatus } from '../../git/testStatus.ts'
+import { worktreeKey } from '../git/prKeys.ts'
+import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
 import { useRunningRunActionIds } from '../selectors/panels.ts'
 import { useThreadPanes } from '../selectors/panes.ts'
@@ -150,6 +154,24 @@ it('shows the changes and files of the focused thread again once the worktree in
     syncRightPanelToFocusedThread('files')
     expect(shown()).toEqual([projectId, projectId])
   }
+})
+
+it('shows the changes of a new worktree once something is known of it', async () => {
+  const panels = usePanelStore.getState()
+  panels.setGitReviewAsPanel(true)
+  panels.setGitReviewContext(null)
+  useAppStore.getState().setFocusedPane('b')
+  const thread = useAppStore.getState().threads.find(({ id }) => id === 'b')
+  const panel = { activeTab: 'git', thread, gitContext: null, filesRoot: null, deviceThread: undefined }
+  const { act } = await renderHook(() => useFollowFocusedThread(true, panel as never))
+  await new Promise(requestAnimationFrame)
+  expect(usePanelStore.getState().gitReviewContext).toBeNull()
+  const { setWorktreeStatus } = useGitStatusStore.getState()
+  await act(() => setWorktreeStatus(worktreeKey('p2', '/trees/b'), testStatus()))
+  await expect
+    .poll(() => usePanelStore.getState().gitReviewContext)
+    .toEqual({ projectId: 'p2', worktreePath: '/trees/b' })
+  await act(() => useGitStatusStore.setState({ worktreeStatuses: {} }))
 })
 
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
