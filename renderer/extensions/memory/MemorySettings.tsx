@@ -55,7 +55,7 @@ export function MemorySettings({ connectionKey, unavailable }: HostScopeProps) {
   const isOwn = !scope.remote
   const [showsEntries, setShowsEntries] = useShowsEntries(hostKey, undefined)
   return (
-    <SettingsPage title={t('Memory')} description={t('What every agent should know, whichever you ask.')}>
+    <SettingsPage {...rowProps(MEMORY_ROWS.memory)}>
       {scope.status === 'ready' ? (
         <>
           <SwitchRow

@@ -2,8 +2,9 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { isTelemetryHardDisabled } from '../../frame/telemetry/consent.ts'
 import { t } from '../../frame/text/t.ts'
 import { makerServices } from '../../shell/makerServices.ts'
+import { rowProps } from '../search/defineRows.ts'
+import { PAGE_ROWS } from '../search/rows/pages.ts'
 import { PRIVACY_ROWS as ROWS } from '../search/rows/privacy.ts'
-import { settingsSectionLabel } from '../sectionList.tsx'
 import { SettingsPage, SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import { ExternalLinkButton } from '../widgets/ExternalLinkButton.tsx'
 import { SwitchRow } from '../widgets/settingRows.tsx'
@@ -21,10 +22,7 @@ export function PrivacySettings() {
       useSharedSettingsStore.getState().decidePrivacyConsent({ ...privacy, [name]: isOn }),
   })
   return (
-    <SettingsPage
-      title={settingsSectionLabel('privacy')}
-      description={t('What Quorvane may tell its makers.')}
-    >
+    <SettingsPage {...rowProps(PAGE_ROWS.privacy)}>
       {isOff && (
         <p className="rounded-md bg-content-fill px-3 py-2 text-xs text-muted">
           {t('Telemetry is switched off for this installation: nothing is sent.')}

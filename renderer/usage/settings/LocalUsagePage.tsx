@@ -10,8 +10,9 @@ import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { clamp } from '../../frame/util/clamp.ts'
+import { rowProps } from '../../settings/search/defineRows.ts'
+import { PAGE_ROWS } from '../../settings/search/rows/pages.ts'
 import { USAGE_ROWS as ROWS } from '../../settings/search/rows/usage.ts'
-import { settingsSectionLabel } from '../../settings/sectionList.tsx'
 import { SettingsBadge, SettingsGroup, SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import { WholeNumberRow } from '../../settings/widgets/WholeNumberRow.tsx'
 import { ContentSurface } from '../../shell/frame/ContentSurface.tsx'
@@ -29,11 +30,7 @@ export function LocalUsagePage({ selector }: { selector?: ReactNode }) {
   const disabled = usageProviderEntries(profiles).filter(({ id }) => usage.disabledProviders.includes(id))
   useFirstRead()
   return (
-    <SettingsPage
-      title={settingsSectionLabel('usage')}
-      description={t('What your agents have used on this machine, and what their plans still allow.')}
-      actions={<RefreshAllButton />}
-    >
+    <SettingsPage {...rowProps(PAGE_ROWS.usage)} actions={<RefreshAllButton />}>
       {selector}
       <UsageDisplaySettings />
       <SettingsGroup title={t('Automatic refresh')}>

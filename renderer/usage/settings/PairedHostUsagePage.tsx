@@ -5,6 +5,7 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { formatFullTime } from '../../frame/controls/formatRelativeTime.ts'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
+import { PAGE_ROWS } from '../../settings/search/rows/pages.ts'
 import { settingsSectionLabel } from '../../settings/sectionList.tsx'
 import { SETTINGS_HEADING_CLASS, SettingsPage } from '../../frame/controls/SettingsForm.tsx'
 import {
@@ -33,6 +34,7 @@ export function PairedHostUsagePage(props: { connectionId: string; selector?: Re
     void fetchRemoteProviderUsage(connectionId, true, { force: true, ...(providerIds && { providerIds }) })
   return (
     <SettingsPage
+      anchorId={PAGE_ROWS.usage.anchor}
       title={settingsSectionLabel('usage')}
       description={t('What the agents of this paired machine have used up.')}
       actions={

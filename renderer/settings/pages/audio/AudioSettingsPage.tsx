@@ -8,6 +8,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { rowProps } from '../../search/defineRows.ts'
 import { AUDIO_ROWS } from '../../search/rows/audio.ts'
+import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsGroup, SettingsPage, SettingsRow } from '../../../frame/controls/SettingsForm.tsx'
 import { SelectRow, SwitchRow } from '../../widgets/settingRows.tsx'
 import { HexVoiceSessionGate } from './HexVoiceSessionGate.tsx'
@@ -31,7 +32,7 @@ export function AudioSettingsPage() {
     a.label.localeCompare(b.label, locale),
   )
   return (
-    <SettingsPage title={t('Audio')}>
+    <SettingsPage {...rowProps(PAGE_ROWS.audio)}>
       {!isSecureContext && (
         <p role="alert" className="text-sm text-danger">
           {t("Browsers give no microphone to a page that isn't secure. Open this one over HTTPS.")}

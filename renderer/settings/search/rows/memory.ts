@@ -2,6 +2,10 @@ import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
 export const MEMORY_ROWS = defineRows('memory', {
+  memory: {
+    title: msg('Memory'),
+    description: msg('What every agent should know, whichever you ask.'),
+  },
   enabled: {
     title: msg('Use memory'),
     description: msg('Agents read your notes before they begin a new thread in Chat, not in CLI.'),

@@ -2,7 +2,7 @@ import { msg } from '../../../frame/text/t.ts'
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { defineRows } from '../defineRows.ts'
 
-/* Pages without rows of their own are found as a whole. */
+/* Pages are found as a whole where they have no rows of their own, or none that says what they are about. */
 
 export const PAGE_ROWS = {
   ...defineRows('workspaces', {
@@ -12,6 +12,16 @@ export const PAGE_ROWS = {
         'The sidebar shows the projects of one workspace at a time, and those that have none.',
       ),
       keywords: 'group',
+    },
+  }),
+  ...defineRows('audio', { audio: { title: msg('Audio') } }),
+  ...defineRows('privacy', {
+    privacy: { title: msg('Privacy'), description: msg('What Quorvane may tell its makers.') },
+  }),
+  ...defineRows('usage', {
+    usage: {
+      title: msg('Usage'),
+      description: msg('What your agents have used on this machine, and what their plans still allow.'),
     },
   }),
   ...defineRows('archived', {
