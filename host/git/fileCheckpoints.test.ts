@@ -274,6 +274,27 @@ it.each(['ended', 'was killed'])(
   },
 )
 
+it('takes back what an agent has done since it read a steering message, and nothing from before', async () => {
+  const folder = testRepository({ code: 'one\n', more: 'one\n' })
+  const { client } = host()
+  const command = { kind: 'add-existing', path: folder.path }
+  const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+  const run = (file: string) => ({ run: `echo by the agent > ${file}` })
+  const steps = script(run('code'), { listen: 3000 }, { wait: 2000 }, run('more'))
+  const thread = await driveThread(client, steps, {
+    projectId: project.id,
+    config: { ...config, approvalPolicy: 'bypass' },
+  })
+  const items = async () => JSON.stringify((await thread.history()).runtimeItems)
+  await expect.poll(items).toContain('"Listen"')
+  await thread.post('steer/set', { prompt: 'Go on', config, userMessageItemId: 'steers' })
+  await thread.until('finished')
+  folder.write({ notes: 'mine\n' })
+  const revert = { checkpointItemId: 'steers', operationKey: 'k' }
+  expect(await thread.post('checkpoint-revert', revert)).toMatchObject({ files: ['more'] })
+  expect(['code', 'more', 'notes'].map(folder.read)).toEqual(['by the agent\n', 'one\n', 'mine\n'])
+})
+
 it("keeps the user's own files where an agent comes back from its worktree in the middle of a turn", async () => {
   const folder = testRepository({ 'part/code': 'one\n' })
   const part = join(folder.path, 'part')

@@ -90,6 +90,11 @@ export class FileCheckpoints {
     await this.#begin(folder, threadId, itemId).inTime
   }
 
+  /** For a message that steers. The agent goes on meanwhile, and the turn's end has to wait: it belongs to that message. */
+  async createDuringTurn(folder: string, threadId: string, itemId: string): Promise<void> {
+    await this.#whileEnding(threadId, this.create(folder, threadId, itemId))
+  }
+
   #begin(folder: string, threadId: string, itemId: string): Beginning {
     const key = `${threadId} ${itemId}`
     const known = beginning.get(key)

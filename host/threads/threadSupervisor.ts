@@ -481,6 +481,10 @@ export function createThreadSupervisor(
       followUps.forget(threadId, input.id)
       messages.add(threadId, input, { isHeard: true })
     })
+    const { userMessageItemId: itemId } = input
+    const isAtHome = isHomeProjectId(catalog.thread(threadId)?.projectId ?? '')
+    // Without it, a revert to this message takes no files back, and says so.
+    if (itemId && !isAtHome) ignoreFailure(checkpoints.createDuringTurn(session.cwd, threadId, itemId))
     steerNext(session, threadId)
   }
 
