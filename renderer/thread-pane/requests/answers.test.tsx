@@ -247,6 +247,8 @@ it('answers the step that was pressed by mouse with the next letters, and lets a
   const questions = ['Whose bakery?', 'Which town?'].map((question) => ({ id: question, question }))
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
   const steps = page.getByRole('tab')
+  await page.getByRole('textbox', { name: 'Whose bakery?' }).click()
+  await userEvent.keyboard('Robin')
   await steps.last().click()
   await userEvent.keyboard('Hull')
   await expect.element(page.getByRole('textbox', { name: 'Which town?' })).toHaveValue('Hull')
