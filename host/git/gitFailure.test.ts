@@ -95,6 +95,14 @@ usage: git fetch [<options>] [<repository> [<refspec>...]]`,
   expect(failure.sentence.trim()).toBe(sentence)
 })
 
+it('leaves out the colours of a hook, which no note shows', () => {
+  const errors = '\u001B[1;31m✘ Blanks at the end of a line\u001B[0m\n  cart.php\n'
+  const output = Buffer.from('\u001B[32m✔\u001B[39m Types\n')
+  const { message, printed } = new GitFailure(['commit'], { exitCode: 1, output, errors })
+  expect(printed).toBe('✘ Blanks at the end of a line\n  cart.php\n✔ Types')
+  expect(message).not.toContain('\u001B')
+})
+
 it('tells how to trust a folder of another user', () => {
   const errors = `fatal: detected dubious ownership in repository at '/mnt/shop'
 To add an exception for this directory, call:

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { stripVTControlCharacters } from 'node:util'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import type { GitResult } from './git.ts'
@@ -13,8 +14,10 @@ export class GitFailure extends HostError {
   readonly printed: string
 
   constructor(args: readonly string[], result: GitResult) {
-    const { exitCode, output, errors } = result
-    const printed = `${errors.trim()}\n${output.toString('utf8').trim()}`.trim()
+    const { exitCode, output } = result
+    // Many hooks and remotes colour their words also where no terminal shows them.
+    const errors = stripVTControlCharacters(result.errors)
+    const printed = `${errors.trim()}\n${stripVTControlCharacters(output.toString('utf8')).trim()}`.trim()
     const isBusy = isLocked(result)
     const lock = isBusy ? leftLock(errors) : undefined
     const code = lock ? 'git_locked' : isBusy ? 'git_repository_busy' : 'git_failed'
