@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
 import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
+import { type ClientSubmission, submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
 import { listClientSubmissions } from '../../threads/submissions/submissions.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
@@ -180,10 +181,14 @@ it('is ready to go by the time the message is shown: its page may be closed then
     sendThreadInput: () => undefined,
     createFileCheckpoint: () => ({ checkpoint: { checkpointItemId: 'c', commit: 'c1' } }),
   })
-  let atSight: Promise<{ state: string }[]> | undefined
+  let atSight: Promise<ClientSubmission | undefined> | undefined
   onTestFinished(
     useAppStore.subscribe(({ runtimeItemIdsByThread }) => {
-      if (runtimeItemIdsByThread.t1?.length) atSight ??= listClientSubmissions()
+      const shown = runtimeItemIdsByThread.t1?.[0]
+      if (shown)
+        atSight ??= listClientSubmissions().then((all) =>
+          all.find(({ id }) => submissionMessageId(id) === shown),
+        )
     }),
   )
   const segments = [{ kind: 'text' as const, content: 'Bake rye' }]
@@ -191,7 +196,7 @@ it('is ready to go by the time the message is shown: its page may be closed then
     { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake rye', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
-  expect((await atSight)?.at(-1)?.state).toBe('dispatching')
+  expect((await atSight)?.state).toBe('dispatching')
 })
 
 it('asks the model of the moment of Enter, and allows nothing that was forbidden since', async () => {
