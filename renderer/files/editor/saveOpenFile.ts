@@ -21,8 +21,10 @@ async function save(path: string): Promise<void> {
     const buffer = bufferAt(buffers, path)
     if (!root || !buffer) return
     seen = await findEditorFile(root, path)
-    const isSame = seen.status === 'ready' && (seen.content ?? '') === buffer.content
-    if (!isSame && !(await askToOverwrite(path, buffer.content, seen))) return
+    // A branch that was left and taken again has written the file anew, too: nothing of anybody else would go.
+    const known = [buffer.content, buffer.savedContent]
+    const isKnown = seen.status === 'ready' && known.includes(seen.content ?? '')
+    if (!isKnown && !(await askToOverwrite(path, buffer.content, seen))) return
   }
   for (const listener of listeners) listener(path)
 }

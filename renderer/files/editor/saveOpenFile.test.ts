@@ -1,0 +1,40 @@
+import { expect, it, vi } from 'vitest'
+import { callHost } from '../../runtime/bridge.ts'
+import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
+import { askToOverwrite } from './askToOverwrite.tsx'
+import { saveOpenFile } from './saveOpenFile.ts'
+
+vi.mock('../../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
+vi.mock('./askToOverwrite.tsx', () => ({ askToOverwrite: vi.fn(async () => false) }))
+
+it.each([
+  ['saves without a question where another branch came and went', 'old', { questions: 0, saved: 'mine' }],
+  ['asks before the words of somebody else would go', 'theirs', { questions: 1, saved: 'theirs' }],
+])('%s', async (_name, writtenAnew, { questions, saved }) => {
+  vi.mocked(askToOverwrite).mockClear()
+  let disk = { path: 'a.ts', status: 'ready', content: 'old', modifiedAtMs: 1 }
+  const host = async (name: string, payload: { content?: string; baseModifiedAtMs?: number }) => {
+    if (name !== 'writeProjectFile') return disk
+    if (payload.baseModifiedAtMs !== disk.modifiedAtMs) {
+      throw Object.assign(new Error('Changed'), { code: 'file_changed' })
+    }
+    disk = { ...disk, content: payload.content!, modifiedAtMs: disk.modifiedAtMs + 1 }
+    return disk
+  }
+  vi.mocked(callHost as unknown as typeof host).mockImplementation(host)
+  const editor = useFileEditorStore.getState()
+  editor.clearSession()
+  editor.setRootContext({
+    projectId: 'p',
+    projectName: 'P',
+    projectLocation: { kind: 'posix', path: '/code' },
+    rootLabel: 'P',
+  })
+  await editor.openFile('a.ts')
+  editor.updateBuffer('a.ts', 'mine')
+  disk = { ...disk, content: writtenAnew, modifiedAtMs: 3 }
+  saveOpenFile()
+  await vi.waitFor(() =>
+    expect([vi.mocked(askToOverwrite).mock.calls.length, disk.content]).toEqual([questions, saved]),
+  )
+})
