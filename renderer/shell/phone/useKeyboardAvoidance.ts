@@ -6,7 +6,7 @@ import { useKeyboardOffset } from './useKeyboardOffset.ts'
 import { placeMenusAnew } from './useRoomAboveKeyboard.ts'
 
 /** Less is a toolbar of the browser. */
-export const LEAST_KEYBOARD_PX = 120
+const LEAST_KEYBOARD_PX = 120
 
 /** The props of a page that ends above the keyboard, from the moment that one of its inputs takes the focus. */
 export function useKeyboardAvoidance() {

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { PrAskFloatingButton } from './PrAskPanel.tsx'
@@ -16,24 +16,4 @@ it("leaves the little room above a tablet's keyboard to the comment that is writ
   Reflect.deleteProperty(visual, 'height')
   visual.dispatchEvent(new Event('resize'))
   await expect.element(button).toBeInTheDocument()
-})
-
-it.each([
-  ['a tablet whose keyboard makes the page shorter', 'Linux; Android 15', 0],
-  ['a desktop with a lower window', 'X11; Linux x86_64', 1],
-])('knows %s', async (_what, system, shown) => {
-  const agent = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(`Mozilla/5.0 (${system})`)
-  onTestFinished(async () => {
-    agent.mockRestore()
-    await page.viewport(1280, 800)
-  })
-  await page.viewport(1280, 800)
-  const session = { available: true, open: false } as PrAskSession
-  await render(<PrAskFloatingButton session={session} />)
-  const resized = new Promise((resolve) => window.visualViewport!.addEventListener('resize', resolve))
-  await page.viewport(1280, 450)
-  await resized
-  // Time to be drawn anew.
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  await expect.poll(() => page.getByRole('button').elements().length).toBe(shown)
 })

@@ -11,9 +11,8 @@ import { t } from '../../../../frame/text/t.ts'
 import { PanelMotionContext } from '../../../../shell/chrome/panelContexts.ts'
 import { StaticDndProvider } from '../../../../shell/drag/StaticDndProvider.tsx'
 import { readBesidePanes } from '../../../../shell/effects/readBesidePanes.ts'
-import { LEAST_KEYBOARD_PX, useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
+import { useKeyboardAvoidance } from '../../../../shell/phone/useKeyboardAvoidance.ts'
 import { useKeyboardOffset } from '../../../../shell/phone/useKeyboardOffset.ts'
-import { detectClientPlatform } from '../../../../runtime/values/platform.ts'
 import { useAppStore } from '../../../../state/app/store.ts'
 import { usePrScope } from '../../scope/usePrOverlayScope.ts'
 import type { PrAskSession } from './askSession.ts'
@@ -148,10 +147,8 @@ function statusOf({ available, error }: PrAskSession, readOnly: boolean): string
  * little room for both: a comment's line and the top of its field lay out of sight.
  */
 export function PrAskFloatingButton({ session }: { session: PrAskSession }) {
-  const { liftOffset, visibilityOffset } = useKeyboardOffset()
-  // Some browsers of Android make the page shorter. On a desktop, that is only another window.
-  const hasShorterPage = detectClientPlatform() === 'android' && visibilityOffset > LEAST_KEYBOARD_PX
-  if (!session.available || session.open || liftOffset > 0 || hasShorterPage) return null
+  const { liftOffset } = useKeyboardOffset()
+  if (!session.available || session.open || liftOffset > 0) return null
   return (
     <IconButton
       size="lg"
