@@ -104,9 +104,12 @@ it('closes by a tap beside it, which presses nothing there', async () => {
   for (const [index, name] of ['Open', 'Delete'].entries()) {
     await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
     await expect.element(item('Rename')).toBeVisible()
+    // On a slow device, the kit presses its button before the tap's own click has come.
+    const button = page.getByRole('button', { name }).element() as HTMLElement
+    button.addEventListener('pointerup', () => button.click(), { once: true })
     await tap(name)
     await expect.poll(isOpen).toBe(false)
-    // The kit would press its button by itself after a while.
+    // Elsewhere it would do so after a while.
     await new Promise((resolve) => setTimeout(resolve, 150))
     expect(open).toHaveBeenCalledTimes(index)
     await tap(name)

@@ -51,6 +51,9 @@ function withholdTap(page: Window): void {
   const tap = new AbortController()
   const options = { capture: true, signal: tap.signal }
   for (const type of ['mousedown', 'click']) page.addEventListener(type, withhold, options)
-  for (const type of ['click', 'pointercancel', 'pointerdown'])
+  // Where the tap's own click is late, the kit makes one as well.
+  page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
+  // No click may come of it, and the next one is another's.
+  for (const type of ['pointercancel', 'pointerdown', 'keydown'])
     page.addEventListener(type, () => tap.abort(), options)
 }
