@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
 import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { startDraftStorage } from '../../threads/submissions/startDraftStorage.ts'
-import { type ClientSubmission, submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
+import { submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
 import { listClientSubmissions } from '../../threads/submissions/submissions.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
@@ -31,6 +31,9 @@ function answerToCome() {
   onTestFinished(take)
   return { answer, take, refuse }
 }
+
+const recordedStateOf = async (messageId: string) =>
+  (await listClientSubmissions()).find(({ id }) => submissionMessageId(id) === messageId)?.state
 
 // To some agents a no ends the turn, so a steering message must be there before it.
 it.each([
@@ -181,14 +184,11 @@ it('is ready to go by the time the message is shown: its page may be closed then
     sendThreadInput: () => undefined,
     createFileCheckpoint: () => ({ checkpoint: { checkpointItemId: 'c', commit: 'c1' } }),
   })
-  let atSight: Promise<ClientSubmission | undefined> | undefined
+  let atSight: Promise<string | undefined> | undefined
   onTestFinished(
     useAppStore.subscribe(({ runtimeItemIdsByThread }) => {
-      const shown = runtimeItemIdsByThread.t1?.[0]
-      if (shown)
-        atSight ??= listClientSubmissions().then((all) =>
-          all.find(({ id }) => submissionMessageId(id) === shown),
-        )
+      const [id] = runtimeItemIdsByThread.t1 ?? []
+      if (id) atSight ??= recordedStateOf(id)
     }),
   )
   const segments = [{ kind: 'text' as const, content: 'Bake rye' }]
@@ -196,7 +196,7 @@ it('is ready to go by the time the message is shown: its page may be closed then
     { content: { segments, attachments: [] }, intent: 'send', prompt: 'Bake rye', segments },
     { thread: threadOf('t1')!, clearComposer: () => undefined },
   )
-  expect((await atSight)?.state).toBe('dispatching')
+  expect(await atSight).toBe('dispatching')
 })
 
 it('asks the model of the moment of Enter, and allows nothing that was forbidden since', async () => {
@@ -346,6 +346,8 @@ it.each([
   await first
   await expect.poll(() => items().length).toBe(2)
   expect(prompts()).toEqual(['First'])
+  // After a reload, it is known at once that no host has it.
+  expect(await recordedStateOf(items()[1]!.id)).toBe('prepared')
 
   const [item] = items()
   const { clientInputDelivery: _, ...payload } = item!.payload

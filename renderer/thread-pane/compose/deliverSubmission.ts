@@ -46,7 +46,7 @@ import { denialByMessage } from '../requests/requestReaders.ts'
 import { offerUnreadMessage } from '../docks/unreadMessage.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { onceTold, showDeparting } from './departingMessages.ts'
-import { fateOfWaiting, holdLaterMessages, requireEarlierArrived } from './laterMessages.ts'
+import { fateOfWaiting, holdLaterMessages, isHeldBack, requireEarlierArrived } from './laterMessages.ts'
 import { wasBegunBefore } from './messageBeginnings.ts'
 import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } from './messageFate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -180,12 +180,12 @@ async function dispatch(
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
   let filesCaptured: Promise<void> | undefined
-  const hasFiles = asTyped.some(({ kind }) => kind === 'attachment')
+  const goesAtOnce = !isHeldBack(thread.id) && !asTyped.some(({ kind }) => kind === 'attachment')
   // Drawing the message may take long, and whoever sees it may close the page: it must be ready to go by then.
-  const noted = hasFiles ? undefined : markClientSubmissionDispatching(submission.id)
+  const noted = goesAtOnce ? markClientSubmissionDispatching(submission.id) : undefined
   if (noted) ignoreFailure(noted) // Raised where it is awaited.
   if (intent === 'send' && !onSubmitInput) {
-    if (clearsAtOnce(thread) && !hasFiles) filesCaptured = captureFilesAhead(thread.id, itemId)
+    if (clearsAtOnce(thread) && goesAtOnce) filesCaptured = captureFilesAhead(thread.id, itemId)
     // Drawing the message would keep the call from leaving.
     if (filesCaptured) await yieldToOtherWork()
     progress.shown = insertSendUserMessage(thread, prompt, asTyped, { itemId })

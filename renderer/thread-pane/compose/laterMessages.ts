@@ -31,6 +31,9 @@ export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | 
   void held.then(() => uncertain.get(threadId) === held && uncertain.delete(threadId))
 }
 
+/** Whether a message would have to wait until more is known of the one before it. */
+export const isHeldBack = (threadId: string): boolean => uncertain.has(threadId)
+
 async function hostHadTime(threadId: string): Promise<void> {
   for (let leftMs = FATE_LIMIT_MS; leftMs > 0;) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS))
