@@ -114,7 +114,8 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
       <ThreadDockHeader
         icon={ListOrdered}
         title={title}
-        countLabel={queue?.paused ? t('Paused') : items.length}
+        // Nothing of it is sent until it is resumed.
+        countLabel={queue?.paused ? <span className="text-warning">{t('Paused')}</span> : items.length}
         actions={
           queue?.paused && (
             <ThreadDockIconButton
