@@ -13,7 +13,7 @@ import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
 import { linkifyPathRefs, MESSAGE_SYNTAX } from './renderer/syntaxPlugins.ts'
 import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
 import { isPlainParagraphText } from './text/plainText.ts'
-import { repairDoubleBacktickFences, repairTableRows } from './text/repairs.ts'
+import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from './text/repairs.ts'
 
 const PROSE = 'quorvane-prose xv-chat-markdown'
 
@@ -45,7 +45,7 @@ export function ItemMarkdownInner({
   const { text, isPlain } = useTextMemo(() => {
     const formatted = formatTranscriptMarkdown?.(written) ?? written
     if (isPlainParagraphText(formatted)) return { text: formatted.trimEnd(), isPlain: true }
-    const repaired = repairTableRows(repairDoubleBacktickFences(formatted))
+    const repaired = repairLinksToFiles(repairTableRows(repairDoubleBacktickFences(formatted)))
     return { text: rewriteMarkdownMediaLinks(repaired, { projectRoot, extraRoots }), isPlain: false }
   }, [written, formatTranscriptMarkdown, projectRoot, extraRoots])
 

@@ -12,7 +12,7 @@ import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
 import { linkifyPathRefs } from './renderer/syntaxPlugins.ts'
 import { chunkPlainText, splitLongWords } from './text/plainText.ts'
 import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
-import { repairDoubleBacktickFences, repairTableRows } from './text/repairs.ts'
+import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from './text/repairs.ts'
 import { segmentPlainText } from './text/segmentPlainText.ts'
 import { TextReveal } from './text/TextReveal.ts'
 
@@ -29,6 +29,12 @@ it.each([
   [repairTableRows, '```\n- x\n      ```\n|a|b|\n|---|\n```', undefined],
   [repairDoubleBacktickFences, '```js\na\n``\nb\n``', '```js\na\n```\nb\n``'],
   [repairTableRows, '| `a|b` | c |\n', '| `a\\|b` | c |\n'],
+  [
+    repairLinksToFiles,
+    'See [`a.php`](/home/my shop/a.php:3) and [b](docs/How to.md#L2).',
+    'See [`a.php`](</home/my shop/a.php:3>) and [b](<docs/How to.md#L2>).',
+  ],
+  [repairLinksToFiles, '`[a](/my shop/a.php)`, [b](/b.php "B c/d.php"), call[i](and/or so)', undefined],
   [completeGrowingBlock, 'See [it](file:///ho', 'See it'],
   [completeGrowingBlock, 'See [it', 'See it'],
   [completeGrowingBlock, '- **Impor', '- **Impor**'],

@@ -4,7 +4,7 @@ import { isImageFile } from '../../runtime/values/fileTypes.ts'
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
 import { isPlayableVideoUrl, isVideoSource } from '../../state/conversation/projection/videos.ts'
-import { mapOutsideFences } from '../markdown/text/fences.ts'
+import { rewriteLinkTargets } from '../markdown/text/rewriteLinkTargets.ts'
 
 /** Where relative paths are looked for: the project or worktree, and folders of the agent's own. */
 export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] }
@@ -53,31 +53,9 @@ export function joinUnderRoots(
   return root && [root, ...segments].join('/')
 }
 
-const CODE_SPAN_OR_LINK =
-  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
-
 /** Points the images, videos and downloads of a message at their files. Code is left as it was written. */
-export function rewriteMarkdownMediaLinks(text: string, roots: MediaRoots): string {
-  if (!text.includes('](')) return text
-  const rewrite = (prose: string) =>
-    prose.replace(
-      CODE_SPAN_OR_LINK,
-      (whole, _ticks, label?: string, angled?: string, bare?: string, title: string = '') => {
-        const url = label && resolveTarget((angled ?? bare!).trim(), label.startsWith('!'), roots)
-        return url ? `${label}(<${url}>${title})` : whole
-      },
-    )
-  // An indented line is code, unless it is an item of a nested list or an image that hangs under one.
-  const isCode = (line: string) => /^(?: {4}|\t)(?!\s*(?:[-*+] |\d+[.)] |!\[))/.test(line)
-  return mapOutsideFences(text, (lines) => {
-    let [result, prose] = ['', '']
-    for (const line of lines) {
-      if (isCode(line)) [result, prose] = [result + rewrite(prose) + line, '']
-      else prose += line
-    }
-    return result + rewrite(prose)
-  })
-}
+export const rewriteMarkdownMediaLinks = (text: string, roots: MediaRoots): string =>
+  rewriteLinkTargets(text, ({ target, isImage }) => resolveTarget(target, isImage, roots))
 
 function resolveTarget(target: string, isImage: boolean, roots: MediaRoots): string | undefined {
   if (isImage || isPlayableVideoUrl(target)) return resolveLocalImageUrl(pathOfMediaTarget(target), roots)

@@ -1,4 +1,5 @@
 import { closesFence, linesOf, mapOutsideFences, readFence, type Fence } from './fences.ts'
+import { rewriteLinkTargets } from './rewriteLinkTargets.ts'
 
 /* Slips that agents make often, and that would cost a whole table or the rest of an answer. */
 
@@ -52,3 +53,12 @@ export function repairDoubleBacktickFences(text: string): string {
     })
     .join('')
 }
+
+/** A blank ends an address, and agents name files as they are: all marks of such a link were shown. */
+export const repairLinksToFiles = (text: string): string =>
+  rewriteLinkTargets(text, ({ target }) => (isPathWithBlanks(target) ? target : undefined))
+
+const isPathWithBlanks = (target: string) =>
+  / /.test(target) && /[/\\]/.test(target) && !/["<>]|:\/\//.test(target) && FILE_ENDING.test(target)
+
+const FILE_ENDING = /\.\w+(?:(?::|#L)\d[\dCL:-]*)?$/

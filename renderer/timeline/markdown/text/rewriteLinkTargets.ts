@@ -1,0 +1,33 @@
+import { mapOutsideFences } from './fences.ts'
+
+type WrittenTarget = { target: string; isImage: boolean }
+
+const CODE_SPAN_OR_LINK =
+  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
+
+/** Gives links and images another target, where there is one for theirs. Code is left as it was written. */
+export function rewriteLinkTargets(
+  text: string,
+  resolve: (written: WrittenTarget) => string | undefined,
+): string {
+  if (!text.includes('](')) return text
+  const rewrite = (prose: string) =>
+    prose.replace(
+      CODE_SPAN_OR_LINK,
+      (whole, _ticks, label?: string, angled?: string, bare?: string, title: string = '') => {
+        const target = (angled ?? bare ?? '').trim()
+        const url = label && resolve({ target, isImage: label.startsWith('!') })
+        return url ? `${label}(<${url}>${title})` : whole
+      },
+    )
+  // An indented line is code, unless it is an item of a nested list or an image that hangs under one.
+  const isCode = (line: string) => /^(?: {4}|\t)(?!\s*(?:[-*+] |\d+[.)] |!\[))/.test(line)
+  return mapOutsideFences(text, (lines) => {
+    let [result, prose] = ['', '']
+    for (const line of lines) {
+      if (isCode(line)) [result, prose] = [result + rewrite(prose) + line, '']
+      else prose += line
+    }
+    return result + rewrite(prose)
+  })
+}
