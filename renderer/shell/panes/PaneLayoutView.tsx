@@ -59,12 +59,19 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
   const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
   const ownSizes = resized?.layout === layout ? resized.sizes : {}
   const [width, setWidth] = useState<number>()
+  // Goes on shrinking once the panes have their least width, such as while a panel opens beside them.
+  const [widthInSight, setWidthInSight] = useState<number>()
   useLayoutEffect(() => {
     const container = containerRef.current!
-    const measure = () => setWidth(container.offsetWidth)
+    const scroller = container.parentElement!
+    const measure = () => {
+      setWidth(container.offsetWidth)
+      setWidthInSight(scroller.clientWidth)
+    }
     measure()
     const sizes = new ResizeObserver(measure)
     sizes.observe(container)
+    sizes.observe(scroller)
     return () => sizes.disconnect()
   }, [])
   const placed = layoutPaneRects(layout, (key, count) => ownSizes[key] ?? readSplitSizes(key, count), width)
@@ -80,7 +87,7 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
       left,
       Math.max(scroller.scrollLeft, left + offsetWidth - scroller.clientWidth),
     )
-  }, [focusedId, layout, width])
+  }, [focusedId, layout, width, widthInSight])
   const startDrag = useResizeDrag()
 
   function resize({ storageKey, sizes, index }: PaneDividerRecord, points: number): number[] {

@@ -1,0 +1,44 @@
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { useAppStore } from '../../state/app/store.ts'
+import type { PaneLayout } from '../../state/view/paneLayout.ts'
+import '../../theme/theme.css'
+import { StaticDndProvider } from '../drag/StaticDndProvider.tsx'
+import { PaneLayoutView } from './PaneLayoutView.tsx'
+
+const PANES = ['left', 'right']
+
+it('keeps the whole pane in use in sight while a panel beside them takes ever more of their room', async () => {
+  useAppStore.setState({ view: { kind: 'thread', panes: PANES }, focusedPaneId: 'right' })
+  const layout: PaneLayout = {
+    kind: 'split',
+    axis: 'vertical',
+    children: PANES.map((paneId) => ({ kind: 'leaf', paneId })),
+  }
+  const panes = PANES.map((paneId) => ({
+    paneId,
+    domKey: paneId,
+    isResting: false,
+    content: (
+      <section data-pane-id={paneId} aria-label={paneId} className="size-full">
+        {paneId}
+      </section>
+    ),
+  }))
+  await render(
+    <StaticDndProvider>
+      <div data-testid="room" className="flex h-40 flex-col" style={{ width: 800 }}>
+        <PaneLayoutView layout={layout} panes={panes} />
+      </div>
+    </StaticDndProvider>,
+  )
+  const room = page.getByTestId('room').element() as HTMLElement
+  const right = page.getByRole('region', { name: 'right' })
+  const hidden = () => right.element().getBoundingClientRect().right - room.getBoundingClientRect().right
+  // From the second step on, the panes have their least width and only what is in sight of them shrinks.
+  for (const width of [600, 500, 400]) {
+    room.style.width = `${width}px`
+    await expect.poll(hidden).toBeLessThanOrEqual(1)
+  }
+})
