@@ -23,6 +23,7 @@ const REMEMBERED = 50
 /** Side chats come and go beside the open thread. */
 const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface] *)'
 const PANEL = '[data-quorvane-panel]'
+const SIDEBAR = '.quorvane-sidebar-aside'
 /** A commit's message or a comment. What is secret is never continued elsewhere. */
 const NOTE = '[data-writes-on]:not([type=password])'
 
@@ -41,10 +42,12 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  // What stands around panes and panels, such as the sidebar's own buttons, leads nowhere else.
-  const isAround = pressed && !pressed.closest(`${PANEL}, [data-pane-id]`)
+  // The sidebar's own buttons lead nowhere else. Those of the main area are about what is written there.
+  const isInSidebar = Boolean(pressed?.closest(SIDEBAR))
   const isOver = (element: HTMLElement) =>
-    pressed !== undefined && isLeft(element, pressed.closest(PANEL)) && !(isAround && isInTerminal(element))
+    pressed !== undefined &&
+    isLeft(element, pressed.closest(PANEL)) &&
+    !(isInSidebar && isInTerminal(element))
   const field = trail.findLast((element) => isField(element) && isShown(element) && !isOver(element))
   const composer = field?.closest('[data-quorvane-composer]')
   const pane = field?.closest<HTMLElement>('[data-pane-id]')

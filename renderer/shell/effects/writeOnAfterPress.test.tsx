@@ -210,20 +210,27 @@ it('writes on in the message after a press elsewhere than at the terminals, whic
       <div data-quorvane-panel="">
         <button type="button">Commit</button>
       </div>
+      <aside className="quorvane-sidebar-aside">
+        <button type="button">Sort</button>
+      </aside>
     </>,
   )
   const terminal = page.getByRole('textbox', { name: 'Terminal' })
   await terminal.click()
   await page.getByRole('button', { name: 'Split' }).click()
   await userEvent.keyboard('ls')
-  // It stands around all that can be written in.
-  await pin.click()
+  await page.getByRole('button', { name: 'Sort' }).click()
   await userEvent.keyboard(' src')
   await expect.element(terminal).toHaveValue('ls src')
   await expect.element(message).toHaveValue('')
   await page.getByRole('button', { name: 'Commit' }).click()
   await userEvent.keyboard('Mend')
   await expect.element(message).toHaveValue('Mend')
+  await terminal.click()
+  // A new thread's page is neither a pane nor a panel.
+  await pin.click()
+  await userEvent.keyboard(' it')
+  await expect.element(message).toHaveValue('Mend it')
   await expect.element(terminal).toHaveValue('ls src')
 })
 
