@@ -77,14 +77,15 @@ it('offers three recent threads, and for a query those that begin with it first'
   ])
 })
 
-it('puts files first only for a query that names one', () => {
+it.each([
+  ['cart', ['cart.ts thread', 'cart.ts file', 'Mend the cart thread']],
+  ['cart.ts', ['cart.ts file', 'cart.ts thread']],
+  ['the', ['Mend the cart thread', 'cart.ts file']],
+])('puts files before what is only about them, and first for a query that names one: %s', (query, rows) => {
   const files = [{ type: 'file' as const, path: 'src/cart.ts', name: 'cart.ts' }]
-  const types = (query: string) =>
-    buildMentionResults(files, query, { threadMentions: [thread('cart.ts')] }).map(({ type }) => type)
-  expect([types('cart'), types('cart.ts')]).toEqual([
-    ['thread', 'file'],
-    ['file', 'thread'],
-  ])
+  const threadMentions = ['Mend the cart', 'cart.ts'].map(thread)
+  const found = buildMentionResults(files, query, { threadMentions })
+  expect(found.map(({ name, type }) => `${name} ${type}`)).toEqual(rows)
 })
 
 describe('commands', () => {

@@ -46,8 +46,10 @@ export function buildMentionResults(
     ...file,
     detail: file.path.replace(/[/\\]?[^/\\]+[/\\]?$/, ''),
   }))
+  const threads = matchingThreads(threadMentions, query).map(threadResult)
+  // Whoever types how a file's name begins means that, and not a thread that has the word somewhere in its title.
   const isFileName = files.some(({ name }) => begins(name))
-  const threads = matchingThreads(threadMentions, query, isFileName).map(threadResult)
+  const isBelowFiles = ({ name }: MentionResult) => asksForFile(typed) || (isFileName && !begins(name))
   const isNamed = ({ name, searchAliases = [] }: Named) => begins(name) || searchAliases.some(begins)
   return [
     ...pluginMentions
@@ -59,30 +61,24 @@ export function buildMentionResults(
     ...crewMentions
       .filter(({ label }) => begins(label))
       .map(({ label, detail }) => ({ type: 'crew' as const, path: label, name: label, detail })),
-    ...(asksForFile(typed) ? [...found, ...threads] : [...threads, ...found]),
+    ...threads.filter((thread) => !isBelowFiles(thread)),
+    ...found,
+    ...threads.filter(isBelowFiles),
   ]
 }
 
 /** "@cart.ts" means the file, whatever threads are called. */
 export const asksForFile = (query: string): boolean => /[./\\]/.test(query)
 
-/** Whoever types how a file's name begins means that, and not a thread that has the word somewhere in its title. */
-function matchingThreads(
-  threads: readonly ThreadMention[],
-  query: string,
-  isFileName: boolean,
-): ThreadMention[] {
+function matchingThreads(threads: readonly ThreadMention[], query: string): ThreadMention[] {
   if (!query) return threads.slice(0, RECENT_THREADS)
   return threads
     .map((thread) => ({ thread, rank: threadRank(thread, query) }))
-    .filter(({ rank }) => rank !== -1 && !(rank === LATER_WORD && isFileName))
+    .filter(({ rank }) => rank !== -1)
     .toSorted((a, b) => a.rank - b.rank)
     .slice(0, MATCHING_THREADS)
     .map(({ thread }) => thread)
 }
-
-/** Its place among the ranks. */
-const LATER_WORD = 1
 
 /** Threads stand above files, so they match only at the start of a word: else they would answer to every letter. */
 function threadRank({ title, threadId, worktreeName = '' }: ThreadMention, query: string): number {
