@@ -213,6 +213,11 @@ it.each([
   await own.click()
   await expect.element(own).toHaveValue('Half rye, half wheat')
   await expect.element(page.getByRole('option', { name: 'Rye' })).toHaveAttribute('aria-selected', 'false')
+  // Who has deleted it begins anew.
+  await own.fill('')
+  await own.click()
+  await userEvent.keyboard('Oats')
+  await expect.element(own).toHaveValue('Oats')
 })
 
 it('gives back each kind of answer once the other is taken back', async () => {

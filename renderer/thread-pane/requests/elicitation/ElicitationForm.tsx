@@ -1,6 +1,7 @@
 import { ClipboardPen, ExternalLink as ExternalLinkIcon } from 'lucide-react'
 import { useId } from 'react'
 import { t } from '../../../frame/text/t.ts'
+import { dropKey } from '../../../state/app/recordKeys.ts'
 import { ExternalLink } from '../formKit/ExternalLink.tsx'
 import { QuestionFormHeader, QuestionStepTabs } from '../formKit/QuestionFormHeader.tsx'
 import { useRequestDraft } from '../formKit/useRequestDraft.ts'
@@ -66,6 +67,12 @@ export function ElicitationForm({
 
   function submit(given: ElicitationValues) {
     if (!isDisabled && areValid(given)) onSubmit(buildElicitationAccept(params, given), 'answered')
+  }
+
+  function handleChange(key: string, value: ElicitationValue) {
+    setValues({ ...chosen, [key]: value })
+    // Who deletes what has come back begins anew.
+    if (value === replaced[key]) change(() => ({ replaced: dropKey(replaced, key) }))
   }
 
   function handleChoice(value: ElicitationValue, submits: boolean) {
@@ -139,7 +146,7 @@ export function ElicitationForm({
           field={active}
           value={chosen[active.key] ?? ''}
           isDisabled={isDisabled}
-          onChange={(value) => setValues({ ...chosen, [active.key]: value })}
+          onChange={(value) => handleChange(active.key, value)}
           typed={typed[active.key] ?? ''}
           replaced={replaced[active.key]}
           onType={(text) => change((given) => ({ typed: { ...given.typed, [active.key]: text } }))}
