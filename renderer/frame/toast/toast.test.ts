@@ -24,7 +24,7 @@ it('keeps toasts until the window can show them, and drops those closed before',
   expect(queue.close).toHaveBeenCalledWith('7')
 })
 
-it('says once what fails again', () => {
+it('says once what is told again', () => {
   const shown = new Map<string, unknown>()
   attachToastQueue({
     add({ content }) {
@@ -39,4 +39,6 @@ it('says once what fails again', () => {
   expect([...shown.values()]).toEqual(['Push failed'])
   toast.danger('Pull failed')
   expect([...shown.values()]).toEqual(['Push failed', 'Pull failed'])
+  for (let press = 0; press < 3; press++) toast.info('Choose a model first.')
+  expect([...shown.values()]).toEqual(['Push failed', 'Pull failed', 'Choose a model first.'])
 })

@@ -81,19 +81,15 @@ export function attachToastQueue(shown: ToastQueue): void {
 
 type Show = (title: ReactNode, options?: ToastOptions) => string
 
-const show =
-  (variant: ToastVariant): Show =>
-  (title, options) =>
-    add(variant, title, options)
-
-let lastPlainFailure: { title: ReactNode; key: string } | undefined
-
 /** One cause often fails several calls, and an impatient user presses again: the same text shows once. */
-const showFailed: Show = (title, options) => {
-  if (!options && lastPlainFailure && lastPlainFailure.title === title) toast.close(lastPlainFailure.key)
-  const key = add('danger', title, options)
-  if (!options) lastPlainFailure = { title, key }
-  return key
+function show(variant: ToastVariant): Show {
+  let lastPlain: { title: ReactNode; key: string } | undefined
+  return (title, options) => {
+    if (!options && lastPlain?.title === title) toast.close(lastPlain.key)
+    const key = add(variant, title, options)
+    if (!options) lastPlain = { title, key }
+    return key
+  }
 }
 
 /** Reports the outcome of an action, from anywhere; `toast(…)` itself is neither good nor bad news. Each call returns a key for `close`. */
@@ -102,7 +98,7 @@ export const toast = Object.assign(show('default'), {
   success: show('success'),
   warning: show('warning'),
   /** Stays until it is dismissed, unless a timeout is given: a failure must not vanish unread. */
-  danger: showFailed,
+  danger: show('danger'),
   close(key: string): void {
     if (waiting.delete(key)) return
     const shown = queueKeys.get(key)
