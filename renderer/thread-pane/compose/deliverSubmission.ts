@@ -15,7 +15,6 @@ import {
 } from '../../threads/submissions/send.ts'
 import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
 import { submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
-import { markClientSubmissionDispatching } from '../../threads/submissions/submissions.ts'
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -33,7 +32,7 @@ import {
 } from '../../state/drafts/draftContent.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
-import { composerLine, inSendOrder } from '../../threads/actions/input/inSendOrder.ts'
+import { composerLine, inSendOrder, isSending } from '../../threads/actions/input/inSendOrder.ts'
 import { insertSendUserMessage, type OptimisticInput } from '../../threads/actions/input/optimisticInputs.ts'
 import { captureFilesAhead, sendPromptToThread } from '../../threads/actions/input/sendPromptToThread.ts'
 import {
@@ -108,6 +107,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     segments,
     intent,
     configuration: { config: thread.config },
+    leavesAtOnce: leavesAtOnce(message, thread),
   })
   const clientContext = context.captureClientContext?.()
   ignoreFailure(Promise.all([recorded, clientContext])) // Raised where they are awaited.
@@ -170,6 +170,16 @@ function reportFailedMessage(error: unknown, threadId: string): void {
 /** A terminal shows nothing of a message until it has arrived, so its composer keeps it so long. */
 const clearsAtOnce = ({ presentationMode }: Thread) => presentationMode === 'gui'
 
+const hasFiles = (segments: PromptSegment[]) => segments.some(({ kind }) => kind === 'attachment')
+
+/** What waits for an earlier message is known not to have been sent. Nobody can ask a host for a side question. */
+const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
+  clearsAtOnce(thread) &&
+  intent !== 'side-chat' &&
+  !hasFiles(segments) &&
+  !isHeldBack(thread.id) &&
+  !isSending(composerLine(thread.id))
+
 async function dispatch(
   { intent, prompt, segments: asTyped }: Message,
   { thread, prepareInput, onSubmitInput }: DeliveryContext,
@@ -180,12 +190,9 @@ async function dispatch(
   await prepareInput?.()
   const itemId = submissionMessageId(submission.id)
   let filesCaptured: Promise<void> | undefined
-  const goesAtOnce = !isHeldBack(thread.id) && !asTyped.some(({ kind }) => kind === 'attachment')
-  // Drawing the message may take long, and whoever sees it may close the page: it must be ready to go by then.
-  const noted = goesAtOnce ? markClientSubmissionDispatching(submission.id) : undefined
-  if (noted) ignoreFailure(noted) // Raised where it is awaited.
   if (intent === 'send' && !onSubmitInput) {
-    if (clearsAtOnce(thread) && goesAtOnce) filesCaptured = captureFilesAhead(thread.id, itemId)
+    if (clearsAtOnce(thread) && !hasFiles(asTyped) && !isHeldBack(thread.id))
+      filesCaptured = captureFilesAhead(thread.id, itemId)
     // Drawing the message would keep the call from leaving.
     if (filesCaptured) await yieldToOtherWork()
     progress.shown = insertSendUserMessage(thread, prompt, asTyped, { itemId })
@@ -221,7 +228,7 @@ async function dispatch(
     return send()
   }
 
-  return dispatchClientSubmission({ ...submission, noted }, async () => {
+  return dispatchClientSubmission(submission, async () => {
     switch (intent) {
       case 'send':
         return send()

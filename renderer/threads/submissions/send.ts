@@ -42,6 +42,8 @@ export type SubmissionRequest = {
   intent: SubmissionIntent
   /** What it takes to repeat the send. */
   configuration: unknown
+  /** Nothing has to be uploaded first. Each further write would keep it from a page that is closed right after the press. */
+  leavesAtOnce?: boolean
 }
 
 export type PreparedSubmission = {
@@ -49,11 +51,13 @@ export type PreparedSubmission = {
   checkpoint: DraftCheckpoint
   segments: PromptSegment[]
   isTargetCurrent: () => boolean
+  /** Its record says already that a host may have it. */
+  leavesAtOnce?: boolean
 }
 
 /** Uploads nothing yet. The caller ends it by retiring, discarding or settling it. */
 export async function createClientSubmission(request: SubmissionRequest): Promise<PreparedSubmission> {
-  const { kind, ownerId, target, intent, configuration } = request
+  const { kind, ownerId, target, intent, configuration, leavesAtOnce = false } = request
   const isTargetCurrent = watchTarget(target)
   const id = crypto.randomUUID()
   const checkpoint = await (getComposerDraftStore() ?? failToPersist())
@@ -83,7 +87,7 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
     scope: submissionScope(kind, ownerId),
     target: targetKey,
     fingerprint: JSON.stringify({ content, target: targetKey, ownerId: target.id, intent, configuration }),
-    state: 'prepared',
+    state: leavesAtOnce ? 'dispatching' : 'prepared',
     content: { checkpoint, segments, intent, configuration, recoveryContent },
     assets: listDraftAssetPaths({ segments, attachments: [] }),
   }).catch((cause: unknown) => {
@@ -91,7 +95,7 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
     if (cause instanceof ClientSubmissionConflictError) throw new Error(outcomeUnknownMessage(), { cause })
     failToPersist(cause)
   })
-  return { id, checkpoint, segments, isTargetCurrent }
+  return { id, checkpoint, segments, isTargetCurrent, leavesAtOnce }
 }
 
 /** Of this very text: what a window that has ended hadn't sent, or never got to its host, must not keep others from it. */
@@ -113,18 +117,15 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   }
 }
 
-type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent'> & {
-  /** That the send begins, by a caller that has noted it ahead. */
-  noted?: Promise<void> | undefined
-}
+type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent' | 'leavesAtOnce'>
 
 /** Fails while nothing was sent. Failures of the send are noted; its success is noted by whoever learns of it. */
 export async function dispatchClientSubmission(
-  { id, isTargetCurrent, noted }: Dispatched,
+  { id, isTargetCurrent, leavesAtOnce }: Dispatched,
   send: () => Promise<InputOutcome>,
 ): Promise<InputOutcome> {
   if (!isTargetCurrent()) throw targetChangedError()
-  await (noted ?? markClientSubmissionDispatching(id)).catch(failToPersist)
+  if (!leavesAtOnce) await markClientSubmissionDispatching(id).catch(failToPersist)
   if (!isTargetCurrent()) {
     await noteFailure(id, 'failed')
     throw targetChangedError()
