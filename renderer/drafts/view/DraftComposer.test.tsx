@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { attachToastQueue, type ToastQueue } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -53,6 +54,12 @@ it('leaves an experiment to the main window when its text is met in the quick co
     <DraftComposer quickComposer project={testProject('bakery')} agentStatuses={[agent]} onStart={vi.fn()} />,
   )
   await expect.element(page.getByRole('button', { name: 'Start experiment' })).toBeDisabled()
+  const add = vi.fn<ToastQueue['add']>(() => '')
+  attachToastQueue({ add, close: () => undefined })
+  await page.getByRole('textbox', { name: 'Message' }).click()
+  await userEvent.keyboard('{Enter}')
+  const told = () => add.mock.calls.map(([{ content }]) => content.title)
+  await expect.poll(told).toEqual(['Start this experiment in the main window.'])
   expect(page.getByRole('button', { name: 'Send', exact: true }).query()).toBeNull()
 })
 

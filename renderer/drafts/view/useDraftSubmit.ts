@@ -16,6 +16,7 @@ import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useIsProjectUnreachable } from '../../projects/machines/useProjectMachines.ts'
 import { hasPromptContent, segmentsToPromptText, setQuotesApart } from '../../runtime/values/segments.ts'
@@ -56,8 +57,14 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const voice = useDraftVoiceStart(draft.composerKey)
   const { selection, launchConfig: config } = choice
 
+  /** Enter works also while Send is disabled. */
+  function tellReason(): void {
+    if (blockedReason) toast.info(blockedReason)
+  }
+
   async function submit(): Promise<void> {
-    if (isRunning.current || voice.isActive || !selection) return
+    if (isRunning.current || voice.isActive) return
+    if (!selection) return tellReason()
     const written = content.read()
     const { agent } = choice
     const slash = {
@@ -79,6 +86,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       content.replace({ ...written, segments: [] })
       return runLocalAction(action, draft)
     }
+    if (blockedReason) return tellReason()
     const adapt = (given: ThreadConfig) => (change ? changeConfig(given, change.action) : given)
     if (candidates) {
       const adapted = candidates.map((candidate) => ({ ...candidate, config: adapt(candidate.config) }))
@@ -88,7 +96,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
 
   async function startExperiment(start: Omit<DraftExperimentStart, 'project' | 'baseBranch'>): Promise<void> {
     const baseBranch = draft.worktree.branch
-    if (blockedReason || !baseBranch) return
+    if (!baseBranch) return
     isRunning.current = true
     setSubmitting(true)
     await import('../experiment/startDraftExperiment.ts')
