@@ -222,11 +222,19 @@ it('leaves files as they are that are ignored or too large by now, and offers th
   expect(folder.read('data')).toHaveLength(large.length)
 })
 
-it('takes back what the turn has done in the worktree to which its agent moved', async () => {
+it.each([
+  ['', []],
+  [' at a word during the turn', ['m2']],
+])('takes back what the turn has done in the worktree to which its agent moved%s', async (_how, steering) => {
   const folder = testRepository({ code: 'one\n' })
-  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  const store = openStore(':memory:')
+  const said =
+    "INSERT INTO items (thread_id, position, id, type, state, payload) VALUES ('t6', 1, 'm1', '', '', '')"
+  store.prepare(said).run()
+  const checkpoints = new FileCheckpoints(store)
   folder.write({ 'my notes': 'mine\n' })
   await checkpoints.create(folder.path, 't6', 'm1')
+  for (const message of steering) await checkpoints.createDuringTurn(folder.path, 't6', message)
   const worktree = join(folder.path, '..', `${basename(folder.path)} moved`)
   folder.git('worktree', 'add', '--quiet', '-b', 'moved', worktree)
   const moved = checkpoints.moveTurn(worktree, 't6')
@@ -279,16 +287,22 @@ it('takes back what an agent has done since it read a steering message, and noth
   const { client } = host()
   const command = { kind: 'add-existing', path: folder.path }
   const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
-  const run = (file: string) => ({ run: `echo by the agent > ${file}` })
-  const steps = script(run('code'), { listen: 3000 }, { wait: 2000 }, run('more'))
-  const thread = await driveThread(client, steps, {
+  const write = (file: string) => `echo by the agent > ${file}`
+  const until = (sign: string) => `until [ -e .git/${sign} ]; do sleep 0.1; done`
+  const steps = [{ run: write('code') }, { listen: 10 }, { run: until('steered') }]
+  const thread = await driveThread(client, script(...steps, { run: `${until('kept')}; ${write('more')}` }), {
     projectId: project.id,
     config: { ...config, approvalPolicy: 'bypass' },
   })
   const items = async () => JSON.stringify((await thread.history()).runtimeItems)
   await expect.poll(items).toContain('"Listen"')
   await thread.post('steer/set', { prompt: 'Go on', config, userMessageItemId: 'steers' })
+  folder.write({ '.git/steered': '' })
+  const { threadId } = thread
+  await expect.poll(() => call('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [{}] })
+  folder.write({ '.git/kept': '' })
   await thread.until('finished')
+  await wait(20) // The clock of files may be a little behind.
   folder.write({ notes: 'mine\n' })
   const revert = { checkpointItemId: 'steers', operationKey: 'k' }
   expect(await thread.post('checkpoint-revert', revert)).toMatchObject({ files: ['more'] })

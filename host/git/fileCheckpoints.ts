@@ -90,9 +90,25 @@ export class FileCheckpoints {
     await this.#begin(folder, threadId, itemId).inTime
   }
 
-  /** For a message that steers. The agent goes on meanwhile, and the turn's end has to wait: it belongs to that message. */
+  /**
+   * For a message that steers. What is there was done for the message before it, and what the turn does from now on belongs to
+   * this one. The agent goes on meanwhile.
+   */
   async createDuringTurn(folder: string, threadId: string, itemId: string): Promise<void> {
-    await this.#whileEnding(threadId, this.create(folder, threadId, itemId))
+    // Two may be read at once, and keep their order.
+    const earlier = ending.get(threadId)
+    const create = async () => {
+      await earlier
+      const former = this.#lastMessage(threadId)
+      await this.create(folder, threadId, itemId)
+      const read = this.#find(threadId, 'before', itemId)
+      if (!former || !read || former.item_id === itemId) return
+      const { item_id: formerId, repository } = former
+      // The agent may yet move, and what is noted for this message then tells of another folder.
+      this.#drop(threadId, 'end', formerId)
+      await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
+    }
+    await this.#whileEnding(threadId, create())
   }
 
   #begin(folder: string, threadId: string, itemId: string): Beginning {
@@ -148,10 +164,12 @@ export class FileCheckpoints {
    * of two folders don't tell what it has changed.
    */
   async moveTurn(folder: string, threadId: string): Promise<void> {
-    const message = this.#lastMessage(threadId)
-    if (!message) return
-    const { item_id: itemId, repository } = message
-    const move = snapshotMovedTo(folder).then((snapshot) => {
+    if (!this.#lastMessage(threadId)) return
+    const earlier = ending.get(threadId)
+    const move = snapshotMovedTo(folder).then(async (snapshot) => {
+      // It may just have read another message.
+      await earlier
+      const { item_id: itemId, repository } = this.#lastMessage(threadId)!
       this.#drop(threadId, 'before', itemId)
       return this.#keep(threadId, 'before', { itemId, repository, snapshot })
     })
