@@ -84,6 +84,8 @@ function SendButton({
           aria-disabled
           aria-label={submitLabel}
           aria-description={submitDisabledReason}
+          // As for Send itself, the keyboard of a phone stays up.
+          onMouseDown={(event) => event.preventDefault()}
           // A finger opens no tooltip.
           onPointerUp={({ pointerType }) => pointerType === 'touch' && toast.info(submitDisabledReason)}
           className={`button quorvane-composer-send pointer-events-auto outline-focus focus-visible:outline-2 ${submitContent ? '' : 'button--icon-only'}`}

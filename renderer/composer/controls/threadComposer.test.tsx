@@ -174,6 +174,11 @@ it('says why Send is disabled', async () => {
   send.element().dispatchEvent(new PointerEvent('pointerup', { pointerType: 'touch', bubbles: true }))
   const content = expect.objectContaining({ title: 'Choose a model first.' })
   expect(add).toHaveBeenCalledWith(expect.objectContaining({ content }))
+  // Without the focus, a phone's composer would fold up.
+  const prompt = page.getByRole('textbox')
+  await prompt.click()
+  await send.click({ force: true })
+  await expect.element(prompt).toHaveFocus()
   ;(page.getByRole('button', { name: 'Permissions' }).element() as HTMLElement).focus()
   await userEvent.tab()
   await expect.element(page.getByRole('tooltip')).toHaveTextContent('Choose a model first.')
