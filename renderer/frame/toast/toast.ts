@@ -85,7 +85,7 @@ type Show = (title: ReactNode, options?: ToastOptions) => string
 function show(variant: ToastVariant): Show {
   let lastPlain: { title: ReactNode; key: string } | undefined
   return (title, options) => {
-    if (!options && lastPlain?.title === title) toast.close(lastPlain.key)
+    if (!options && lastPlain && lastPlain.title === title) toast.close(lastPlain.key)
     const key = add(variant, title, options)
     if (!options) lastPlain = { title, key }
     return key
