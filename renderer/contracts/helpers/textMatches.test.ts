@@ -4,6 +4,7 @@ import { textMatchOffsets, withoutMarkup, withoutUsersMarkup } from './textMatch
 it.each([
   ['the **quick** *brown*\n  `fox`', 'the quick brown fox'],
   ['See [the docs](https://a.dev/x) now', 'see the docs now'],
+  ['See [cart.ts](/home/my shop/cart.ts:3) now', 'see cart.ts now'],
   ['~~old~~ _new_ ***both***', 'old new both'],
   ['__init__ and src/**/*.ts, char **argv', '__init__ and src/**/*.ts, char **argv'],
   ['```sh\n  # rm -rf `*_a_*`\n```\n**now**', '\n  # rm -rf `*_a_*`\nnow'],

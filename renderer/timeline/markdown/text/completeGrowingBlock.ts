@@ -1,7 +1,7 @@
 import { readFence } from './fences.ts'
 
 /** A label, and what there is of its address. Neither a task's box nor a footnote. */
-const OPEN_LINK = /(^|[\s(*_])!?\[([^\][^\s][^\][\n]*)(?:\](?:\((?:[^\s()]|\([^\s()]*\))*)?)?$/
+const OPEN_LINK = /(^|[\s(*_])!?\[([^\][^\s][^\][\n]*)(?:\](?:\((?:(?:[^\s()]|\([^\s()]*\))*|[^()\n]*))?)?$/
 const LINE_START = /^[\s>|]*(?:[-*+] |\d+[.)] |#{1,6} )?$/
 
 /**

@@ -1,3 +1,4 @@
+import { matchProjectPathRef } from '../../projectPathRef.ts'
 import { closesFence, linesOf, mapOutsideFences, readFence, type Fence } from './fences.ts'
 import { rewriteLinkTargets } from './rewriteLinkTargets.ts'
 
@@ -58,7 +59,11 @@ export function repairDoubleBacktickFences(text: string): string {
 export const repairLinksToFiles = (text: string): string =>
   rewriteLinkTargets(text, ({ target }) => (isPathWithBlanks(target) ? target : undefined))
 
+/** Not what stands behind `handlers[name]`, or a remark of somebody's. */
 const isPathWithBlanks = (target: string) =>
-  / /.test(target) && /[/\\]/.test(target) && !/["<>]|:\/\//.test(target) && FILE_ENDING.test(target)
+  target.includes(' ') &&
+  !/["<>]|(?<!^file):\/\//i.test(target) &&
+  (ABSOLUTE_OR_WITH_ENDING.test(target) || matchProjectPathRef(target.replaceAll(' ', '_')) !== undefined)
 
-const FILE_ENDING = /\.\w+(?:(?::|#L)\d[\dCL:-]*)?$/
+const ABSOLUTE_OR_WITH_ENDING =
+  /^(?:file:\/\/|~|[a-z]:)?[/\\][^/\\]+[/\\]|[/\\].*\.\w+(?:(?::|#L)\d[\dCL:-]*)?$/i

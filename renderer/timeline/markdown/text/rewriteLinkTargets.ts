@@ -2,8 +2,9 @@ import { mapOutsideFences } from './fences.ts'
 
 type WrittenTarget = { target: string; isImage: boolean }
 
+/** A label may hold brackets, as `app/[id]/page.tsx` does, but no link. */
 const CODE_SPAN_OR_LINK =
-  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
+  /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|(!?\[[^\][]*(?:\[[^\][]*\](?!\()[^\][]*)*\])\((?:<([^>\r\n]*)>|((?:[^()\r\n]|\([^()\r\n]*\))*?))( +"[^"\r\n]*")?\)/g
 
 /** Gives links and images another target, where there is one for theirs. Code is left as it was written. */
 export function rewriteLinkTargets(
