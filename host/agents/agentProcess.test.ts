@@ -34,7 +34,7 @@ it('ends an agent that hangs while it starts, with what it started', async () =>
 it.each([
   [
     'that speaks no protocol',
-    `console.log('Welcome!\\n[1]\\n{}'); console.error('No licence found.'); process.exitCode = 3`,
+    `console.log('Welcome!\\n[1]\\n{}'); console.error('\\x1b[31mNo licence\\x1b[0m found.'); process.exitCode = 3`,
     'Test agent ended unexpectedly (exit code 3).\nNo licence found.',
   ],
   [

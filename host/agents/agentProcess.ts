@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
 import {
   client,
   methods,
@@ -125,14 +126,16 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       return new AgentGoneError(
         `${definition.label} was killed by the system. It may have run out of memory.`,
       )
-    const node = nodeThatIsTooOld(log)
+    // Some colour what they log also where no terminal shows it.
+    const said = stripVTControlCharacters(log).trim()
+    const node = nodeThatIsTooOld(said)
     if (node)
       return new AgentGoneError(
         `${definition.label} needs a newer Node.js than ${node}. Install one, then start Quorvane again.`,
       )
     const how = endedBy ?? (code === null ? undefined : `exit code ${code}`)
     const what = how === undefined ? 'stopped answering' : `ended unexpectedly (${how})`
-    return new AgentGoneError([`${definition.label} ${what}.`, log.trim()].filter(Boolean).join('\n'))
+    return new AgentGoneError([`${definition.label} ${what}.`, said].filter(Boolean).join('\n'))
   }
 
   try {
