@@ -8,6 +8,7 @@ it.each([
   ['"Round the prices"', 'Round the prices'],
   ['Write `cart.ts` and **notes.md**.', 'Write cart.ts and notes.md'],
   ['See [the **cart** module](https://example.com/a_(b)?c=1) of [#12](/12)', 'See the cart module of #12'],
+  ['Mend [the cart](/my shop/cart.ts) and [note](see there)', 'Mend the cart and [note](see there)'],
   ['Call handlers[0](event) for [x] (y)', 'Call handlers[0](event) for [x] (y)'],
   ['Move src/**/*.js and lib/**/*.js', 'Move src/**/*.js and lib/**/*.js'],
   ['Test **/*.ts and **/*.js', 'Test **/*.ts and **/*.js'],

@@ -6,5 +6,6 @@ export function plainWords(line: string): string {
     .replace(/(?<!`)`([^`\n]+)`(?!`)/g, '$1')
 }
 
-const LINK = /(?<![\w)\]])!?\[([^[\]\n]+)\]\((?:[^()\s]|\([^()\s]*\))+\)/g
+/** The address of a file may hold blanks. */
+const LINK = /(?<![\w)\]])!?\[([^[\]\n]+)\]\((?:(?:[^()\s]|\([^()\s]*\))+|[^()\s]*[/\\][^()\n]*)\)/g
 const BOLD = /(?<![^\s("'“[])\*\*(?=[^\s*/])(.+?)(?<=\S)\*\*(?![\w/*`])/g

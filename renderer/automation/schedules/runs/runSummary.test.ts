@@ -3,7 +3,7 @@ import { summaryLine } from './runSummary.tsx'
 
 it.each([
   [
-    '## Summary\n\n**All** of `src/*.ts` is [fine](https://ci.test/1):\n\n- a[0](b c)\n\n| a | b |\n|---|---|',
+    '## Summary\n\n**All** of `src/*.ts` is [fine](/my shop/ci.log):\n\n- a[0](b c)\n\n| a | b |\n|---|---|',
     'Summary · All of src/*.ts is fine: a[0](b c)',
   ],
   [

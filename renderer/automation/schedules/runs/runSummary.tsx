@@ -1,6 +1,7 @@
 import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
 import { LateDocumentMarkdown } from '../../../timeline/markdown/LateDocumentMarkdown.tsx'
 import { withoutInlineMarks } from '../../../timeline/markdown/text/inlineMarks.ts'
+import { repairLinksToFiles } from '../../../timeline/markdown/text/repairs.ts'
 
 const FORMAT_ONLY = /^(?:\|.*\||```.*|[-*_]{3,})$/
 const HEADING_OR_ITEM = /^(#{1,6}|[-*]) +/
@@ -14,7 +15,9 @@ export function summaryLine(summary: string): string {
     .split('\n')
     .map((each) => each.trim())) {
     const mark = HEADING_OR_ITEM.exec(line)
-    const text = line.replace(HEADING_OR_ITEM, '').replace(/!?\[([^\][]+)\]\([^\s()]+\)/g, '$1')
+    const text = line
+      .replace(HEADING_OR_ITEM, '')
+      .replace(/!?\[([^\][]+)\]\((?:[^\s()]+|[^\s()]*[/\\][^()]*)\)/g, '$1')
     const isText = text !== '' && !FORMAT_ONLY.test(line)
     if (isText && goesOn && !mark) blocks.push(`${blocks.pop()} ${text}`)
     else if (isText) blocks.push(text)
@@ -28,7 +31,7 @@ export function summaryLine(summary: string): string {
 export function RunSummary({ text }: { text: string }) {
   return (
     <div className="min-w-0 wrap-anywhere select-text">
-      <LateDocumentMarkdown text={translateKnownMessage(text)} />
+      <LateDocumentMarkdown text={repairLinksToFiles(translateKnownMessage(text))} />
     </div>
   )
 }
