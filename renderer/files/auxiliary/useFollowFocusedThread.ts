@@ -11,8 +11,6 @@ export function useFollowFocusedThread(
 ): void {
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
   const { id, projectId, worktreePath } = thread ?? {}
-  // Nothing tells yet of a worktree that was made just now.
-  const isThere = useGitStatusStore((state) => thread !== undefined && isFolderThere(thread, state))
   const folderKey = (folder: { projectId: string; worktreePath?: string | undefined } | null) =>
     folder && `${folder.projectId}:${folder.worktreePath}`
   const choices: Record<string, string | null | undefined> = {
@@ -21,6 +19,10 @@ export function useFollowFocusedThread(
     devices: deviceThread?.id,
   }
   const choice = choices[activeTab]
+  // Nothing tells yet of a worktree that was made just now. What the user looks at meanwhile stays.
+  const canFill = useGitStatusStore(
+    (state) => !choice && thread !== undefined && isFolderThere(thread, state),
+  )
   const seen = useRef<typeof choices>({})
 
   useEffect(() => {
@@ -32,5 +34,5 @@ export function useFollowFocusedThread(
       if (!isNewChoice) syncRightPanelToFocusedThread(activeTab)
     })
     return () => cancelAnimationFrame(frame)
-  }, [visible, followsThread, activeTab, choice, id, projectId, worktreePath, isThere])
+  }, [visible, followsThread, activeTab, choice, id, projectId, worktreePath, canFill])
 }

@@ -44,6 +44,7 @@ beforeEach(() => {
   scopes.length = 0
   terminal.setState(initialTerminal)
   usePanelStore.setState(initialPanels)
+  useGitStatusStore.setState({ worktreeStatuses: {} })
   useSharedSettingsStore.setState({ terminalPosition: 'bottom' })
   useAppStore.setState({
     projects: [testProject('p1'), testProject('p2')],
@@ -156,22 +157,23 @@ it('shows the changes and files of the focused thread again once the worktree in
   }
 })
 
-it('shows the changes of a new worktree once something is known of it', async () => {
+it.each([
+  ['shows the changes of a new worktree', null, { projectId: 'p2', worktreePath: '/trees/b' }],
+  ['leaves the changes that the user looks at', { projectId: 'p1' }, { projectId: 'p1' }],
+])('%s once something is known of it', async (_what, gitContext, shown) => {
   const panels = usePanelStore.getState()
   panels.setGitReviewAsPanel(true)
-  panels.setGitReviewContext(null)
+  panels.setGitReviewContext(gitContext)
   useAppStore.getState().setFocusedPane('b')
   const thread = useAppStore.getState().threads.find(({ id }) => id === 'b')
-  const panel = { activeTab: 'git', thread, gitContext: null, filesRoot: null, deviceThread: undefined }
+  const panel = { activeTab: 'git', thread, gitContext, filesRoot: null, deviceThread: undefined }
   const { act } = await renderHook(() => useFollowFocusedThread(true, panel as never))
   await new Promise(requestAnimationFrame)
-  expect(usePanelStore.getState().gitReviewContext).toBeNull()
+  expect(usePanelStore.getState().gitReviewContext).toEqual(gitContext)
   const { setWorktreeStatus } = useGitStatusStore.getState()
   await act(() => setWorktreeStatus(worktreeKey('p2', '/trees/b'), testStatus()))
-  await expect
-    .poll(() => usePanelStore.getState().gitReviewContext)
-    .toEqual({ projectId: 'p2', worktreePath: '/trees/b' })
-  await act(() => useGitStatusStore.setState({ worktreeStatuses: {} }))
+  await new Promise(requestAnimationFrame)
+  expect(usePanelStore.getState().gitReviewContext).toEqual(shown)
 })
 
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
