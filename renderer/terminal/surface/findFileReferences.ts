@@ -6,8 +6,9 @@ const TOKEN = /[\w@./\\:~-]+/g
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
 const NUMBER = String.raw`([1-9]\d{0,5})(?!\d)`
 const REFERENCE = new RegExp(`^(.+?):${NUMBER}(?::${NUMBER})?(?:-\\d+)?$`)
+/** A line alone in brackets has a colon behind it: `res.status(404)` is code. */
 const PLACE_BEHIND = new RegExp(
-  String.raw`^(?:\(${NUMBER}(?:,${NUMBER})?(?:,\d+)*\)|(?:#L|["']?[,:]?(?: on)? line )${NUMBER})`,
+  String.raw`^(?:\(${NUMBER}(?:,${NUMBER}(?:,\d+)*\)|\)(?=:))|(?:#L|["']?[,:]?(?: on)? line )${NUMBER})`,
 )
 const DRIVE = /^[a-z]:\//i
 

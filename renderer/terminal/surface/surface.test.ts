@@ -203,6 +203,7 @@ it.each([
   ['see src/app.py:12:5.', ['src/app.py']],
   ['foo.py:0 ../x.py:3 ~/a.py:1 /etc/a.conf:2', []],
   ['/repo/src/a.py:7', ['src/a.py']],
+  ['res.status(404).send(text.slice(2))', []],
 ])('finds the files in %j', (text, paths) => {
   expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map(({ path }) => path)).toEqual(paths)
 })
