@@ -31,14 +31,14 @@ export const LINE_IN_WORDS = String.raw`["']?[,:]?(?: on)? line (\d+)`
 
 /** Any text that may be a path, for a host to tell what it is. Those of `parseProjectPathRef` are likely to be one. */
 export function readPathCandidate(text: string): Extract<ProjectPathRef, { kind: 'file' }> | undefined {
-  const { path, ...lines } = splitLines(text)
+  const { path, ...lines } = splitPathAndLines(text)
   const isWritable =
     path.length < 500 && !/[<>"|*?`$;{}\n]|:\/\/|^[-#]|^\s|\s$|^[./\\~…]*$|…|\.{3}/.test(path)
   const isNamed = /[/\\]|[^.]\.[a-z][a-z\d]*$/i.test(path) && path.split(' ').length < 6
   return isWritable && isNamed ? { kind: 'file', path, ...lines } : undefined
 }
 
-function splitLines(text: string): { path: string; line?: number; endLine?: number } {
+export function splitPathAndLines(text: string): { path: string; line?: number; endLine?: number } {
   const [, path = text, lineText, endLineText, lineInBrackets] = LINES.exec(text) ?? []
   const [line, endLine] = [Number(lineText ?? lineInBrackets), Number(endLineText)]
   return line > 0 ? { path, line, ...(endLine > line && { endLine }) } : { path }
@@ -51,7 +51,7 @@ export function parseProjectPathRef(
 ): ProjectPathRef | undefined {
   const text = candidate.trim()
   if (text.length < 2 || /\s|^https?:\/\//i.test(text)) return undefined
-  const { path, ...lines } = splitLines(text)
+  const { path, ...lines } = splitPathAndLines(text)
   const segments = path.split(/[/\\]/).filter(Boolean)
   if (segments.some((segment) => /^(?:\.{3,}|…+)$/.test(segment))) return undefined
 

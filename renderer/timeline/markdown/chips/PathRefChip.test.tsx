@@ -22,3 +22,15 @@ it.each([
   // What a selection copies.
   expect(container.textContent.trim()).toBe(text.replaceAll('`', ''))
 })
+
+it.each([
+  ['[cart.ts:12](src/cart.ts#L12)', 'cart.ts · L12'],
+  ['[the total](src/cart.ts#L12)', 'the total · L12'],
+])('shows the line of %s once', async (text, name) => {
+  await render(
+    <ItemMarkdownContext value={{ openProjectRelativePath: () => undefined }}>
+      <ItemMarkdownInner text={text} />
+    </ItemMarkdownContext>,
+  )
+  await expect.element(page.getByRole('button', { name, exact: true })).toBeVisible()
+})

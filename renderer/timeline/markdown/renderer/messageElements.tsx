@@ -4,7 +4,7 @@ import {
   isLocalPathHref,
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
-import { parseProjectPathRef, readPathCandidate } from '../../projectPathRef.ts'
+import { parseProjectPathRef, readPathCandidate, splitPathAndLines } from '../../projectPathRef.ts'
 import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
 import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
@@ -58,9 +58,15 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (local) {
     const words = <span title={local.path}>{label}</span>
     if (!openProjectRelativePath) return words
-    const repeatsPath = readPathCandidate(text)?.path === local.path
+    // Many agents write `[cart.ts:12](src/cart.ts#L12)`, and the chip shows the line by itself.
+    const { path, line } = splitPathAndLines(text)
+    const isPlace = path === local.path || (line !== undefined && 'line' in local && line === local.line)
     return (
-      <PathRefChip reference={local} {...(repeatsPath ? { written: text } : { name: text })}>
+      <PathRefChip
+        reference={local}
+        {...(isPlace && { written: text })}
+        {...(path !== local.path && { name: isPlace ? path : text })}
+      >
         {words}
       </PathRefChip>
     )
