@@ -470,9 +470,9 @@ it.each<[string, GitStatusEntry['staged'], string[]]>([
 })
 
 it.each([
-  ['the changes were staged', 'gitStageAll'],
-  ['the message was written', WRITE],
-])('leaves nothing staged once the host is back that got lost while %s', async (_name, last) => {
+  ['the changes were staged', 'gitStageAll', ['gitStageAll', 'gitUnstageAll']],
+  ['the message was written', WRITE, ['gitUnstageAll']],
+])('leaves nothing staged once the host is back that got lost while %s', async (_name, last, calls) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   const status = testStatus({ staged: allStaged })
@@ -488,7 +488,7 @@ it.each([
   vi.mocked(callHost).mockClear()
   await unstageForLostMessage(review)
   await unstageForLostMessage(review)
-  expect(changed()).toEqual(['gitUnstageAll'])
+  expect(changed()).toEqual(calls)
 })
 
 it.each([
@@ -497,15 +497,21 @@ it.each([
 ])('%s after the host was lost while the changes were staged', async (_name, revision, calls) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
-  setTargetStatus(review, testStatus({ unstaged: [testChange('a.ts', { revision: '0:5:9' })] }))
+  const before = testStatus({ unstaged: [testChange('a.ts', { revision: '0:5:9' })] })
+  setTargetStatus(review, before)
   hostAnswers(() => Promise.reject(hostUnreachableError()))
   await commit(review, { pushAfter: false })
   const staged = [testChange('a.ts', { staged: true, revision: '0:2' })]
-  const status = testStatus({ staged, unstaged: [testChange('a.ts', { revision })] })
-  hostAnswers((name) => (name === 'getGitStatus' ? status : {}))
+  // It is still at it, and does one after the other.
+  let status = before
+  hostAnswers((name) => {
+    if (name === 'gitStageAll') status = testStatus({ staged, unstaged: [testChange('a.ts', { revision })] })
+    return name === 'getGitStatus' ? status : {}
+  })
   vi.mocked(callHost).mockClear()
   await unstageForLostMessage(review)
-  expect(changed()).toEqual(calls)
+  expect(changes()[0]).toMatchObject(['gitStageAll', { shown: [] }])
+  expect(changed().slice(1)).toEqual(calls)
 })
 
 it.each([

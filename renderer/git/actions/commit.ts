@@ -179,9 +179,14 @@ export async function unstageForLostMessage(review: ReviewTarget): Promise<void>
   const { stagedForMessage, actionPhase } = getGitReviewPanelState(review.storeKey)
   if (stagedForMessage === null || actionPhase || !getTargetStatus(review)) return
   patchPanel(review, { stagedForMessage: null })
-  await unstageOwn(review, stagedForMessage).catch((error: unknown) => {
+  try {
+    // The host may still be staging. It does one after the other, and answers this, which stages nothing, only then.
+    if (typeof stagedForMessage !== 'string')
+      await callHost('gitStageAll', { projectLocation: review.projectLocation, shown: [] })
+    await unstageOwn(review, stagedForMessage)
+  } catch (error) {
     if (isHostConnectionError(error)) patchPanel(review, { stagedForMessage })
-  })
+  }
   await rereadGitStatus(review)
 }
 
