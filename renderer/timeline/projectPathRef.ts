@@ -8,8 +8,11 @@ const NAME = String.raw`[${LETTER}.+[\]-]`
 const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
 const FILE_NAME = String.raw`[${LETTER}-]${NAME}*\.[A-Za-z][A-Za-z0-9]*`
 
-/** Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, `#L12-L20`, and `(12,5)` behind an ending. */
-const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?|(?<=\.\w+)\((\d+)(?:,\d+)*\))`
+/**
+ * Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, `#L12-L20`, and `(12,5)` behind an ending. That is
+ * looked for only from a bracket: from each letter, a long word would take seconds.
+ */
+const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?|\((?<=\.\w+\()(\d+)(?:,\d+)*\))`
 
 /**
  * Finds what may be a path in running text: group 1 is the path, group 2 its line. An abbreviated path is taken whole,
