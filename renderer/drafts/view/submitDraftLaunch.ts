@@ -2,6 +2,7 @@ import type { ClientContextCapture } from '../../composer/clientContextCapture.t
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
+import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
@@ -63,6 +64,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
       segments: request.segments ?? [],
       intent: 'launch',
       configuration: request,
+      leavesAtOnce: !request.segments?.some(({ kind }) => NEEDS_UPLOAD.has(kind)),
     })
     if (await dispatch(launch, submission, draft, viewAtSend, await clientContext)) {
       withdrawReports(call)
@@ -77,6 +79,9 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   await draft.comeBack(submission)
   return false
 }
+
+/** A thread that is mentioned may be on another machine. */
+const NEEDS_UPLOAD: ReadonlySet<PromptSegment['kind']> = new Set(['attachment', 'thread'])
 
 async function dispatch(
   { project, request, onStart }: DraftLaunch,

@@ -21,6 +21,7 @@ import {
   type ClientSubmission,
   clientSubmissionRecoveryContent,
   launchedThreadId,
+  submissionMatchesDraftContent,
   submissionScope,
 } from './submissionRecord.ts'
 import { listClientSubmissions, setClientSubmissionState } from './submissions.ts'
@@ -46,6 +47,9 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
     await getComposerDraftStore()?.flushDraft('project', projectId)
     for (const { id } of later) await discardClientSubmission(id)
   }
+  // Its window ended before it had taken the draft along.
+  const isStillThere = submissionMatchesDraftContent(record, written)
+  if (isStillThere) await discardClientSubmission(record.id)
   if (!isFree) return
   setDraftChoices(projectId, launchChoices(configuration as ProjectSubmission))
   if (selection) giveBackSelection(projectId, selection)

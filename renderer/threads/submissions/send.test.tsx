@@ -1,7 +1,9 @@
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { initializeClientDraftRecovery } from '../../boot/draftRecovery.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
+import { submitDraftLaunch } from '../../drafts/view/submitDraftLaunch.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { testProject } from '../../state/app/testStore.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { outcomeOf } from '../actions/input/deliverThreadInput.ts'
@@ -19,7 +21,7 @@ import {
   type SubmissionRequest,
 } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
-import { restoreLaunchChoices } from './giveBackLostLaunch.ts'
+import { giveBackLostLaunch, restoreLaunchChoices } from './giveBackLostLaunch.ts'
 import { takeDraftAlong } from './takeDraftAlong.ts'
 import type { ClientSubmissionState } from './submissionRecord.ts'
 import { deleteClientSubmission, listClientSubmissions, readClientSubmission } from './submissions.ts'
@@ -124,6 +126,37 @@ it.each([
   expect(shown()).toEqual(draft && draftOf(draft))
   expect(draftChoices(ownerId)).toEqual(draft === 'Bake' ? { candidates } : since)
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
+})
+
+it('has a first message on record as on its way at once, and takes that back when it never left', async () => {
+  const { ownerId, content } = request()
+  useAppStore.getState().saveDraftContent(ownerId, content)
+  let refuse = (_error: Error) => {}
+  const onStart = vi.fn<() => Promise<'accepted'>>()
+  const launched = submitDraftLaunch({
+    project: testProject(ownerId),
+    request: { agentKind: 'chat', config: { model: 'quick' }, prompt: 'Bake', segments: content.segments },
+    content,
+    isOffRecord: false,
+    onStart,
+    captureClientContext: () => new Promise((_, reject) => (refuse = reject)),
+  })
+  await expect.poll(async () => (await listClientSubmissions())[0]?.state).toBe('dispatching')
+  refuse(refusal)
+  expect(await launched).toBe(false)
+  expect(onStart).not.toHaveBeenCalled()
+  expect(await listClientSubmissions()).toEqual([])
+  expect(useAppStore.getState().draftContents[ownerId]).toEqual(content)
+})
+
+it('keeps one copy of a first message whose page was closed before it had left', async () => {
+  const more = { intent: 'launch', configuration: { prompt: 'Bake' }, leavesAtOnce: true } as const
+  const sent = request(undefined, { kind: 'project', ...more })
+  useAppStore.getState().saveDraftContent(sent.ownerId, sent.content)
+  const { id } = await createClientSubmission(sent)
+  await giveBackLostLaunch((await readClientSubmission(id))!)
+  expect(useAppStore.getState().draftContents[sent.ownerId]).toEqual(sent.content)
+  expect(await listClientSubmissions()).toEqual([])
 })
 
 it.each([

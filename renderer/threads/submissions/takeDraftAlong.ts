@@ -45,6 +45,8 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
     },
 
     async comeBack(submission: PreparedSubmission | undefined): Promise<void> {
+      // Its record may say from the start that a host could have it.
+      if (submission && !leaving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
       const hasLeft = (await leaving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
       // Back in the draft, one more Enter could start it twice.
