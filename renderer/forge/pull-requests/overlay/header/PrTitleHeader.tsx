@@ -3,6 +3,7 @@ import { Pencil } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
+import { useAskedBeforeLeaving } from '../../../../frame/controls/leavePage.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { isComposing } from '../../../../frame/util/isComposing.ts'
 import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
@@ -68,6 +69,7 @@ function TitleEditor({ title }: { title: string }) {
   const isSaving = scope.actions.pendingAction === 'edit'
   const saveDisabled = isSaving || scope.readOnly || !draft.trim()
   const stop = () => setTitleEditing(false)
+  useAskedBeforeLeaving(draft !== title, stop)
 
   async function save(): Promise<void> {
     const wanted = draft.trim()

@@ -1,11 +1,11 @@
 import { Pencil } from 'lucide-react'
-import { type SyntheticEvent, useState } from 'react'
+import { type SyntheticEvent, useEffect, useState } from 'react'
 import { Button } from '../../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import { TextArea } from '../../../../frame/controls/TextArea.tsx'
 import { t } from '../../../../frame/text/t.ts'
 import { isSubmitChord } from '../../../../frame/util/isComposing.ts'
-import { useCompactLayout } from '../../../../runtime/values/viewport.ts'
+import { holdLayout, useCompactLayout } from '../../../../runtime/values/viewport.ts'
 import { ForgeMarkdown } from '../../parts/ForgeMarkdown.tsx'
 import { PrEditSheet } from '../../parts/PrEditSheet.tsx'
 import { useKeptEdit } from '../../scope/useKeptDraft.ts'
@@ -21,9 +21,13 @@ export function PrDescriptionSection() {
   const details = usePrDetails(cacheKey)
   const reactions = usePrReactions(undefined, details?.reactions)
   const [edited, setEdited] = useKeptEdit(`${draftKey}:description`)
-  /** On a phone. The way back or a touch beside the sheet closes it, and what was typed is there again when it opens. */
-  const [isSheetOpen, setSheetOpen] = useState(false)
+  /** On a phone, the way back or a touch beside the sheet puts it away, and what was typed is there again when it opens. */
+  const [isOpen, setOpen] = useState(false)
   const [isSaving, setSaving] = useState(false)
+
+  const isWriting = isOpen && edited !== undefined
+  // In the other layout, the text would seem gone.
+  useEffect(() => (isWriting ? holdLayout() : undefined), [isWriting])
 
   const body = details?.body
   const mayEdit = scoped?.capabilities.edit === true && !readOnly
@@ -31,7 +35,7 @@ export function PrDescriptionSection() {
   const stop = () => setEdited(undefined)
   const change = (text: string) => edited && setEdited({ ...edited, text })
   function edit(): void {
-    setSheetOpen(true)
+    setOpen(true)
     if (!edited) setEdited({ text: body ?? '', before: body ?? '' })
   }
 
@@ -94,12 +98,12 @@ export function PrDescriptionSection() {
       {!isInline && <PrReactionChips {...reactions} />}
       {isCompact && (
         <PrEditSheet
-          isOpen={isSheetOpen && edited !== undefined}
+          isOpen={isWriting}
           sheetLabel={t('Edit description')}
           fieldLabel={title}
           value={edited?.text ?? ''}
           onChange={change}
-          onClose={() => (edited?.text === edited?.before ? stop() : setSheetOpen(false))}
+          onClose={() => (edited?.text === edited?.before ? stop() : setOpen(false))}
           onCancel={stop}
           onSave={() => void save()}
           isSaving={isSaving}
