@@ -16,7 +16,7 @@ import { openPullRequest, pushAndCreatePullRequest } from '../actions/createPull
 import { pullSourceBranch } from '../actions/merges.ts'
 import { needsPush, runSyncAction } from '../actions/sync.ts'
 import type { ReviewFacts } from '../panel/reviewFacts.ts'
-import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
+import { isPushed, type NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { CommitMessageField } from './CommitMessageField.tsx'
@@ -49,7 +49,13 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
   const isBusy = actionPhase !== null
-  const phaseText = actionPhase !== null && t(PHASE_LABELS[actionPhase])
+  // These have buttons of their own, which say it.
+  const isToldBelow =
+    panel.isMerging ||
+    (newPullRequest &&
+      isPushed(status) &&
+      (actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'))
+  const phaseText = actionPhase !== null && !isToldBelow && t(PHASE_LABELS[actionPhase])
   const sync = (command: GitSyncCommand) => syncChoice(review, status, command)
   const { sourceToPull } = facts
   const fromSource: Choice[] = sourceToPull
@@ -91,10 +97,6 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
             },
           ]
         : []
-    // These have buttons of their own, which say it.
-    const isToldBelow =
-      panel.isMerging ||
-      (newPullRequest && (actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'))
     return (
       <SplitButton
         main={main}
@@ -102,7 +104,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
         menuLabel={t('More ways to sync')}
         variant={status.ahead + status.behind > 0 ? 'primary' : 'secondary'}
         isDisabled={isBusy}
-        busyText={!isToldBelow && phaseText}
+        busyText={phaseText}
       />
     )
   }

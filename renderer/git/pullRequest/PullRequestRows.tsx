@@ -6,7 +6,7 @@ import type { Review } from '../reviewTarget.ts'
 import { CreatePullRequestDialog } from './CreatePullRequestDialog.tsx'
 import { CreatePullRequestRow } from './CreatePullRequestRow.tsx'
 import { GithubPollingProblemBanner } from './GithubPollingProblemBanner.tsx'
-import type { NewPullRequest } from './newPullRequest.ts'
+import { isPushed, type NewPullRequest } from './newPullRequest.ts'
 import { PrStatusRow } from './PrStatusRow.tsx'
 
 type Props = { review: Review; status: GitStatusEntry; newPullRequest: NewPullRequest | undefined }
@@ -18,7 +18,6 @@ export function PullRequestRows({ review, status, newPullRequest }: Props) {
   const branch = review.worktreeBranch ?? status.branch
   const hasForge = useGitStatusStore((state) => state.ghAvailable[project.id] === true)
   const hasPullRequest = useGitStatusStore((state) => Boolean(state.prData[prKey]))
-  const isPushed = Boolean(status.tracking) && status.ahead === 0
   // A commit takes the row away, which must not close the dialog under the user's hands.
   const [dialog, setDialog] = useState<{ wanted: NewPullRequest; isOpen: boolean }>()
   if (!hasForge || !status.hasRemote || !branch) return null
@@ -26,7 +25,7 @@ export function PullRequestRows({ review, status, newPullRequest }: Props) {
     <>
       <GithubPollingProblemBanner project={project} onRecovered={review.onRefresh} />
       {hasPullRequest && <PrStatusRow review={review} prKey={prKey} branch={branch} />}
-      {newPullRequest && isPushed && (
+      {newPullRequest && isPushed(status) && (
         <CreatePullRequestRow
           review={review}
           wanted={newPullRequest}

@@ -9,6 +9,9 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 /** A pull request that could be opened for the branch under review. */
 export type NewPullRequest = { prKey: string; branch: string; sourceBranch: string; defaultTarget: string }
 
+/** From then on it has a row of its own, which also says what goes on there. */
+export const isPushed = ({ tracking, ahead }: GitStatusEntry): boolean => Boolean(tracking) && ahead === 0
+
 type Facts = {
   status: Pick<GitStatusEntry, 'hasRemote' | 'headSha'>
   branch: string | undefined

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { patchPanel } from '../actions/runPanelAction.ts'
+import { reviewFacts } from '../panel/reviewFacts.ts'
+import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
+import { CommitBox } from './CommitBox.tsx'
+
+const project = testProject('shop')
+const review = {
+  project,
+  projectLocation: project.location,
+  storeKey: 'shop',
+  isWorktree: false,
+  onRefresh: () => {},
+}
+const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarget: 'main' }
+
+it.each([
+  ['more to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
+  ['nothing more to commit', 'origin/rye', []],
+  // Until the status is read again, there is no other button for it.
+  ['a branch that was new to its remote', '', []],
+])('says once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
+  useGitStatusStore.setState({ ghAvailable: { shop: true } })
+  patchPanel(review, { actionPhase: 'generating-pr-summary', isCommitting: true, isCreatingPr: true })
+  const status = {
+    isRepo: true,
+    branch: 'rye',
+    hasRemote: true,
+    tracking,
+    ahead: 0,
+    behind: 0,
+    staged: [],
+    unstaged,
+  } as unknown as GitStatusEntry
+  const facts = reviewFacts(status, {
+    source: undefined,
+    pullRequest: null,
+    isWorktree: false,
+    isExperimentWorktree: false,
+  })
+  await render(
+    <>
+      <CommitBox review={review} status={status} facts={facts} newPullRequest={wanted} />
+      <PullRequestRows review={review} status={status} newPullRequest={wanted} />
+    </>,
+  )
+  expect(page.getByText('Writing the summary…').elements()).toHaveLength(1)
+})
