@@ -40,6 +40,7 @@ it.each([
     '[`[id]/x.ts`](</my shop/[id]/x.ts>), [Make](</my shop/Makefile>) and [how](<How to.md>)',
   ],
   [repairLinksToFiles, '`[a](/my shop/a.php)`, [b](/b.php "B c/d.php"), call[i](and/or so)', undefined],
+  [repairLinksToFiles, 'fn[i](x, y/z.length), fn()[i](/a b/, c), m[0][i](x, y/z.length)', undefined],
   [repairLinksToFiles, '[1](see section 3.2), list[i](a, b.length), [c](https://a.dev/c d.md)', undefined],
   [completeGrowingBlock, 'See [it](file:///ho', 'See it'],
   [completeGrowingBlock, 'See [it](/home/my sh', 'See it'],

@@ -57,9 +57,12 @@ export function repairDoubleBacktickFences(text: string): string {
 
 /** A blank ends an address, and agents name files as they are: all marks of such a link were shown. */
 export const repairLinksToFiles = (text: string): string =>
-  rewriteLinkTargets(text, ({ target }) => (isPathWithBlanks(target) ? target : undefined))
+  rewriteLinkTargets(text, ({ target, before }) =>
+    // As in `sizes[i](width, height/rows.length)`.
+    !/[\w)\]]/.test(before) && isPathWithBlanks(target) ? target : undefined,
+  )
 
-/** Not what stands behind `handlers[name]`, or a remark of somebody's. */
+/** Not a remark of somebody's. */
 const isPathWithBlanks = (target: string) =>
   target.includes(' ') &&
   !/["<>]|(?<!^file):\/\//i.test(target) &&

@@ -1,6 +1,11 @@
 import { mapOutsideFences } from './fences.ts'
 
-type WrittenTarget = { target: string; isImage: boolean }
+type WrittenTarget = {
+  target: string
+  isImage: boolean
+  /** The character before the link. */
+  before: string
+}
 
 /** A label may hold brackets, as `app/[id]/page.tsx` does, but no link. */
 const CODE_SPAN_OR_LINK =
@@ -15,10 +20,19 @@ export function rewriteLinkTargets(
   const rewrite = (prose: string) =>
     prose.replace(
       CODE_SPAN_OR_LINK,
-      (whole, _ticks, label?: string, angled?: string, bare?: string, title: string = '') => {
+      (
+        whole,
+        _ticks,
+        label: string | undefined,
+        angled: string | undefined,
+        bare: string | undefined,
+        title: string | undefined,
+        index: number,
+      ) => {
         const target = (angled ?? bare ?? '').trim()
-        const url = label && resolve({ target, isImage: label.startsWith('!') })
-        return url ? `${label}(<${url}>${title})` : whole
+        const url =
+          label && resolve({ target, isImage: label.startsWith('!'), before: prose.charAt(index - 1) })
+        return url ? `${label}(<${url}>${title ?? ''})` : whole
       },
     )
   // An indented line is code, unless it is an item of a nested list or an image that hangs under one.
