@@ -18,7 +18,22 @@ const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+
  * Finds what may be a path in running text: group 1 is the path, group 2 its line. An abbreviated path is taken whole,
  * to be refused whole, and the tail of a longer token such as a web address is never taken.
  */
-export const PROJECT_PATH_REF_PATTERN = String.raw`(?<![${LETTER}:/.\\…~$*<-])(/?(?:${SEGMENTS}|${FILE_NAME}))(?:${LINE_SUFFIX})?`
+export const PROJECT_PATH_REF_PATTERN = patternOf(`/?(?:${SEGMENTS}|${FILE_NAME})`)
+
+/** The same in a conversation about `folder`: whatever its own path holds, blanks say, ends none of those below it. */
+export function pathRefsIn(folder: string | undefined): RegExp {
+  const names = folder?.replace(/[/\\]+$/, '').split(/[/\\]/) ?? []
+  const root = names.map((name) => name.replace(/[$()*+.?[\]^{|}]/g, String.raw`\$&`)).join(String.raw`[/\\]`)
+  const below = root && String.raw`${root}(?:[/\\](?:${NAME}+|…+))+|`
+  return new RegExp(
+    below ? patternOf(`${below}/?(?:${SEGMENTS}|${FILE_NAME})`) : PROJECT_PATH_REF_PATTERN,
+    'gu',
+  )
+}
+
+function patternOf(path: string): string {
+  return String.raw`(?<![${LETTER}:/.\\…~$*<-])(${path})(?:${LINE_SUFFIX})?`
+}
 
 const KNOWN_EXTENSION =
   /\.(?:tsx?|jsx?|[mc]js|json|mdx?|s?css|rs|go|py|toml|ya?ml|vue|svelte|html?|txt|pdf|pptx?|docx?|xlsx?|[ct]sv|png|jpe?g|gif|webp|svg)$/i

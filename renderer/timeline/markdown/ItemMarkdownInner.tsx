@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { Streamdown } from 'streamdown'
 import type { PluggableList } from 'unified'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
@@ -18,10 +19,8 @@ import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from 
 const PROSE = 'quorvane-prose xv-chat-markdown'
 
 /** With a project, its host is asked what looks like a path. */
-const PROJECT_SYNTAX = [
-  ...MESSAGE_SYNTAX,
-  [linkifyPathRefs, { parsePathRef: readPathCandidate }],
-] as PluggableList
+const projectSyntax = (folder: string) =>
+  [...MESSAGE_SYNTAX, [linkifyPathRefs, { parsePathRef: readPathCandidate, folder }]] as PluggableList
 const PLAIN_SYNTAX = [
   ...MESSAGE_SYNTAX,
   [linkifyPathRefs, { parsePathRef: (text: string) => matchProjectPathRef(text) }],
@@ -39,6 +38,9 @@ export function ItemMarkdownInner({
   const { formatTranscriptMarkdown, projectLocation, markdownImageRoots: extraRoots } = context
   const location = context.mediaLocation ?? projectLocation
   const projectRoot = context.markdownImageRoot ?? (location && projectLocationPath(location))
+
+  const folder = projectLocation && projectLocationPath(projectLocation)
+  const syntax = useMemo(() => (folder === undefined ? PLAIN_SYNTAX : projectSyntax(folder)), [folder])
 
   // The renderer remembers what it drew for a text.
   const locale = useActiveLocale()
@@ -60,7 +62,7 @@ export function ItemMarkdownInner({
     <Streamdown
       key={locale}
       className={PROSE}
-      remarkPlugins={projectLocation ? PROJECT_SYNTAX : PLAIN_SYNTAX}
+      remarkPlugins={syntax}
       rehypePlugins={MESSAGE_HTML_PLUGINS}
       components={MARKDOWN_ELEMENT_OVERRIDES}
       urlTransform={markdownUrlTransform}

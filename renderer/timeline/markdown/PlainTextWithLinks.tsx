@@ -1,4 +1,6 @@
 import { Fragment } from 'react'
+import { projectLocationPath } from '../../contracts/records/projects/location.ts'
+import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { PathRefChip } from './chips/PathRefChip.tsx'
 import { LinkChip } from './LinkChip.tsx'
 import { splitLongWords } from './text/plainText.ts'
@@ -6,7 +8,9 @@ import { segmentPlainText } from './text/segmentPlainText.ts'
 
 /** A text as it was written, in which addresses and files can be opened. */
 export function PlainTextWithLinks({ text }: { text: string }) {
-  return segmentPlainText(text).map((segment, index) => {
+  const { projectLocation } = useItemMarkdownContext() ?? {}
+  const folder = projectLocation && projectLocationPath(projectLocation)
+  return segmentPlainText(text, folder).map((segment, index) => {
     if (segment.kind === 'text') return <Fragment key={index}>{splitLongWords(segment.text)}</Fragment>
     if (segment.kind === 'path') {
       return (

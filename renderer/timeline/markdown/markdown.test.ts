@@ -163,6 +163,23 @@ it.each([
   }
 })
 
+it.each([
+  ['See /home/my shop/src/a.ts:3.', '/home/my shop/', '/home/my shop/src/a.ts'],
+  ['请看/home/面包 (1)/src/a.ts:3，谢谢', '/home/面包 (1)', '/home/面包 (1)/src/a.ts'],
+  ['(C:/My code/a.ts:3)', 'C:\\My code', 'C:/My code/a.ts'],
+  ['See src/a.ts:3 of /home/my shop', '/home/my shop', 'src/a.ts'],
+])('finds the path in %j', (written, folder, path) => {
+  const reference = { kind: 'file', path, line: 3 }
+  const segments = segmentPlainText(written, folder)
+  expect(segments.find(({ kind }) => kind === 'path')).toEqual({ kind: 'path', text: `${path}:3`, reference })
+
+  const tree = fromMarkdown(written)
+  linkifyPathRefs({ parsePathRef: readPathCandidate, folder })(tree)
+  const urls: string[] = []
+  visit(tree, 'link', ({ url }) => void urls.push(url))
+  expect(parseLocalLinkUrl(urls[0]!)).toEqual(reference)
+})
+
 it('finds addresses and paths in plain text', () => {
   expect(segmentPlainText('(https://a.dev/b_(c)). src/a.ts:12-20.')).toEqual([
     { kind: 'text', text: '(' },

@@ -1,5 +1,5 @@
 import { use, useMemo, type ReactNode } from 'react'
-import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { type ProjectLocation, projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import type { FoundPath } from '../../../contracts/records/projects/projectFile.ts'
 import { useFoundPath } from '../../../files/foundPaths.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -67,9 +67,10 @@ function useMeantPath(location: ProjectLocation | undefined, path: string): Foun
   const found = useFoundPath(location, path)
   const place = use(MessagePlaceContext)
   const isGuess = place !== undefined && !/[/\\]/.test(path) && Boolean(found) && found?.path !== path
+  const folder = location && projectLocationPath(location)
   const named = useMemo(
-    () => (isGuess ? pathNamedBefore(useAppStore.getState(), place, path) : undefined),
-    [isGuess, place, path],
+    () => (isGuess ? pathNamedBefore(useAppStore.getState(), place, path, folder) : undefined),
+    [isGuess, place, path, folder],
   )
   const meant = useFoundPath(location, named && location && toProjectRelativePath(named, location))
   return meant ?? found

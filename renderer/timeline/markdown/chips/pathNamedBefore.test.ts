@@ -5,7 +5,7 @@ import { pathNamedBefore } from './pathNamedBefore.ts'
 
 const said = (text: string) => ({ type: 'assistant_message', payload: { content: [{ kind: 'text', text }] } })
 const items = [
-  said('Both `shop/src/index.ts` and `api/src/index.ts` need it.'),
+  said('Both `shop/src/index.ts` and `api/src/index.ts` need it, and so does /my shop/src/cart.ts.'),
   { type: 'file_change', payload: { path: '/home/u/p/shop/src/page.ts' } },
   said('Now `index.ts`, `page.ts` and `lib/util.ts` agree: see `util.ts`. `domain.ts` and `main.ts` stay.'),
   said('Last comes `web/index.ts`.'),
@@ -17,6 +17,7 @@ it.each([
   ['index.ts', 'api/src/index.ts'],
   ['page.ts', '/home/u/p/shop/src/page.ts'],
   ['util.ts', 'lib/util.ts'],
+  ['cart.ts', '/my shop/src/cart.ts'],
   ['main.ts', undefined],
 ])('knows which %s a conversation means', (name, path) => {
   const state = {
@@ -24,5 +25,5 @@ it.each([
     runtimeItemIdsByThread: { t1: items.map(({ id }) => id) },
     runtimeItemsByIdByThread: { t1: Object.fromEntries(items.map((item) => [item.id, item])) },
   }
-  expect(pathNamedBefore(state, { threadId: 't1', itemId: 'i2' }, name)).toBe(path)
+  expect(pathNamedBefore(state, { threadId: 't1', itemId: 'i2' }, name, '/my shop')).toBe(path)
 })

@@ -7,7 +7,7 @@ import { SKIP, visit } from 'unist-util-visit'
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
-import { PROJECT_PATH_REF_PATTERN, type ProjectPathRef } from '../../projectPathRef.ts'
+import { pathRefsIn, type ProjectPathRef } from '../../projectPathRef.ts'
 import { decodePath } from '../../chatPaths.ts'
 import { boundPlugin } from './boundPlugin.ts'
 import { keepWrittenWords, linkAddresses } from './keepWrittenWords.ts'
@@ -54,10 +54,11 @@ export function flattenStrongRuns() {
 
 export type PathRefParser = (candidate: string) => ProjectPathRef | undefined
 
-const PATH_REF = new RegExp(PROJECT_PATH_REF_PATTERN, 'gu')
+type PathRefOptions = { parsePathRef: PathRefParser; folder?: string | undefined }
 
 /** Makes local links of the paths in running text, and of links that lead to one. */
-export function linkifyPathRefs({ parsePathRef }: { parsePathRef: PathRefParser }) {
+export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
+  const pattern = pathRefsIn(folder)
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' && /^(?![a-z][a-z\d+.-]+:)[^#]|^file:/i.test(node.url)) {
@@ -68,7 +69,7 @@ export function linkifyPathRefs({ parsePathRef }: { parsePathRef: PathRefParser 
       }
       if (node.type === 'link' || node.type === 'linkReference') return SKIP
       if (node.type !== 'text' || !parent || index === undefined) return undefined
-      const pieces = splitTextIntoPathLinks(node.value, parsePathRef)
+      const pieces = splitTextIntoPathLinks(node.value, pattern, parsePathRef)
       parent.children.splice(index, 1, ...pieces)
       return index + pieces.length
     })
@@ -82,10 +83,14 @@ function pathOfAddress(address: string): string {
     : address
 }
 
-function splitTextIntoPathLinks(text: string, parsePathRef: PathRefParser): PhrasingContent[] {
+function splitTextIntoPathLinks(
+  text: string,
+  pattern: RegExp,
+  parsePathRef: PathRefParser,
+): PhrasingContent[] {
   const pieces: PhrasingContent[] = []
   let end = 0
-  for (const { 0: match, index } of text.matchAll(PATH_REF)) {
+  for (const { 0: match, index } of text.matchAll(pattern)) {
     const value = match.replace(/\.+$/, '') // The full stop of its sentence.
     const reference = parsePathRef(value)
     if (!reference) continue

@@ -3,12 +3,7 @@ import {
   LOCAL_FOLDER_LINK_BASE,
   parseLocalLinkUrl,
 } from '../../../agents/transcript/localLinks.ts'
-import {
-  LINE_IN_WORDS,
-  PROJECT_PATH_REF_PATTERN,
-  readPathCandidate,
-  type ProjectPathRef,
-} from '../../projectPathRef.ts'
+import { LINE_IN_WORDS, pathRefsIn, readPathCandidate, type ProjectPathRef } from '../../projectPathRef.ts'
 import { splitAtAddresses } from './webAddresses.ts'
 
 export type PlainTextSegment =
@@ -22,22 +17,24 @@ const LOCAL_LINK = new RegExp(
   String.raw`\[((?:\\.|[^\]\\\r\n]){0,512})\]\(((?:${LOCAL_BASES})[^\s)]*)\)`,
   'g',
 )
-const PATH = new RegExp(PROJECT_PATH_REF_PATTERN, 'gu')
 const LINE_BEHIND = new RegExp(`^${LINE_IN_WORDS}`)
 
-/** Finds addresses, and what may be paths, in a text without reading it as Markdown. */
-export function segmentPlainText(text: string): PlainTextSegment[] {
+/** Finds addresses, and what may be paths, in a text without reading it as Markdown. It may be about a project's `folder`. */
+export function segmentPlainText(text: string, folder?: string): PlainTextSegment[] {
+  const paths = pathRefsIn(folder)
   return cut(text, LOCAL_LINK, ([, label, url]) => {
     const reference = parseLocalLinkUrl(url!)
     return reference && { kind: 'path', text: label!, reference }
   }).flatMap((segment) =>
-    segment.kind === 'text' ? splitAtAddresses(segment.text).flatMap(readAddressPiece) : segment,
+    segment.kind === 'text'
+      ? splitAtAddresses(segment.text).flatMap((piece) => readAddressPiece(piece, paths))
+      : segment,
   )
 }
 
-function readAddressPiece({ text, url }: { text: string; url?: string }): PlainTextSegment[] {
+function readAddressPiece({ text, url }: { text: string; url?: string }, paths: RegExp): PlainTextSegment[] {
   if (url) return [{ kind: 'url', text, href: url }]
-  return cut(text, PATH, ({ 0: match, index }) => {
+  return cut(text, paths, ({ 0: match, index }) => {
     const written = match.replace(/[.,]+$/, '') // The full stop of its sentence.
     const reference = readPathCandidate(written)
     if (!reference || reference.line) return reference && { kind: 'path', text: written, reference }
