@@ -102,6 +102,7 @@ export function EffortControl(props: EffortControlProps) {
   return (
     <>
       <ResponsiveMenuSurface
+        isPicker
         isOpen={isOpen}
         onOpenChange={setOpen}
         label={label}

@@ -39,6 +39,7 @@ export function FieldPicker(props: FieldPickerProps) {
 
   return (
     <ResponsiveMenuSurface
+      isPicker
       isOpen={isOpen}
       onOpenChange={setOpen}
       label={placeholder}

@@ -43,6 +43,7 @@ export function ModelMenu(props: ModelMenuProps) {
   )
   return (
     <ResponsiveMenuSurface
+      isPicker
       isOpen={isOpen}
       onOpenChange={setOpen}
       label={label}

@@ -75,6 +75,7 @@ export function BranchPicker(props: BranchPickerProps) {
         </span>
       )}
       <ResponsiveMenuSurface
+        isPicker
         isOpen={isOpen}
         onOpenChange={changeOpen}
         label={label}

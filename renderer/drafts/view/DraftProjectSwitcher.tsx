@@ -61,6 +61,7 @@ export function DraftProjectSwitcher({ currentProjectId, variant, ...move }: Pro
   return (
     <div className={`flex min-w-0 items-center gap-1 ${isHero ? 'justify-center' : ''}`}>
       <ResponsiveMenuSurface
+        isPicker
         isOpen={isOpen}
         onOpenChange={setOpen}
         label={label}

@@ -111,6 +111,7 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
   }
   return (
     <ResponsiveMenuSurface
+      isPicker
       isOpen={isOpen}
       onOpenChange={changeOpen}
       label={label}

@@ -34,6 +34,7 @@ export function CiProjectMenu({ selectedProject, projectSwitch }: Props) {
   return (
     <div className="flex min-w-0 flex-wrap items-center gap-1">
       <ResponsiveMenuSurface
+        isPicker
         isOpen={isOpen}
         onOpenChange={setOpen}
         label={label}

@@ -15,6 +15,8 @@ export interface ResponsiveMenuSurfaceProps {
   dialogClassName?: string
   sheetClassName?: string
   hideSheetHeader?: boolean
+  /** One option of several is chosen here: see `MobileSheet`. */
+  isPicker?: boolean
   /** Menus open from inside it. One whose field takes the focus at once would else count as somewhere outside. */
   holdsMenus?: boolean
   /** Opens under a resting pointer. A modal one would cover its trigger, and close as if the pointer had left. */
@@ -100,6 +102,7 @@ function MenuSheet({
   triggerClassName,
   sheetClassName,
   hideSheetHeader = false,
+  isPicker,
   opening,
   children,
 }: ResponsiveMenuSurfaceProps & { opening: number }) {
@@ -114,6 +117,7 @@ function MenuSheet({
       <MobileSheet
         isOpen={isOpen}
         onClose={() => onOpenChange(false)}
+        isPicker={isPicker}
         label={label}
         sheetClassName={sheetClassName}
       >

@@ -6,6 +6,7 @@ import '../../theme/theme.css'
 import { Button } from './Button.tsx'
 import { OptionChoice } from './optionLists.tsx'
 import { ResponsiveMenuSurface } from './ResponsiveMenuSurface.tsx'
+import { SheetSelect } from './select/SheetSelect.tsx'
 
 const client = vi.hoisted(() => ({ isRemote: false, hasMouse: true }))
 vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
@@ -76,6 +77,25 @@ it('begins anew when it is opened again while its sheet still leaves', async () 
   await rerender(menu(false))
   await rerender(menu(true))
   await expect.element(search).toHaveValue('')
+})
+
+it('shows what was chosen while its sheet leaves', async () => {
+  Object.assign(client, { isRemote: true, hasMouse: false })
+  function Bread() {
+    const [value, setValue] = useState('rye')
+    const options = ['rye', 'spelt'].map((id) => ({ id, label: id }))
+    return <SheetSelect aria-label="Bread" options={options} value={value} onChange={setValue} />
+  }
+  await render(<Bread />)
+  await page.getByRole('button', { name: 'Bread' }).click()
+  const chosen: (string | undefined)[] = []
+  const changes = new MutationObserver(() =>
+    chosen.push(document.querySelector('.m-sheet [aria-pressed=true]')?.textContent),
+  )
+  changes.observe(document.body, { subtree: true, childList: true, attributes: true })
+  await page.getByRole('button', { name: 'spelt' }).click()
+  await expect.poll(() => document.querySelector('.m-sheet')).toBeNull()
+  expect(chosen).toContain('spelt')
 })
 
 it('chooses when a press ends: its rest would land below the closed menu, and take the focus there', async () => {

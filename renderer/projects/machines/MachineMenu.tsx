@@ -33,6 +33,7 @@ export function MachineMenu({
   }
   return (
     <ResponsiveMenuSurface
+      isPicker
       {...surface}
       isOpen={isOpen}
       onOpenChange={setOpen}

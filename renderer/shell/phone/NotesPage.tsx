@@ -57,6 +57,7 @@ function NotesProjectPicker({ projects, selected, onChange }: PickerProps) {
   }
   return (
     <ResponsiveMenuSurface
+      isPicker
       label={t('Project')}
       isOpen={isOpen}
       onOpenChange={setIsOpen}

@@ -116,7 +116,12 @@ function ActionSheet({ label, sections, trigger }: Props) {
   return (
     <>
       {cloneElement(trigger, { onPress: () => setOpen(true) })}
-      <MobileSheet isOpen={isOpen} label={label} onClose={() => setOpen(false)}>
+      <MobileSheet
+        isOpen={isOpen}
+        isPicker={sections.some(({ items }) => items.some(({ checked }) => checked !== undefined))}
+        label={label}
+        onClose={() => setOpen(false)}
+      >
         <div className="m-sheet-head">{label}</div>
         <div className="m-sheet-list">
           {sections.map((section, index) => (

@@ -60,6 +60,7 @@ export function SheetSelect(props: SelectProps) {
         </button>
       </div>
       <ResponsiveMenuSurface
+        isPicker
         isOpen={isOpen}
         onOpenChange={setOpen}
         label={name ?? t('Options')}

@@ -31,6 +31,8 @@ export interface MobileSheetProps {
   fullScreen?: boolean
   /** Each change to true returns the sheet to its collapsed height. */
   resetOnOpen?: boolean
+  /** One of its options is ticked, and the tick moves while it leaves. Any other sheet stays as it was. */
+  isPicker?: boolean | undefined
   label: string
   closeLabel?: string
   sheetClassName?: string
@@ -46,6 +48,7 @@ export function MobileSheet({
   closing,
   fullScreen = false,
   resetOnOpen = isOpen,
+  isPicker = false,
   label,
   closeLabel,
   sheetClassName = '',
@@ -115,7 +118,7 @@ export function MobileSheet({
             </div>
             <EditedFormsContext value={setEditedForms}>
               {/* What was sent from it is emptied at once. */}
-              <HoldChildrenWhileHidden visible={!isClosing}>
+              <HoldChildrenWhileHidden visible={!isClosing || isPicker}>
                 {typeof children === 'function' ? children({ expanded: drag.isExpanded }) : children}
               </HoldChildrenWhileHidden>
             </EditedFormsContext>
