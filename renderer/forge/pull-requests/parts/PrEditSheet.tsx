@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { isComposing } from '../../../frame/util/isComposing.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
+import { useAskedBeforeLeaving } from '../../../frame/controls/leavePage.ts'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { CommentComposerField } from './CommentComposerField.tsx'
@@ -14,6 +15,8 @@ type Props = {
   onCancel: () => void
   /** For an owner that keeps the text of a sheet that was closed without an answer. */
   onClose?: () => void
+  /** The text differs, and nothing keeps it: the sheet asks before it goes. */
+  isEdited?: boolean
   onSave: () => void
   isSaving: boolean
   saveDisabled: boolean
@@ -33,6 +36,7 @@ export function PrEditSheet(props: Props) {
   }
   return (
     <MobileSheet isOpen={props.isOpen} label={sheetLabel} onClose={props.onClose ?? onCancel}>
+      <AskedBeforeLeaving isEdited={props.isEdited === true} />
       <div className="m-sheet-head truncate">{sheetLabel}</div>
       <div className="flex flex-col gap-3 px-4 pb-[max(1rem,env(safe-area-inset-bottom))]">
         <CommentComposerField
@@ -56,4 +60,10 @@ export function PrEditSheet(props: Props) {
       </div>
     </MobileSheet>
   )
+}
+
+/** Only from within the sheet does it know. */
+function AskedBeforeLeaving({ isEdited }: { isEdited: boolean }) {
+  useAskedBeforeLeaving(isEdited)
+  return null
 }

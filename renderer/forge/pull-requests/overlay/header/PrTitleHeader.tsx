@@ -69,7 +69,8 @@ function TitleEditor({ title }: { title: string }) {
   const isSaving = scope.actions.pendingAction === 'edit'
   const saveDisabled = isSaving || scope.readOnly || !draft.trim()
   const stop = () => setTitleEditing(false)
-  useAskedBeforeLeaving(draft !== title, stop)
+  const isEdited = draft !== title
+  useAskedBeforeLeaving(isEdited, stop)
 
   async function save(): Promise<void> {
     const wanted = draft.trim()
@@ -91,6 +92,7 @@ function TitleEditor({ title }: { title: string }) {
         value={draft}
         onChange={setDraft}
         onCancel={stop}
+        isEdited={isEdited}
         onSave={() => void save()}
         isSaving={isSaving}
         saveDisabled={saveDisabled}
