@@ -34,7 +34,20 @@ export function mergeToolCall(call: ToolCallState, update: ToolCallUpdate | Tool
   const plan = acceptedPlan(update)
   if (plan !== undefined && isRecord(merged.rawInput)) merged.rawInput = { ...merged.rawInput, plan }
   const exit = valueAtPath(_meta, ['terminal_exit'])
-  return exit === undefined ? merged : { ...merged, rawOutput: merged.rawOutput ?? exit }
+  if (exit !== undefined) merged.rawOutput ??= exit
+  return merged.status === 'completed' && wasKilled(merged) ? { ...merged, status: 'failed' } : merged
+}
+
+/** OpenCode calls a command completed that it killed, because the user had stopped it or because it took too long. */
+const wasKilled = ({ rawOutput }: ToolCallState) => valueAtPath(rawOutput, ['metadata', 'exit']) === null
+
+/** How it then tells its model why. */
+const KILL_NOTE = /\n*<shell_metadata>\n([^<]*)\n<\/shell_metadata>\s*$/
+const USER_STOPPED_IT = 'User aborted the command'
+
+export function wasStoppedByUser(call: ToolCallState): boolean {
+  const output = valueAtPath(call.rawOutput, ['output'])
+  return wasKilled(call) && typeof output === 'string' && KILL_NOTE.exec(output)?.[1] === USER_STOPPED_IT
 }
 
 /** Claude reads its plan's file again once the user agrees, who may have edited that since the plan was proposed. */
@@ -160,10 +173,14 @@ function commandLine({ rawInput, title }: ToolCallState): string | undefined {
 }
 
 /** The output as a terminal showed it, or nothing yet. */
-export function commandOutput({ rawInput, rawOutput, content }: ToolCallState): string | undefined {
+export function commandOutput(call: ToolCallState): string | undefined {
+  const { rawInput, rawOutput, content } = call
   if (typeof rawOutput === 'string') return rawOutput.replace(EXIT_CODE_LINE, '')
   const output = valueAtPath(rawOutput, ['output'])
-  if (typeof output === 'string') return output
+  if (typeof output === 'string') {
+    // The row says by itself that the user stopped it.
+    return wasKilled(call) ? output.replace(KILL_NOTE, wasStoppedByUser(call) ? '\n' : '\n\n$1') : output
+  }
   const printed = ['stdout', 'stderr'].map((name) => valueAtPath(rawOutput, [name]))
   const texts = printed.filter((text) => typeof text === 'string')
   if (texts.length > 0) return texts.filter(Boolean).join('\n')

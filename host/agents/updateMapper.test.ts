@@ -193,6 +193,21 @@ it('leaves out of a stopped command what its model is told of that', () => {
   expect(mapper.map(update('1', { _meta: { terminal_output_delta: { data: note } } }))).toEqual([])
 })
 
+// OpenCode calls both completed.
+it.each([
+  ['the user stopped', 'User aborted the command', true, 'one\n'],
+  ['took too long', 'terminated after 9 ms.', undefined, 'one\n\nterminated after 9 ms.'],
+])('shows that a command was killed that %s', (_name, reason, wasCancelled, shown) => {
+  const mapper = createUpdateMapper('t')
+  mapper.map(call('1', { kind: 'execute', rawInput: { command: 'make' } }))
+  const output = `one\n\n\n<shell_metadata>\n${reason}\n</shell_metadata>`
+  const rawOutput = { output, metadata: { exit: null } }
+  const [printed, end] = mapper.map(update('1', { status: 'completed', rawOutput }))
+  expect(printed).toMatchObject({ delta: shown })
+  expect(end).toMatchObject({ type: 'item.completed', payload: { status: 'error' } })
+  expect(end?.type === 'item.completed' && end.payload?.wasCancelled).toBe(wasCancelled)
+})
+
 it("knows a refused call of an earlier session by what Claude's model was told", () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { title: 'ExitPlanMode', rawInput: { plan: '1. Bake' } }))

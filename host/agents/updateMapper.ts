@@ -25,6 +25,7 @@ import {
   startedWorkflow,
   toolItemType,
   toolPayload,
+  wasStoppedByUser,
   type PlanStep,
   type ToolCallState,
   type ToolItemType,
@@ -244,7 +245,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const { status, content } = call.state
     const isDone = status === 'completed' || status === 'failed'
     if (call.isPast && !isDone) return []
-    const isUsersWish = status === 'failed' && (isStopping || call.isRefused)
+    const isUsersWish = status === 'failed' && (isStopping || call.isRefused || wasStoppedByUser(call.state))
     const told = toolPayload(call.type, call.state)
     const cancelled = { wasCancelled: true, ...(told.isSubAgent === true && { subAgentStatus: 'cancelled' }) }
     const payload = {
