@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react'
 import {
   type KeyboardEvent,
+  type MouseEvent,
   type PointerEvent,
   type Ref,
   useEffect,
@@ -32,6 +33,9 @@ const SPARE_ROWS = 14
 /** A menu that opens under a resting pointer must not lose its place to it. */
 const POINTER_GUARD_MS = 150
 const TOOLTIP_DELAY_MS = 1000
+
+/** The caret stays in the search field, also after a press on a heading. */
+const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 export type ModelMenuListboxHandle = { moveActive: (step: number) => void; selectActive: () => void }
 
@@ -169,8 +173,6 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
         className={`absolute inset-x-0 flex items-center gap-2 rounded-md px-2 select-none data-active:bg-default ${mobile ? 'text-base active:bg-default' : ''} ${item.id === drag.draggedId ? 'ring-1 ring-accent ring-inset' : ''}`}
         style={{ top, height }}
         onPointerMove={(event) => handlePointerMove(row, event)}
-        // The caret stays in the search field.
-        onMouseDown={(event) => event.preventDefault()}
         onClick={() => onSelect(item)}
       >
         <MenuRowContent item={item} isFast={isFast} />
@@ -224,7 +226,12 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
       >
         <div className="relative" style={{ height: totalHeight + END_GAP }}>
           {stuck && (
-            <div aria-hidden data-sticky-windowed-header className="sticky top-0 z-10 h-0">
+            <div
+              aria-hidden
+              data-sticky-windowed-header
+              className="sticky top-0 z-10 h-0"
+              onMouseDown={keepFocus}
+            >
               <MenuHeader item={stuck} subHeader={header && subHeader} />
             </div>
           )}
@@ -236,6 +243,7 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
             aria-label={props.ariaLabel ?? t('Models')}
             aria-activedescendant={active && `${domIdPrefix}-${active.item.id}`}
             className="absolute inset-0 outline-none focus-visible:**:data-active:ring-1 focus-visible:**:data-active:ring-focus focus-visible:**:data-active:ring-inset"
+            onMouseDown={keepFocus}
           >
             {drawn.map(renderRow)}
           </div>

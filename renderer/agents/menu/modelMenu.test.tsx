@@ -68,6 +68,13 @@ it('picks the first match of what was typed, and nothing where nothing matches',
   await expect.poll(() => onChange.mock.calls).toMatchObject([[{ model: 'm77' }]])
 })
 
+it('goes on to search after a press on a heading', async () => {
+  const onChange = await openMenu()
+  await page.getByText('Pi', { exact: true }).first().click()
+  await userEvent.keyboard('m77{Enter}')
+  await expect.poll(() => onChange.mock.calls).toMatchObject([[{ model: 'm77' }]])
+})
+
 it('tells about a model that the keys rest on', async () => {
   const tooltipDescription = 'Thinks longer'
   const models = [
