@@ -45,8 +45,25 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
 /** Those of diffs and of code in answers, so that a file looks the same wherever it is read. */
 const TOKEN_COLORS = [
   { tokens: ['keyword'], light: 'b91c28', dark: 'ff7b72' },
-  { tokens: ['string', 'regexp', 'attribute.value', 'string.value.json'], light: '0a3069', dark: 'a5d6ff' },
-  { tokens: ['number', 'constant', 'variable', 'attribute.name'], light: '0550ae', dark: '79c0ff' },
+  {
+    // What the kit's theme names by its language would keep that theme's colour: SQL's strings were red as errors.
+    tokens: [
+      'string',
+      'regexp',
+      'attribute.value',
+      'string.value.json',
+      'string.sql',
+      'string.yaml',
+      'string.html',
+    ],
+    light: '0a3069',
+    dark: 'a5d6ff',
+  },
+  {
+    tokens: ['number', 'constant', 'variable', 'attribute.name', 'predefined.sql'],
+    light: '0550ae',
+    dark: '79c0ff',
+  },
   { tokens: ['type'], light: '953800', dark: 'ffa657' },
   { tokens: ['tag', 'string.key.json'], light: '116329', dark: '7ee787' },
   { tokens: ['comment'], light: '59636e', dark: '8b949e' },
