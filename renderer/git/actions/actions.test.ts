@@ -504,14 +504,21 @@ it.each([
   const staged = [testChange('a.ts', { staged: true, revision: '0:2' })]
   // It is still at it, and does one after the other.
   let status = before
+  const notes: unknown[] = []
   hostAnswers((name) => {
-    if (name === 'gitStageAll') status = testStatus({ staged, unstaged: [testChange('a.ts', { revision })] })
+    if (name === 'gitStageAll') {
+      status = testStatus({ staged, unstaged: [testChange('a.ts', { revision })] })
+      notes.push(panel().stagedForMessage)
+      void unstageForLostMessage(review) // As at each new status.
+    }
     return name === 'getGitStatus' ? status : {}
   })
   vi.mocked(callHost).mockClear()
   await unstageForLostMessage(review)
   expect(changes()[0]).toMatchObject(['gitStageAll', { shown: [] }])
   expect(changed().slice(1)).toEqual(calls)
+  // A page that is loaded anew meanwhile finds the note, too.
+  expect([...notes, panel().stagedForMessage]).toEqual([['a.ts|5:9'], null])
 })
 
 it.each([

@@ -171,22 +171,30 @@ function isStillStaged(own: string | string[], changes: GitStatusEntry): boolean
   return !changes.unstaged.some((change) => own.includes(identifyWritten(change)))
 }
 
+/** By panel. Until then the note stays: the page may be loaded anew once more before the host has answered. */
+const unstaging = new Set<string>()
+
 /**
  * For a page that was loaded anew while the message was written, or has lost its host then, and doesn't go on to the commit. The
  * next one would take only what is still staged, without all that was changed since.
  */
 export async function unstageForLostMessage(review: ReviewTarget): Promise<void> {
-  const { stagedForMessage, actionPhase } = getGitReviewPanelState(review.storeKey)
-  if (stagedForMessage === null || actionPhase || !getTargetStatus(review)) return
-  patchPanel(review, { stagedForMessage: null })
+  const { storeKey, projectLocation } = review
+  const { stagedForMessage, actionPhase } = getGitReviewPanelState(storeKey)
+  if (stagedForMessage === null || actionPhase || unstaging.has(storeKey) || !getTargetStatus(review)) return
+  unstaging.add(storeKey)
+  let isOpen = false
   try {
     // The host may still be staging. It does one after the other, and answers this, which stages nothing, only then.
-    if (typeof stagedForMessage !== 'string')
-      await callHost('gitStageAll', { projectLocation: review.projectLocation, shown: [] })
+    if (typeof stagedForMessage !== 'string') await callHost('gitStageAll', { projectLocation, shown: [] })
     await unstageOwn(review, stagedForMessage)
   } catch (error) {
-    if (isHostConnectionError(error)) patchPanel(review, { stagedForMessage })
+    isOpen = isHostConnectionError(error)
   }
+  unstaging.delete(storeKey)
+  // A commit that has begun meanwhile has a note of its own.
+  if (!isOpen && getGitReviewPanelState(storeKey).stagedForMessage === stagedForMessage)
+    patchPanel(review, { stagedForMessage: null })
   await rereadGitStatus(review)
 }
 
