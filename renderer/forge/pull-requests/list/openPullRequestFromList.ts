@@ -1,3 +1,4 @@
+import { leavePage } from '../../../frame/controls/leavePage.ts'
 import { listedPrKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { findPrWorktree } from '../overlay/checkout/checkoutAvailability.ts'
@@ -5,7 +6,9 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { PrListEntry } from './filterPullRequests.ts'
 
 /** Shows the pull request in the overlay, with the worktree that has its branch if there is one. */
-export function openPullRequestFromList({ project: { id: projectId }, summary }: PrListEntry): void {
+export const openPullRequestFromList = (entry: PrListEntry): void => leavePage(() => show(entry))
+
+function show({ project: { id: projectId }, summary }: PrListEntry): void {
   const { pr, headBranch } = summary
   const prKey = listedPrKey(projectId, headBranch, pr.number)
   const { setPrData, worktrees, branches } = useGitStatusStore.getState()

@@ -1,6 +1,7 @@
 import { GitPullRequest } from 'lucide-react'
 import { useClosedByBack } from '../../../frame/controls/closedByBack.ts'
 import { EmptyState } from '../../../frame/controls/EmptyState.tsx'
+import { leavePage } from '../../../frame/controls/leavePage.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../../../shell/overlays/useCloseOnEscape.ts'
@@ -42,7 +43,8 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
 
   const ask = usePrAskSession(scope)
   const closeAsk = () => ask.setOpen(false)
-  const escapeRef = useCloseOnEscape(ask.open ? closeAsk : onClose)
+  const close = () => leavePage(onClose)
+  const escapeRef = useCloseOnEscape(ask.open ? closeAsk : close)
   const isCovered = isCompact && scope !== undefined && ask.open
   useClosedByBack(isCovered, closeAsk)
   // The page for questions has a composer, which rises by itself.
@@ -78,7 +80,7 @@ export function PullRequestsOverlay({ onClose }: { onClose: () => void }) {
                 <PrListSidePanel
                   controller={controller}
                   selectedKey={scope && prListKey(scope.source, scope.projectId, scope.prNumber)}
-                  onClose={onClose}
+                  onClose={close}
                 />
               )
             }

@@ -65,11 +65,13 @@ function TitleEditor({ title }: { title: string }) {
   const scope = usePrScope()
   const { setTitleEditing } = usePrOverlayNavigation()
   const hasDetails = usePrDetails(scope.cacheKey) !== undefined
+  const [before] = useState(title)
   const [draft, setDraft] = useState(title)
   const isSaving = scope.actions.pendingAction === 'edit'
   const saveDisabled = isSaving || scope.readOnly || !draft.trim()
   const stop = () => setTitleEditing(false)
-  const isEdited = draft !== title
+  // Somebody else may have changed the title since. What is being saved isn't lost.
+  const isEdited = draft !== before && !isSaving
   useAskedBeforeLeaving(isEdited, stop)
 
   async function save(): Promise<void> {
