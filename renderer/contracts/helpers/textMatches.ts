@@ -42,7 +42,7 @@ const CODE_BLOCK =
 function proseWithoutMarkup(markdown: string): string {
   return markdown
     .replace(/`|^#+ /gm, '')
-    .replace(/\[([^\]\n]*)\]\((?:[^)\s]*|[^)\s]*[/\\][^)\n]*)\)/g, '$1')
+    .replace(/\[([^\]\n]*)\]\([^)\s/\\]*(?:[/\\][^)\n]*)?\)/g, '$1')
     .replace(/\n[ \t]+/g, '\n')
     .replace(EMPHASIS, '$2')
     .replace(EMPHASIS, '$2')
