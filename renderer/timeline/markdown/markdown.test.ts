@@ -31,8 +31,8 @@ it.each([
   [repairTableRows, '| `a|b` | c |\n', '| `a\\|b` | c |\n'],
   [
     repairLinksToFiles,
-    'See [`a.php`](/home/my shop/a.php:3) and [b](docs/How to.md#L2).',
-    'See [`a.php`](</home/my shop/a.php:3>) and [b](<docs/How to.md#L2>).',
+    'See [`a.php`](/home/my shop/a.php:3) and _[b](docs/How to.md#L2)_.',
+    'See [`a.php`](</home/my shop/a.php:3>) and _[b](<docs/How to.md#L2>)_.',
   ],
   [
     repairLinksToFiles,

@@ -59,7 +59,7 @@ export function repairDoubleBacktickFences(text: string): string {
 export const repairLinksToFiles = (text: string): string =>
   rewriteLinkTargets(text, ({ target, before }) =>
     // As in `sizes[i](width, height/rows.length)`.
-    !/[\w)\]]/.test(before) && isPathWithBlanks(target) ? target : undefined,
+    !/[a-z\d)\]]/i.test(before) && isPathWithBlanks(target) ? target : undefined,
   )
 
 /** Not a remark of somebody's. */
