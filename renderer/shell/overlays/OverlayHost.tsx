@@ -121,8 +121,8 @@ function PullRequestsSurface() {
   const close = usePanelStore((state) => state.closePullRequestsOverlay)
   // A phone's page lies beneath all overlays. A run that a pull request has led to must cover it.
   const isCovered = usePhonePage() === 'githubActions'
-  useClosedByBack(hasList && !isCovered, close)
-  useClosedByBack(hasPullRequest && !isCovered, () => panels().setPrReviewContext(null))
+  useClosedByBack(hasList && !isCovered, () => leavePage(close))
+  useClosedByBack(hasPullRequest && !isCovered, () => leavePage(() => panels().setPrReviewContext(null)))
   return (
     <Surface open={isOpen && !isCovered} close={close}>
       <DeferredPullRequestsOverlay onClose={close} />
