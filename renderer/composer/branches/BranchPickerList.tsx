@@ -77,6 +77,8 @@ export function BranchPickerList({
               aria-hidden
               style={{ height: rowHeight }}
               className="flex items-center px-2 text-xs font-medium text-muted"
+              // The caret stays in the search field.
+              onMouseDown={(event) => event.preventDefault()}
             >
               {t(SECTIONS[item.section])}
             </div>
