@@ -1,0 +1,234 @@
+import { lstatSync, readFileSync, type Stats } from 'node:fs'
+import { access, constants, readdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { createKeyedQueue } from '../keyedQueue.ts'
+import { decodeLines } from '../files/textEncoding.ts'
+import { ANY_LINE_ENDS } from './addNewFiles.ts'
+import { git, LITERAL, runGit } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+import { OWN_IDENTITY } from './ownIdentity.ts'
+import { requireRepository } from './repository.ts'
+import { withPrivateIndex } from './snapshotFolder.ts'
+
+/*
+ * Copies of work that is about to be deleted. Each is a commit that no branch names, in the form of a stash, so that
+ * `git stash apply` brings it back in any checkout of the repository. Its reference says when it may be cleared away.
+ */
+
+export type SafetyCopy = {
+  commit: string
+  /** The day on which it is cleared, such as 2027-01-31. */
+  until: string
+  /** Changed and new files that it lacks, because they are very large or can't be read. Folders end with a slash. */
+  leftOut: string[]
+}
+
+const REFERENCES = 'refs/quorvane/copies/'
+const KEPT_DAYS = 30
+const DAY_MS = 24 * 60 * 60_000
+
+const MB = 1024 * 1024
+const MAX_FILE_BYTES = 100 * MB
+/** Ignored files are mostly results of a build. Settings and keys, which are nowhere else, are small and few. */
+const MAX_IGNORED_BYTES = MB
+const MAX_IGNORED_IN_FOLDER = 50
+const MADE_BY_TOOLS =
+  /^(node_modules|bower_components|vendor|__pycache__|\.?venv|\.tox|\.\w*_cache|\.cache|\.gradle|\.next|\.nuxt|\.turbo|\.parcel-cache|\.DS_Store|dist|build|out|target|coverage|bin|obj|.*\.(log|pyc|class|o|tsbuildinfo))$/
+
+/** Names as bytes, one character for each: some are in an old encoding. */
+type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: string[]; leftOut: string[] }
+
+/**
+ * Keeps the uncommitted work of a checkout for 30 days: changed and new files, small ignored ones such as `.env`, and what is
+ * staged. `only` names files from the folder's view. Answers nothing when there is none. Call it before you delete or overwrite
+ * any of that, and let a failure stop you.
+ */
+export async function keepCopy(
+  folder: string,
+  { only }: { only?: readonly string[] } = {},
+): Promise<SafetyCopy | undefined> {
+  const { root, prefix } = await requireRepository(folder)
+  const wanted = only && new Set(only.map((path) => Buffer.from(prefix + path).toString('latin1')))
+  const work = await findWork(root, wanted)
+  const head = (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])).output
+    .toString()
+    .trim()
+  const { index, tree, apart } = await withPrivateIndex(root, async (env) => {
+    const writeTree = async () => (await git(root, ['write-tree'], { env })).trim()
+    const staged = wanted ? undefined : (await runGit(root, ['write-tree'], { env })).output.toString().trim()
+    await git(root, ['read-tree', head || '--empty'], { env, isPrivate: true })
+    const base = await writeTree()
+    await take(root, work.deleted, env, '--force-remove')
+    await take(root, work.changed, env, '--replace')
+    const tree = await writeTree()
+    await git(root, ['read-tree', '--empty'], { env, isPrivate: true })
+    await take(root, [...work.added, ...work.ignored], env, '--replace')
+    // With conflicts, an index makes no tree.
+    return { index: staged || base, tree: { base, changed: tree }, apart: await writeTree() }
+  })
+  const isNothingApart = work.added.length + work.ignored.length === 0
+  if (isNothingApart && tree.changed === tree.base && index === tree.base) return undefined
+
+  const name = `Copy of ${basename(root)}`
+  const commit = async (of: string, ...parents: string[]) => {
+    const args = ['commit-tree', of, ...parents.flatMap((parent) => ['-p', parent]), '-m', name]
+    return (await git(root, args, { env: OWN_IDENTITY })).trim()
+  }
+  const start = head || (await commit(tree.base))
+  const parents = [start, await commit(index, start)]
+  if (!isNothingApart) parents.push(await commit(apart))
+  const kept = await keepCommit(root, await commit(tree.changed, ...parents))
+  return { ...kept, leftOut: work.leftOut.map(shown) }
+}
+
+/** Keeps a commit, with all that leads to it, that no branch may name soon. */
+export async function keepCommit(folder: string, commit: string): Promise<SafetyCopy> {
+  const until = dayOf(Date.now() + KEPT_DAYS * DAY_MS)
+  await git(folder, ['update-ref', `${REFERENCES}${until}/${commit}`, commit])
+  return { commit, until, leftOut: [] }
+}
+
+/** The files whose uncommitted work would be lost with a checkout, ignored ones left out. Paths are from its top. */
+export async function listUncommitted(folder: string): Promise<string[]> {
+  const { root } = await requireRepository(folder)
+  const { changed, deleted, added, leftOut } = await findWork(root)
+  return [...new Set([...changed, ...deleted, ...added, ...leftOut])].map(shown).sort()
+}
+
+/** Git refuses two removals at once. */
+const inClearingQueue = createKeyedQueue()
+
+/** Lets go of copies whose time is over. Git removes what they held when it next cleans up. */
+export async function clearOldCopies(folder: string): Promise<void> {
+  const { commonDir } = await requireRepository(folder)
+  await inClearingQueue(commonDir, async () => {
+    const today = dayOf(Date.now())
+    const kept = (await git(folder, ['for-each-ref', '--format=%(refname)', REFERENCES])).split('\n')
+    const old = kept.filter((name) => name !== '' && name.slice(REFERENCES.length) < today)
+    if (old.length === 0) return
+    await git(folder, ['update-ref', '--stdin'], { input: old.map((name) => `delete ${name}\n`).join('') })
+  })
+}
+
+const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
+const shown = (name: string) => decodeLines(Buffer.from(name, 'latin1'))
+
+async function findWork(root: string, only?: ReadonlySet<string>): Promise<Work> {
+  const list = async (...args: string[]) => {
+    const result = await runGit(root, args)
+    if (result.exitCode !== 0) throw new GitFailure(args, result)
+    return result.output.toString('latin1').split('\0').filter(Boolean)
+  }
+  const others = ['ls-files', '--others', '--exclude-standard', '-z']
+  const compared = ['--name-status', '--no-renames', '--ignore-submodules=dirty', '-z']
+  const [compare, flagged, untracked, ignored] = await Promise.all([
+    // Before the first commit there is nothing to compare with.
+    list('diff', ...compared, 'HEAD').catch(async () =>
+      (await list('ls-files', '-z')).flatMap((name) => ['A', name]),
+    ),
+    // Git is told to overlook changes to these (`--assume-unchanged`, `--skip-worktree`).
+    list('ls-files', '-v', '-z'),
+    list(...others),
+    list(...others, '--ignored', '--directory'),
+  ])
+  const isWanted = (name: string) => !only || only.has(name)
+  const work: Work = { changed: [], deleted: [], added: [], ignored: [], leftOut: [] }
+  const letters = new Map<string, string>()
+  for (let at = 0; at < compare.length; at += 2) letters.set(compare[at + 1]!, compare[at]!)
+  for (const line of flagged) if (/^[a-zS] /.test(line)) letters.set(line.slice(2), 'overlooked')
+  for (const [name, letter] of letters) {
+    if (!isWanted(name)) continue
+    const stats = letter === 'D' ? undefined : statsOf(root, name)
+    if (stats) {
+      // A folder is a submodule.
+      const isKept = stats.isDirectory() || (await isReadable(root, name, stats, MAX_FILE_BYTES))
+      work[isKept ? 'changed' : 'leftOut'].push(name)
+      // One that a sparse checkout leaves out isn't deleted.
+    } else if (letter !== 'overlooked') work.deleted.push(name)
+  }
+  const known = new Set(work.changed)
+  for (const name of untracked) {
+    // Repositories inside this one end with a slash. They have a history of their own, which is asked about by itself.
+    if (!isWanted(name) || name.endsWith('/') || known.has(name)) continue
+    const stats = statsOf(root, name)
+    if (stats) work[(await isReadable(root, name, stats, MAX_FILE_BYTES)) ? 'added' : 'leftOut'].push(name)
+  }
+  const mainRoot = await mainRootOf(root)
+  for (const name of ignored) {
+    const files = name.endsWith('/') ? await smallFolder(root, name) : [name]
+    for (const file of files) {
+      if (!isWanted(file) || MADE_BY_TOOLS.test(basename(file)) || known.has(file)) continue
+      const stats = statsOf(root, file)
+      if (!stats || !(await isReadable(root, file, stats, MAX_IGNORED_BYTES))) continue
+      if (!mainRoot || !isSame(placeOf(root, file), placeOf(mainRoot, file), stats)) work.ignored.push(file)
+    }
+  }
+  return work
+}
+
+/** Of an ignored folder, all files if they are few. */
+async function smallFolder(root: string, folder: string): Promise<string[]> {
+  const found: string[] = []
+  const waiting = [folder]
+  for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
+    if (MADE_BY_TOOLS.test(basename(next))) continue
+    const entries = await readdir(placeOf(root, next), { withFileTypes: true, encoding: 'latin1' }).catch(
+      () => [],
+    )
+    // Others' repositories are asked about by themselves.
+    if (entries.some(({ name }) => name === '.git')) continue
+    for (const entry of entries) {
+      if (entry.isDirectory()) waiting.push(`${next}${entry.name}/`)
+      else found.push(`${next}${entry.name}`)
+    }
+    if (found.length + waiting.length > MAX_IGNORED_IN_FOLDER) return []
+  }
+  return found
+}
+
+/** New worktrees get copies of ignored files from the project's own folder. */
+async function mainRootOf(root: string): Promise<string | undefined> {
+  const { commonDir } = await requireRepository(root)
+  const main = dirname(commonDir)
+  return basename(commonDir) === '.git' && main !== root ? main : undefined
+}
+
+function isSame(place: Buffer, other: Buffer, { size }: Stats): boolean {
+  try {
+    return lstatSync(other).size === size && readFileSync(place).equals(readFileSync(other))
+  } catch {
+    return false
+  }
+}
+
+const placeOf = (root: string, name: string) =>
+  Buffer.concat([Buffer.from(join(root, '/')), Buffer.from(name, 'latin1')])
+
+function statsOf(root: string, name: string): Stats | undefined {
+  try {
+    return lstatSync(placeOf(root, name))
+  } catch {
+    return undefined // It has gone, or one of its folders is a file by now.
+  }
+}
+
+async function isReadable(root: string, name: string, stats: Stats, maxBytes: number): Promise<boolean> {
+  if (stats.isSymbolicLink()) return true
+  if (!stats.isFile() || stats.size > maxBytes) return false
+  return access(placeOf(root, name), constants.R_OK).then(
+    () => true,
+    () => false,
+  )
+}
+
+async function take(
+  root: string,
+  names: readonly string[],
+  env: { GIT_INDEX_FILE: string },
+  how: '--replace' | '--force-remove',
+): Promise<void> {
+  if (names.length === 0) return
+  // Some may have gone since they were listed.
+  const args = [LITERAL, ...ANY_LINE_ENDS, 'update-index', '--add', '--remove', how, '-z', '--stdin']
+  await git(root, args, { env, input: Buffer.from(names.join('\0'), 'latin1') })
+}
