@@ -862,8 +862,11 @@ describe('worktrees', () => {
     folder.write({ 'node_modules/cake/index.js': '' })
     folder.git('init', '--quiet', 'clones/mine')
     folder.git('worktree', 'add', '--quiet', '-b', 'agent', 'clones/agent')
-    const { repositories } = await call('gitListOwnWorkInside', { projectLocation: folder.location })
-    expect(repositories).toEqual(['clones/mine'])
+    const list = async () =>
+      (await call('gitListOwnWorkInside', { projectLocation: folder.location })).repositories
+    expect(await list()).toEqual(['clones/mine'])
+    folder.write({ 'clones/agent/new': '' })
+    expect(await list()).toEqual(['clones/agent', 'clones/mine'])
   })
 
   it('has changes named that lie beside the part of it that is the project, before it goes', async () => {
@@ -889,7 +892,10 @@ describe('worktrees', () => {
     folder.git('init', '--quiet', 'other')
     const { unstaged } = await call('getGitStatus', { projectLocation })
     expect(unstaged.map(({ path }) => path)).toEqual(['other'])
-    expect(await call('gitListOwnWorkInside', { projectLocation })).toEqual({ repositories: ['other'] })
+    expect(await call('gitListOwnWorkInside', { projectLocation })).toEqual({
+      repositories: ['other'],
+      onlyHere: [{ kind: 'repositories', paths: ['other'] }],
+    })
     rmSync(join(folder.path, 'other'), { recursive: true })
     folder.write({ b: '1' })
     await call('gitCommit', { projectLocation, message: 'more', addAll: true })
@@ -1069,8 +1075,8 @@ describe('worktrees', () => {
     expect(await merge(true)).toMatchObject({ merged: false })
   })
 
-  it('merges no worktree that is to go while an agent has uncommitted changes in its own one inside', async () => {
-    const folder = testRepository({ a: '1' })
+  it('merges no worktree that is to go while one or a repository inside it has work of its own', async () => {
+    const folder = testRepository({ a: '1', '.gitignore': 'clones' })
     folder.git('config', 'status.showUntrackedFiles', 'no')
     const worktree = testFolder()
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
@@ -1085,6 +1091,13 @@ describe('worktrees', () => {
     worktree.git('-C', 'inner', 'add', 'new')
     worktree.git('-C', 'inner', ...IDENTITY, 'commit', '--quiet', '--message=x')
     expect(await merge(false)).toEqual({ merged: true })
+    worktree.git('init', '--quiet', 'clones/mine')
+    worktree.write({ 'clones/mine/only-here': 'x' })
+    expect(await merge(false)).toMatchObject({
+      merged: false,
+      error: expect.stringContaining(': clones/mine.') as string,
+    })
+    expect(await merge(true)).toEqual({ merged: true })
   })
 
   it('merges into the source branch, or changes nothing', async () => {

@@ -15,16 +15,17 @@ import { commit, hasCommit } from './commit.ts'
 import type { FileCheckpoints } from './fileCheckpoints.ts'
 import { git } from './git.ts'
 import { withPullNoted } from './interruptedPulls.ts'
+import { listOnlyHere } from './listOnlyHere.ts'
 import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges.ts'
 import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
 import { refuseOverAgents, refuseToSwitchUnderAgents } from './refuseOverAgents.ts'
+import { requireRepository } from './repository.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
-import { listChangesOutside, listOwnWorkInside } from './ownWorkInside.ts'
 import { findMissing, linksToPush } from './submodulesOfPush.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { unfinishedCommand } from './unfinished.ts'
@@ -132,10 +133,15 @@ export function createGitProcedures(
 
     procedure('gitListOwnWorkInside', async ({ projectLocation }) => {
       const folder = locationHostPath(projectLocation)
-      const changesOutside = await listChangesOutside(folder)
+      const onlyHere = await listOnlyHere(folder)
+      const { prefix } = await requireRepository(folder)
+      const pathsOf = (isMeant: (kind: string) => boolean) =>
+        onlyHere.flatMap(({ kind, paths }) => (isMeant(kind) ? paths : []))
+      const changesOutside = pathsOf((kind) => kind === 'changes').filter((path) => !path.startsWith(prefix))
       return {
-        repositories: await listOwnWorkInside(folder),
+        repositories: pathsOf((kind) => kind !== 'changes'),
         ...(changesOutside.length > 0 && { changesOutside }),
+        onlyHere,
       }
     }),
 

@@ -1,7 +1,8 @@
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join, relative } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { OnlyHere } from '../../renderer/contracts/records/git/onlyHere.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { discardFolder } from '../discardFolder.ts'
 import { isInside } from '../files/projectPath.ts'
@@ -12,12 +13,9 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
-import { hideInnerWorktrees } from './hideInnerWorktrees.ts'
 import { mergeHookFailure } from './hookFailure.ts'
-import { hasChanges, isPushed } from './keptElsewhere.ts'
-import { listChangedSubmodules } from './listChangedSubmodules.ts'
-import { listChangesOutside, listLinked, listWithOwnWork } from './ownWorkInside.ts'
-import { HERE } from './readChanges.ts'
+import { isPushed } from './keptElsewhere.ts'
+import { listOnlyHere } from './listOnlyHere.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
@@ -63,43 +61,9 @@ export async function mergeToSource(
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  // The user's settings may have it count stashes, too.
-  const status = ['status', '--porcelain=v2', '--no-show-stash', '--untracked-files=all', '-z']
-  const changes = await git(worktreeFolder, status)
-  const inner: string[] = []
-  for (const record of changes.split('\0').filter(Boolean)) {
-    // New files of a submodule can be in no commit here. They only go with the worktree.
-    if (keepsWorktree && record.startsWith('1 .M S..U ')) continue
-    // No commit takes another repository along, and none needs one that was only cloned to be read.
-    const repository = /^\? (.+)\/$/s.exec(record)?.[1]
-    if (repository === undefined) return { merged: false, error: await describeUncommitted(worktreeFolder) }
-    inner.push(repository)
-  }
-  const repository = await requireRepository(worktreeFolder)
-  const { root } = repository
-  const changed = keepsWorktree ? [] : await listChangedInside(root)
-  if (changed.length > 0) {
-    const error = `Worktrees inside this one have uncommitted changes: ${changed.join(', ')}. Commit them there, or remove those worktrees.`
-    return { merged: false, error }
-  }
-  // The project may have git leave changes in submodules out of what it lists.
-  const hidden = keepsWorktree ? [] : await listChangedSubmodules(root)
-  if (hidden.length > 0) {
-    const error = `Submodules have changes that git's settings hide, and no commit here has them: ${hidden.join(', ')}. Commit them or throw them away first.`
-    return { merged: false, error }
-  }
-  const ownWorktrees = await hideInnerWorktrees(repository, inner)
-  const others = inner.filter((path) => !ownWorktrees.has(path))
-  const ownWork = keepsWorktree ? [] : await listWithOwnWork(root, others)
-  if (ownWork.length > 0) {
-    const error = `Repositories inside the worktree hold work that is nowhere else: ${ownWork.join(', ')}. Move them out of the worktree, or delete their .git folders to commit their files.`
-    return { merged: false, error }
-  }
-  const linked = await listWithOwnWork(root, await listLinked(root))
-  if (linked.length > 0) {
-    const error = `The branch has only links to these folders, not their files: ${linked.join(', ')}. Move them out of the worktree. Or run "git rm --cached" on them, delete their .git folders, and commit their files.`
-    return { merged: false, error }
-  }
+  // What stays in the worktree isn't lost. Only what its commits should contain matters then.
+  const [obstacle] = await listOnlyHere(worktreeFolder, keepsWorktree ? ['changes', 'links'] : undefined)
+  if (obstacle) return { merged: false, error: await describeObstacle(worktreeFolder, obstacle) }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
     if ((await unfinishedCommand(checkout)) || (await listConflicts(checkout)).length > 0) {
       return { merged: false, error: `Another merge into "${sourceBranch}" is not finished yet.` }
@@ -129,23 +93,25 @@ export async function mergeToSource(
   })
 }
 
-/** Where all of them lie outside a project that is a part of its repository, its user would look for them in vain. */
-async function describeUncommitted(worktreeFolder: string): Promise<string> {
-  const here = await git(worktreeFolder, ['status', '--porcelain', ...HERE])
-  const outside = here === '' ? await listChangesOutside(worktreeFolder) : []
-  return outside.length > 0
-    ? `The worktree has uncommitted changes outside this project: ${listSome(outside)}. Commit them there or throw them away first.`
-    : 'The worktree has uncommitted changes. Commit them or throw them away first.'
-}
-
-/** Agents make worktrees for their helpers, of which git says nothing in the one around them. */
-async function listChangedInside(root: string): Promise<string[]> {
-  const changed: string[] = []
-  for (const { root: place } of await listWorktrees(root)) {
-    if (place === root || !isInside(root, place)) continue
-    if (await hasChanges(place)) changed.push(relative(root, place))
+async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHere): Promise<string> {
+  const names = listSome(paths)
+  switch (kind) {
+    case 'changes': {
+      // The user of a project that is a part of its repository would look for these in vain.
+      const { prefix } = await requireRepository(worktreeFolder)
+      return paths.some((path) => path.startsWith(prefix))
+        ? 'The worktree has uncommitted changes. Commit them or throw them away first.'
+        : `The worktree has uncommitted changes outside this project: ${names}. Commit them there or throw them away first.`
+    }
+    case 'worktrees':
+      return `Worktrees inside this one have uncommitted changes: ${names}. Commit them there, or remove those worktrees.`
+    case 'submodules':
+      return `Submodules have changes that no commit here has: ${names}. Commit them there or throw them away first.`
+    case 'repositories':
+      return `Repositories inside the worktree hold work that is nowhere else: ${names}. Move them out of the worktree, or delete their .git folders to commit their files.`
+    case 'links':
+      return `The branch has only links to these folders, not their files: ${names}. Move them out of the worktree. Or run "git rm --cached" on them, delete their .git folders, and commit their files.`
   }
-  return changed
 }
 
 /**

@@ -6,6 +6,7 @@ import {
   GitStatusEntrySchema,
   WorktreeInfoListSchema,
 } from '../../records/git/gitStatus.ts'
+import { OnlyHereSchema } from '../../records/git/onlyHere.ts'
 import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import { ProjectSchema } from '../../records/projects/project.ts'
 import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
@@ -157,12 +158,17 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   /**
-   * What would be lost with a worktree and nobody thinks of: repositories inside it that hold what is nowhere else, and
-   * uncommitted changes beside a project that is a part of it. May ask remotes.
+   * What would be lost with a worktree. `onlyHere` has all of it. The other two name what nobody thinks of: repositories inside
+   * it that hold what is nowhere else, and uncommitted changes beside a project that is a part of it. May ask remotes.
    */
   gitListOwnWorkInside: {
     payload: () => inProject,
-    result: () => z.object({ repositories: z.array(nonEmpty), changesOutside: z.array(nonEmpty).optional() }),
+    result: () =>
+      z.object({
+        repositories: z.array(nonEmpty),
+        changesOutside: z.array(nonEmpty).optional(),
+        onlyHere: z.array(OnlyHereSchema).optional(),
+      }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   /** The token that the worktree's maker left with it, by which others can tell whose it is. */
