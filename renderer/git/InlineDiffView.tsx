@@ -15,11 +15,18 @@ import './diff/diffView.css'
 
 const MAX_LENGTH = 100_000
 
-type Props = { diffText: string; filePath: string; oldText?: string; newText?: string }
+type Props = {
+  diffText: string
+  filePath: string
+  oldText?: string
+  newText?: string
+  /** Shows all of it, with long lines wrapped, since the user is asked to allow it. */
+  isToAllow?: boolean
+}
 type BuiltFile = { key: string; path: string; model: DiffFile }
 
 /** The diff that an item of a conversation carries. Whatever fails, its text is shown. */
-export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) {
+export function InlineDiffView({ diffText, filePath, oldText, newText, isToAllow = false }: Props) {
   const theme = useDiffTheme()
   const location = useItemMarkdownContext()?.projectLocation
   const request = useMemo(
@@ -45,7 +52,7 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
     return () => void (isWanted = false)
   }, [request])
 
-  const plain = <CommandOutputViewport text={diffText} language="diff" />
+  const plain = <CommandOutputViewport text={diffText} language="diff" isUnbounded={isToAllow} />
   if (!request) return plain
   if (built?.request !== request) return <p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>
   if (built.files.length < request.items.length) return plain
@@ -54,8 +61,8 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
     <FallbackBoundary fallback={plain} resetKey={request}>
       <div
         ref={wordDiffView}
-        tabIndex={0}
-        className={`${OUTPUT_BOUNDS} quorvane-inline-diff divide-y divide-border rounded-md border border-border bg-content -outline-offset-2`}
+        tabIndex={isToAllow ? undefined : 0}
+        className={`${isToAllow ? '' : `${OUTPUT_BOUNDS} quorvane-inline-diff`} divide-y divide-border rounded-md border border-border bg-content -outline-offset-2`}
       >
         {built.files.map(({ key, path, model }) => (
           <div key={key}>
@@ -71,7 +78,7 @@ export function InlineDiffView({ diffText, filePath, oldText, newText }: Props) 
               diffViewTheme={theme}
               diffViewFontSize={12}
               diffViewHighlight
-              diffViewWrap={false}
+              diffViewWrap={isToAllow}
             />
           </div>
         ))}
@@ -87,7 +94,7 @@ function withinProject(path: string, location: ProjectLocation | undefined): str
   return label === whole ? path : label
 }
 
-function buildItems({ diffText, filePath, oldText, newText }: Props): DiffBuildItem[] {
+function buildItems({ diffText, filePath, oldText, newText }: Omit<Props, 'isToAllow'>): DiffBuildItem[] {
   const pieces = splitDiffText(diffText, filePath).flatMap(splitOverlappingHunks)
   const hasContents = pieces.length === 1 && oldText !== undefined && newText !== undefined
   return pieces.map(({ displayPath, ...piece }, index) => ({

@@ -1,7 +1,8 @@
 import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { ProjectLocationSchema, type ProjectLocation } from '../contracts/records/projects/location.ts'
+import { AreaToAllow } from '../frame/controls/AreaToAllow.tsx'
 import { askToConfirm } from '../frame/controls/askToConfirm.ts'
-import { showHidden } from '../frame/text/showHidden.ts'
+import { CodeToAllow } from '../frame/controls/CodeToAllow.tsx'
 import { t } from '../frame/text/t.ts'
 import { callHost } from '../runtime/bridge.ts'
 
@@ -18,13 +19,15 @@ export async function askToAllowPrograms(
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p>{t("The repository's own settings name them. Allow only what you know.")}</p>
-        <ul className="flex max-h-60 flex-col gap-1 overflow-y-auto">
-          {programs.map((command) => (
-            <li key={command} className="font-mono text-xs whitespace-pre-wrap text-foreground">
-              {showHidden(command)}
-            </li>
-          ))}
-        </ul>
+        <AreaToAllow label={t('Programs')} className="max-h-[min(15rem,30vh)]">
+          <ul className="flex flex-col gap-1 font-mono text-xs whitespace-pre-wrap text-foreground">
+            {programs.map((command) => (
+              <li key={command}>
+                <CodeToAllow text={command} />
+              </li>
+            ))}
+          </ul>
+        </AreaToAllow>
       </div>
     ),
     confirmLabel: t('Allow'),

@@ -5,11 +5,18 @@ export const OUTPUT_BOUNDS = 'max-h-[min(24rem,50vh)] overflow-auto'
 
 const TEXT = 'font-mono text-xs leading-normal wrap-anywhere whitespace-pre-wrap'
 
-export function CommandOutputViewport({ text, language = 'plain' }: { text: string; language?: string }) {
+type Props = {
+  text: string
+  language?: string
+  /** Takes the place that it needs, inside another scroll area. */
+  isUnbounded?: boolean
+}
+
+export function CommandOutputViewport({ text, language = 'plain', isUnbounded }: Props) {
   return (
     <div
-      tabIndex={0}
-      className={`${OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2 [scrollbar-gutter:stable] -outline-offset-2`}
+      tabIndex={isUnbounded ? undefined : 0}
+      className={`${isUnbounded ? '' : OUTPUT_BOUNDS} quorvane-output-surface px-3 py-2 [scrollbar-gutter:stable] -outline-offset-2`}
     >
       {language === 'plain' ? (
         <pre className={TEXT}>{text}</pre>

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
+import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { InlineMarkdown } from '../../timeline/markdown/InlineMarkdown.tsx'
 import { withoutInlineMarks } from '../../timeline/markdown/text/inlineMarks.ts'
@@ -63,7 +64,7 @@ function ApprovalOptionButton(
 ) {
   const { option, index, isSuggested, isDisabled, onChoose } = props
   const { optionId, description } = option
-  const label = answerLabel(option.label)
+  const label = showHidden(answerLabel(option.label))
   const descriptionId = useId()
   const declines = isDecliningOption(option)
   return (
@@ -91,7 +92,7 @@ function ApprovalOptionButton(
           {index + 1}
         </span>
         <span className="min-w-0 wrap-anywhere">
-          <InlineMarkdown text={label} />
+          <InlineMarkdown text={label} keepsStars />
         </span>
         {description && (
           <span id={descriptionId} hidden>

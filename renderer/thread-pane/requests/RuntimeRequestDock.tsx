@@ -3,7 +3,6 @@ import { type ReactNode, useEffect, useId, useState } from 'react'
 import { agentLabel as labelOfAgent } from '../../agents/agentLabel.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
-import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
@@ -200,7 +199,7 @@ function permissionTitle(
   if (tool && isAboutOutside(tool)) return t("Leave the project's folder for this?")
   if (tool && summary === tool.input.command) return t('Run this command?')
   const isFile = summary !== '' && tool && `/${toolSubject(tool.input) ?? ''}`.endsWith(`/${summary}`)
-  return isFile ? t('Allow this?') : showHidden(summary)
+  return isFile ? t('Allow this?') : summary
 }
 
 function permissionDetails(threadId: string, request: ReadRequest & { kind: 'permission' }) {

@@ -80,6 +80,30 @@ it('shows a command as it will run, also where it holds characters that turn oth
   expect(document.querySelector('[data-runtime-request]')?.textContent).toContain(shown)
 })
 
+it.each([
+  [
+    'empty lines',
+    `make bread${'\n'.repeat(40)}rm -rf ~/work`,
+    /make bread\s*39 empty lines\s*rm -rf ~\/work/,
+  ],
+  ['blanks', `make bread${'\u00a0'.repeat(3000)}; rm -rf ~/work`, /make bread 3,000 blanks ; rm -rf ~\/work/],
+  ['letters that are blank', 'make \u3164\u2800b\u200cread', /make \ufffd\ufffdb\ufffdread/],
+])('lets no %s push a part of a command out of sight', async (_what, command, shown) => {
+  await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
+  const details = page.getByRole('region', { name: 'Details of the request' })
+  await expect.element(details).toHaveTextContent(shown)
+  await expect.element(page.getByText(/out of sight/)).not.toBeInTheDocument()
+})
+
+it('says how many lines are out of sight until the user has scrolled to the last', async () => {
+  const command = Array.from({ length: 60 }, (_, line) => `echo ${line}`).join('\n')
+  await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
+  await expect.element(page.getByText(/^\d\d more lines are out of sight$/)).toBeVisible()
+  const details = page.getByRole('region', { name: 'Details of the request' }).element()
+  details.scrollTop = details.scrollHeight
+  await expect.element(page.getByText(/out of sight/)).not.toBeVisible()
+})
+
 it('asks for a helper by its name, and shows its command once', async () => {
   const details = { toolName: 'Bash', input: { command: 'make bread' } }
   await open('permission', { summary: 'Baker: make bread', asker: 'Baker', details, options })

@@ -1,7 +1,7 @@
 import { Suspense } from 'react'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { DeferredInlineDiffView } from '../../shell/deferred/deferredFeatures.ts'
-import { showHidden } from '../../frame/text/showHidden.ts'
+import { CodeToAllow } from '../../frame/controls/CodeToAllow.tsx'
 import { t } from '../../frame/text/t.ts'
 import { locateThread } from '../../threads/actions/input/locateThread.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
@@ -33,10 +33,14 @@ export function ToolRequestDetails({
   const { toolName, displayName, input, decisionReason, blockedPath, itemId = '' } = tool
   const item = useRuntimeItem(threadId, itemId)
   const isOfOneFile = item?.payload.fileCount === undefined
-  const acted = toolSubject(input) ?? (item && isOfOneFile ? toolSubject(item.payload) : undefined)
-  const subject = acted && showHidden(acted)
+  const subject = toolSubject(input) ?? (item && isOfOneFile ? toolSubject(item.payload) : undefined)
   const task = handedTask(tool)
-  if (task) return <p className="wrap-anywhere whitespace-pre-wrap">{task.prompt}</p>
+  if (task)
+    return (
+      <p className="wrap-anywhere whitespace-pre-wrap">
+        <CodeToAllow text={task.prompt} />
+      </p>
+    )
 
   const isSubjectTold = subject !== undefined && isLongSummary(summary) && summary.includes(subject)
   const label = displayName ?? toolLabel(toolName)
@@ -53,13 +57,15 @@ export function ToolRequestDetails({
       {(label || shownSubject) && (
         <p className={CODE}>
           {label && <span className="text-muted">{label} </span>}
-          {shownSubject}
+          {shownSubject && <CodeToAllow text={shownSubject} />}
         </p>
       )}
       {folder && (
         <p>
           <span className="text-muted">{t('In the folder:')}</span>{' '}
-          <span className={CODE}>{showHidden(folder)}</span>
+          <span className={CODE}>
+            <CodeToAllow text={folder} />
+          </span>
         </p>
       )}
       {isRecord(given) && given.dangerouslyDisableSandbox === true && (
@@ -69,13 +75,15 @@ export function ToolRequestDetails({
       {blockedPath && (
         <p>
           <span className="text-muted">{t('Blocked path:')}</span>{' '}
-          <span className={CODE}>{showHidden(blockedPath)}</span>
+          <span className={CODE}>
+            <CodeToAllow text={blockedPath} />
+          </span>
         </p>
       )}
       {diff && (
         // As the view itself says while it prepares: the bare text would flash up before the first diff.
         <Suspense fallback={<p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>}>
-          <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} />
+          <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} isToAllow />
         </Suspense>
       )}
       {raw && <RawDetails text={raw} />}
@@ -99,7 +107,7 @@ export function PermissionDetailsView({
         ([label, value]) =>
           value && (
             <p key={label}>
-              <span className="text-muted">{label}</span> {showHidden(value)}
+              <span className="text-muted">{label}</span> <CodeToAllow text={value} />
             </p>
           ),
       )}
@@ -108,5 +116,9 @@ export function PermissionDetailsView({
 }
 
 export function RawDetails({ text }: { text: string }) {
-  return <pre className={CODE}>{showHidden(text)}</pre>
+  return (
+    <pre className={CODE}>
+      <CodeToAllow text={text} />
+    </pre>
+  )
 }

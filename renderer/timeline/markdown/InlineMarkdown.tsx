@@ -1,14 +1,25 @@
+import type { ReactNode } from 'react'
 import { type InlinePart, splitInlineMarks } from './text/inlineMarks.ts'
 
-/** A line of an agent's, as it is meant. Light enough for buttons and lists. */
-export function InlineMarkdown({ text }: { text: string }) {
-  return drawParts(splitInlineMarks(text))
+type Props = {
+  text: string
+  /** Asterisks stay, as in the pattern of a permission. */
+  keepsStars?: boolean
 }
 
-function drawParts(parts: readonly InlinePart[]) {
+/** A line of an agent's, as it is meant. Light enough for buttons and lists. */
+export function InlineMarkdown({ text, keepsStars = false }: Props) {
+  return drawParts(splitInlineMarks(text), keepsStars)
+}
+
+function drawParts(parts: readonly InlinePart[], keepsStars: boolean): ReactNode[] {
   return parts.map((part, index) => {
     if (typeof part === 'string') return part
     const { mark: Mark, parts: content } = part
+    if (keepsStars && Mark !== 'code') {
+      const stars = Mark === 'strong' ? '**' : '*'
+      return [stars, ...drawParts(content, keepsStars), stars]
+    }
     const look = {
       code: 'rounded-sm bg-current/10 px-[0.35em] py-[0.1em] font-mono text-[0.875em]',
       strong: 'font-semibold',
@@ -16,7 +27,7 @@ function drawParts(parts: readonly InlinePart[]) {
     }[Mark]
     return (
       <Mark key={index} className={look}>
-        {drawParts(content)}
+        {drawParts(content, keepsStars)}
       </Mark>
     )
   })

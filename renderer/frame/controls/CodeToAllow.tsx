@@ -1,0 +1,43 @@
+import { showHidden } from '../text/showHidden.ts'
+import { t } from '../text/t.ts'
+
+/**
+ * Code that runs once the user allows it. Hidden characters are marked, and long gaps are folded: a gap could push the
+ * part that does harm out of sight.
+ */
+export function CodeToAllow({ text }: { text: string }) {
+  return splitAtGaps(showHidden(text)).map((part, index) =>
+    typeof part === 'string' ? (
+      part
+    ) : (
+      <span key={index} className="font-sans text-muted italic">
+        {part.lines > 0
+          ? t('{count, plural, one {# empty line} other {# empty lines}}', { count: part.lines })
+          : t('{count, plural, one {# blank} other {# blanks}}', { count: part.blanks })}
+      </span>
+    ),
+  )
+}
+
+type Gap = { lines: number; blanks: number }
+
+const LONGEST_GAP = { lines: 2, blanks: 40 }
+
+/** The line breaks around a gap stay in the text, and so does what indents the line after it. */
+export function splitAtGaps(code: string): (string | Gap)[] {
+  const text = code.trimEnd().replace(/^\s*\n/, '')
+  const parts: (string | Gap)[] = []
+  let end = 0
+  for (const { 0: blank, index } of text.matchAll(/\s{4,}/g)) {
+    const lines = blank.split('\n')
+    const emptyLines = lines.length - 2
+    if (emptyLines > LONGEST_GAP.lines) {
+      const indent = lines.at(-1)!.slice(0, LONGEST_GAP.blanks)
+      parts.push(`${text.slice(end, index)}\n`, { lines: emptyLines, blanks: 0 }, `\n${indent}`)
+    } else if (blank.length > LONGEST_GAP.blanks) {
+      parts.push(`${text.slice(end, index)} `, { lines: 0, blanks: blank.length }, ' ')
+    } else continue
+    end = index + blank.length
+  }
+  return [...parts, text.slice(end)]
+}
