@@ -5,6 +5,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import {
+  allowsEverything,
   ProviderCapabilitiesSchema,
   type CapabilityOption,
   type ProviderCapabilities,
@@ -18,9 +19,6 @@ import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOption
 
 /** An agent that offers no models runs its own; threads still need a name for it. */
 const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
-
-/** How agents call the mode in which they ask for nothing. */
-const UNRESTRICTED = /bypass|yolo|full.?access|dangerous/i
 
 /** What an agent can do, in the words of the client. */
 export function describeCapabilities(
@@ -39,7 +37,7 @@ export function describeCapabilities(
   const modes = options('mode')
   const policies = modes.filter(({ id }) => !isPlanMode(id))
   const currentMode = choice('mode')?.current
-  const unrestricted = policies.find(({ id }) => UNRESTRICTED.test(id))
+  const unrestricted = policies.find(({ id }) => allowsEverything(id))
   const { groups, efforts: modelEfforts, values: listed = [] } = choice('model') ?? {}
   const modelFamilies = choice('effort') ? [] : findModelFamilies(listed)
   const forAll = (role: OptionRole) => (choice(role) ? models.map(({ id }) => id) : undefined)

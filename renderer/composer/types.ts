@@ -90,8 +90,6 @@ export type MenuControl = Usable &
     options: readonly (ComposerOption | string)[]
     value: string
     placeholder?: string
-    /** With this option an agent asks for nothing. */
-    unaskedOption?: string | undefined
     onChange?: (id: string) => void
   }
 

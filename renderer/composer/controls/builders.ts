@@ -72,7 +72,6 @@ export function buildPermissionMenu({
 }: {
   policies: readonly ComposerOption[]
   currentPolicy: string
-  unaskedOption?: string | undefined
   isDisabled?: boolean
   onChange: (policy: string) => void
 }): MenuControl {
@@ -133,7 +132,6 @@ function policyMenu({
   return buildPermissionMenu({
     policies: capabilities.approvalPolicies,
     currentPolicy: effectiveApprovalPolicy(capabilities, config),
-    unaskedOption: capabilities.bypassPermissions?.approvalPolicy,
     isDisabled,
     onChange: (approvalPolicy) => onConfigChange({ approvalPolicy }),
   })

@@ -1,7 +1,7 @@
-import type { RefObject } from 'react'
 import { getModelControlOptions } from '../../agents/modelOptions.ts'
+import { allowsEverything } from '../../contracts/records/agents/capabilities.ts'
 import { t } from '../../frame/text/t.ts'
-import { offerUndo } from '../../frame/toast/offerUndo.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import type { ComposerControl, MenuControl, ToggleControl } from '../types.ts'
 import {
   isFastToggleControl,
@@ -21,8 +21,6 @@ export type ComposerAction =
 
 export type ComposerActionContext = {
   controls: readonly ComposerControl[]
-  /** As they are by then: what a control changes is the configuration that it was made for. */
-  latestControls: RefObject<readonly ComposerControl[]>
   onOpenModelPicker: () => void
   onStartDictation?: () => boolean
 }
@@ -45,18 +43,8 @@ export function runComposerControlAction(action: ComposerAction, context: Compos
     }
     case 'toggle-fast':
       return toggleFast(controls)
-    case 'cycle-permission': {
-      const control = controls.find(isPermissionControl)
-      if (control?.kind === 'toggle') {
-        const isTaken = toggle(control)
-        if (isTaken && !control.isSelected) offerToAskAgain(context, control)
-        return isTaken
-      }
-      if (!control || !isMenuControl(control)) return false
-      const isTaken = cycle(control)
-      if (isTaken && nextOption(control) === control.unaskedOption) offerToAskAgain(context, control)
-      return isTaken
-    }
+    case 'cycle-permission':
+      return changePermission(controls.find(isPermissionControl))
     case 'open-model-picker': {
       const canOpen = controls.some((control) => control.kind === 'provider-model' && !control.isDisabled)
       if (canOpen) context.onOpenModelPicker()
@@ -68,10 +56,13 @@ export function runComposerControlAction(action: ComposerAction, context: Compos
 }
 
 function toggle(control: ToggleControl | undefined): boolean {
-  if (!control || control.isDisabled || control.disabledReason) return false
+  if (!control || !isUsable(control)) return false
   control.onChange?.(!control.isSelected)
   return true
 }
+
+const isUsable = (control: ToggleControl | MenuControl) =>
+  !control.isDisabled && !(control.kind === 'toggle' && control.disabledReason)
 
 type Options = Pick<MenuControl, 'options' | 'value'>
 
@@ -91,16 +82,23 @@ function nextOption({ options, value }: Options): string | undefined {
   return ids[(ids.indexOf(value) + 1) % ids.length]
 }
 
-/** The key is that for printing, and an agent at work goes on at once with what it would have asked about. */
-function offerToAskAgain(
-  { latestControls }: ComposerActionContext,
-  before: ToggleControl | MenuControl,
-): void {
-  offerUndo(t("The agent won't ask before it acts."), () => {
-    const control = latestControls.current.find(isPermissionControl)
-    if (control?.kind === 'toggle') control.onChange?.(false)
-    else if (control && isMenuControl(control) && before.kind !== 'toggle') control.onChange?.(before.value)
-  })
+/**
+ * People press this key to print or to open a file. So it may take full access away, but never gives it: an agent at work
+ * would go on at once with what it had to ask for.
+ */
+function changePermission(control: ComposerControl | undefined): boolean {
+  if (control?.kind === 'toggle') {
+    if (control.isSelected) return toggle(control)
+    return isUsable(control) && sayWhereToAllowAll()
+  }
+  if (!control || !isMenuControl(control)) return false
+  const options = optionIds(control.options).filter((id) => id === control.value || !allowsEverything(id))
+  return options.length > 1 ? cycle({ ...control, options }) : isUsable(control) && sayWhereToAllowAll()
+}
+
+function sayWhereToAllowAll(): true {
+  toast.info(t('Only a press on the shield below the message gives an agent full access.'))
+  return true
 }
 
 /** With a crew, the switch is its lead's. */

@@ -5,7 +5,6 @@ import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { attachPastedFiles } from '../../composer/attachments/attachPastedFiles.ts'
 import { composerShortcutAction } from '../../composer/composerShortcutAction.ts'
 import { runComposerControlAction } from '../../composer/controls/runComposerControlAction.ts'
-import { useLatestControls } from '../../composer/controls/useLatestControls.ts'
 import { PresentationModeTabs } from '../../composer/controls/small/PresentationModeTabs.tsx'
 import { focusComposerInSight, returnToPrompt } from '../../composer/controls/focusPrompt.ts'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
@@ -69,7 +68,6 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const worktree = useDraftWorktree(props, choice, candidates !== undefined)
   const { commands, areSkillsKnown } = useDraftSlashCommands(project, choice)
   const controls = useDraftControls(props, composerKey, choice)
-  const latestControls = useLatestControls(controls)
   const worktreePath = worktree.existing?.worktreePath
   const tools = useDraftTools(project, choice)
   const content = useDraftContent(props, composerKey, worktreePath, {
@@ -100,7 +98,6 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     const action = composerShortcutAction(event, keybindings, devicePlatform())
     const context = {
       controls,
-      latestControls,
       onOpenModelPicker: () => requestComposerControl(composerKey, 'model'),
       onStartDictation: () => voiceInput.current?.toggle() ?? false,
     }

@@ -13,7 +13,6 @@ import { resolveAgentStatusForPresentation } from '../../agents/presentationStat
 import { AttachmentBar } from '../../composer/attachments/AttachmentBar.tsx'
 import { ThreadComposer } from '../../composer/controls/ThreadComposer.tsx'
 import { VoiceInputSlot } from '../../composer/controls/VoiceInputSlot.tsx'
-import { useLatestControls } from '../../composer/controls/useLatestControls.ts'
 import { ComposerInput } from '../../composer/input/ComposerInput.tsx'
 import { listMcpMentions } from '../../composer/input/mentions/listMcpMentions.ts'
 import { useCrewRoleMentions } from '../../composer/input/mentions/useCrewRoleMentions.ts'
@@ -93,7 +92,6 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const skillPlace = useThreadSkillPlace(thread, projectLocation, project)
   const commands = useThreadSlashCommands(thread, agentStatus, skillPlace)
   const controls = useThreadComposerControls(thread, agentStatus, projectLocation)
-  const latestControls = useLatestControls(controls)
   const draft = useThreadDraft(thread, commands)
   const { editor, attachments } = draft
   const { onPickFiles, ...fileDrops } = threadAttachmentInput(props, draft)
@@ -143,7 +141,6 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     interceptComposerKey(event, {
       thread,
       controls,
-      latestControls,
       handleHistoryKey,
       handleSlashListKey: slashList.handleKey,
       onSubmitOtherwise: submit.submitOtherwise,

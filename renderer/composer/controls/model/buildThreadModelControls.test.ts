@@ -3,7 +3,6 @@ import { testAgent, testCapabilities, testFamily } from '../../../agents/testAge
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { CrewBinding, ThreadConfig } from '../../../contracts/records/threads/threadConfig.ts'
-import { toast } from '../../../frame/toast/toast.ts'
 import { registerProviderComposerControls } from '../../registries.ts'
 import type { ComposerControl, CrewRosterModel } from '../../types.ts'
 import { buildDefaultComposerControls } from '../builders.ts'
@@ -55,12 +54,8 @@ function build(
   }
 }
 
-const press = (action: ComposerAction, controls: ComposerControl[], latest = controls) =>
-  runComposerControlAction(action, {
-    controls,
-    latestControls: { current: latest },
-    onOpenModelPicker: () => undefined,
-  })
+const press = (action: ComposerAction, controls: ComposerControl[]) =>
+  runComposerControlAction(action, { controls, onOpenModelPicker: () => undefined })
 const kinds = (controls: ComposerControl[]) =>
   controls.map((control) => (control.kind === 'toggle' ? control.label : control.kind)).join(' ')
 
@@ -86,16 +81,19 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
   )
 })
 
-it('offers to ask again after a key that lets the agent do everything', () => {
-  const told = vi.spyOn(toast, 'info')
-  const unrestricted = { ...offered, bypassPermissions: { approvalPolicy: 'all' } }
-  const ofPolicy = (approvalPolicy: string) => build({ model: 'big', approvalPolicy }, {}, unrestricted)
-  press('cycle-permission', ofPolicy('ask').controls)
-  expect(told).not.toHaveBeenCalled()
-  const after = ofPolicy('all')
-  press('cycle-permission', ofPolicy('edits').controls, after.controls)
-  told.mock.calls[0]?.[1]?.actionProps?.onPress?.()
-  expect(after.changes()).toMatchObject([{ approvalPolicy: 'edits' }])
+it.each([
+  ['edits', ['ask', 'edits', 'bypass'], 'ask'],
+  ['bypass', ['ask', 'edits', 'bypass'], 'ask'],
+  ['ask', ['bypass', 'ask', 'yolo', 'auto'], 'auto'],
+  ['ask', ['ask', 'agent-full-access'], undefined],
+  ['agent-full-access', ['ask', 'agent-full-access'], 'ask'],
+  ['default', ['default', 'never'], undefined],
+  ['never', ['default', 'never'], 'default'],
+])('goes by key from %s of %j to %s, and never to full access', (approvalPolicy, policies, next) => {
+  const capabilities = { ...offered, approvalPolicies: policies.map(option) }
+  const { controls, changes } = build({ model: 'big', approvalPolicy }, {}, capabilities)
+  expect(press('cycle-permission', controls)).toBe(true)
+  expect(changes().map((config) => config.approvalPolicy)).toEqual(next ? [next] : [])
 })
 
 it('gives a picked model what was last used with it, and leaves the crew', () => {

@@ -38,7 +38,6 @@ export function offeredPolicyControls({
     buildPermissionMenu({
       policies,
       currentPolicy,
-      unaskedOption: capabilities.bypassPermissions?.approvalPolicy,
       isDisabled,
       onChange: (approvalPolicy) => onConfigChange({ approvalPolicy }),
     }),

@@ -247,6 +247,10 @@ export function allowsCrossagentMcp(
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
 
+/** Whether an agent asks for nothing in the mode or under the policy that has this id. */
+export const allowsEverything = (id: string): boolean =>
+  /bypass|yolo|full.?access|dangerous|^never$/i.test(id)
+
 const FOR_QUESTIONS = /^ask$/i
 
 /**
