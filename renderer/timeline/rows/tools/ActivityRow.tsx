@@ -2,6 +2,7 @@ import { DiffStatChip } from '../../../frame/controls/DiffStatChip.tsx'
 import { memo } from '../../../frame/text/memo.ts'
 import { t } from '../../../frame/text/t.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
+import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { useRowDisclosure } from '../RowLine.tsx'
 import { DeferredDetailPlaceholder, RowBodyView, ToolDetailSections } from './rowBodies.tsx'
 import {
@@ -19,7 +20,8 @@ import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
 export const ActivityRow = memo(function ActivityRow({ item: given }: { item: RuntimeItem }) {
   const [isOpen, toggle] = useRowDisclosure()
   const { item, pending, failed, retry } = useDeferredItemDetails(given, isOpen)
-  const model = activityRowModel(item)
+  const location = useItemMarkdownContext()?.projectLocation
+  const model = activityRowModel(item, location)
   if (!model) return null
   const isRunning = item.state !== 'completed'
   return (

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { RuntimeEvent, RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { isActivityItem } from '../../../state/conversation/projection/itemPlaces.ts'
+import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { activityRowModel, describeWebSearchCall } from './rowModels.ts'
 
 const recordings = new URL('../../../state/conversation/items/recordings/', import.meta.url)
@@ -24,6 +25,16 @@ test.each(readdirSync(recordings))('every step of %s has a line, and details in 
     expect(model.hasDetails).toBe(body !== undefined || sections.some(({ text }) => text))
     expect(sections.filter(({ text }) => /^\s*[[{]\s*"/.test(text))).toEqual([])
   }
+})
+
+test.each([
+  ['cd /work/bakery/ && rm -rf data', 'Run: rm -rf data'],
+  ['cd /work/tides && rm -rf data', 'Run: cd /work/tides && rm -rf data'],
+  ['cd .. && npm install rye', 'Install packages: cd .. && npm install rye'],
+  ['npm test\nrm -rf data', 'Run: npm test ↵ rm -rf data'],
+])("a row shows %s as %s, whose folder is left out only if it is the thread's own", (command, title) => {
+  const item = { id: 'a', type: 'command_execution', state: 'completed', payload: { command }, streams: {} }
+  expect(activityRowModel(item as RuntimeItem, { kind: 'posix', path: '/work/bakery' })?.title).toBe(title)
 })
 
 test("a server's answer reads as text, though it is JSON inside a block inside a record", () => {

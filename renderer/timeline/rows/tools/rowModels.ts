@@ -1,4 +1,5 @@
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { RuntimePayload } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { formatDurationSeconds } from '../../../frame/controls/formatDurationSeconds.ts'
 import { colon } from '../../../frame/text/colon.ts'
@@ -17,6 +18,7 @@ import {
   renderCommandTitle,
   viewPrefix,
 } from '../../../state/conversation/projection/shell/renderCommandTitle.ts'
+import { splitFolder } from '../../../state/conversation/projection/shell/unwrapCommand.ts'
 import { activityCategory } from '../../../state/conversation/projection/tools/activityCategory.ts'
 import { editedPath } from '../../../state/conversation/projection/tools/editedPath.ts'
 import { isFileEditToolCall } from '../../../state/conversation/projection/tools/fileEdits.ts'
@@ -30,6 +32,7 @@ import {
 } from '../../../state/conversation/projection/tools/toolTitle.ts'
 import { argumentsOf, firstText, trimmedText } from '../../../state/conversation/items/payload.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
+import { toProjectRelativeLabel } from '../../chatPaths.ts'
 import { languageOfPath, readableValue, toolResultText } from './readableValue.ts'
 
 export type ToolDetailSection = { label: string; text: string; renderAsMarkdown?: boolean }
@@ -58,11 +61,25 @@ export type CompactRowModel = ToolTitle & {
   details: () => { body?: RowBody; sections: ToolDetailSection[] }
 }
 
-export function activityRowModel(item: RuntimeItem): CompactRowModel | undefined {
+export function activityRowModel(item: RuntimeItem, location?: ProjectLocation): CompactRowModel | undefined {
+  const model = rowModel(item)
+  return model?.icon === 'terminal' ? withoutOwnFolder(model, location) : model
+}
+
+function rowModel(item: RuntimeItem): CompactRowModel | undefined {
   if (item.type === 'command_execution') return commandRowModel(item)
   if (item.type === 'file_change') return fileChangeRowModel(item)
   if (item.type === 'web_search') return webSearchRowModel(item)
   return isToolLikeItem(item) ? toolCallRowModel(item) : undefined
+}
+
+/** Agents begin most commands with `cd` to the folder that they are in. */
+function withoutOwnFolder(model: CompactRowModel, location: ProjectLocation | undefined): CompactRowModel {
+  const { prefix, path: text } = model.parts ?? {}
+  const { folder, command } = splitFolder(text ?? '')
+  if (prefix === undefined || !folder || !location || toProjectRelativeLabel(folder, location) !== '.')
+    return model
+  return { ...model, title: prefix + command, parts: { prefix, path: command, filePath: false } }
 }
 
 /** The user stopped the step or said no to it. It did nothing, as one that failed, but nothing is wrong. */

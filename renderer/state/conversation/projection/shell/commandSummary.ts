@@ -1,4 +1,5 @@
 import type { CommandHeader, CommandTitle } from '../../../../contracts/records/threads/toolHeader.ts'
+import { inFolder } from './unwrapCommand.ts'
 
 /** What a command does, in a few words. Hosts send the same for items whose details they keep back. */
 export type CommandSummary = CommandHeader
@@ -11,8 +12,9 @@ export function labelSummary(
   kind: CommandSummary['kind'],
   label: CommandLabel,
   text?: string,
+  folder?: string,
 ): CommandSummary {
-  return { kind, title: { kind: 'label', label, ...(text && { text: shorten(text) }) } }
+  return { kind, title: { kind: 'label', label, ...(text && { text: inFolder(shorten(text), folder) }) } }
 }
 
 export function viewSummary(

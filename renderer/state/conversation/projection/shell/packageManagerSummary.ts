@@ -1,57 +1,45 @@
-import { labelSummary, type CommandSummary } from './commandSummary.ts'
+import { type CommandLabel, type CommandSummary, labelSummary } from './commandSummary.ts'
+import { quoted } from './unwrapCommand.ts'
 
 /** Scripts that look whether all is well, by the names that projects give them. */
 const checkScript =
   /^(?:lint|tests?|check|type-?check|types|tsc|verify|validate|e2e|coverage|(?:format|fmt|prettier):check)(?::(?!fix|write|update)[\w:-]+)?$/
 
-export function packageManagerSummary(words: readonly string[]): CommandSummary | undefined {
+/** What the command is told besides its words, all of which may matter: `FORCE=1`, and where it runs. */
+type Surroundings = { settings: readonly string[]; folder: string | undefined }
+
+export function packageManagerSummary(
+  words: readonly string[],
+  { settings, folder }: Surroundings,
+): CommandSummary | undefined {
   const manager = words[0]?.toLowerCase() ?? ''
   if (!['pnpm', 'npm', 'yarn'].includes(manager)) return undefined
-  const second = words[1] ?? ''
-  if (second === '--version' || second === '-v') {
-    return labelSummary('package', 'package-manager', `${manager} ${second}`)
-  }
-  const verb = words
-    .slice(1)
-    .find((word) => !word.startsWith('-'))
-    ?.toLowerCase()
-  switch (verb) {
-    case 'run':
-    case 'exec':
-      return scriptSummary(manager, verb, words)
+  const summary = (kind: CommandSummary['kind'], label: CommandLabel) =>
+    labelSummary(kind, label, [...settings, ...words].map(quoted).join(' '), folder)
+  if (['--version', '-v'].includes(words[1] ?? '')) return summary('package', 'package-manager')
+  const [verb, ...rest] = words.slice(1).filter((word) => !word.startsWith('-'))
+  switch (verb?.toLowerCase()) {
+    case 'run': {
+      const script = rest[0]?.replace(/["',]/g, '')
+      if (!script) return undefined
+      return checkScript.test(script) ? summary('check', 'check') : summary('command', 'run')
+    }
+    case 'exec': {
+      if (manager === 'yarn') return undefined
+      const isPlain = rest[0] === 'oxfmt' && settings.length === 0 && folder === undefined
+      return isPlain ? labelSummary('command', 'format-files') : summary('command', 'run')
+    }
     case 'install':
     case 'add':
-      return labelSummary('install', 'install-packages', `${manager} ${verb}`)
+      return summary('install', 'install-packages')
     case 'list':
     case 'ls':
-      return labelSummary('list', 'list-packages', `${manager} ${verb}`)
-    case 'config': {
-      const action = words.slice(2).find((word) => !word.startsWith('-'))
-      return labelSummary('package', 'package-config', action ? `${manager} config ${action}` : manager)
-    }
+      return summary('list', 'list-packages')
+    case 'config':
+      return summary('package', 'package-config')
     case 'version':
-      return labelSummary('package', 'package-manager', `${manager} version`)
+      return summary('package', 'package-manager')
     default:
       return undefined
   }
-}
-
-function scriptSummary(
-  manager: string,
-  verb: 'run' | 'exec',
-  words: readonly string[],
-): CommandSummary | undefined {
-  const rest = words.slice(words.indexOf(verb) + 1)
-  if (verb === 'exec') {
-    if (manager === 'yarn') return undefined
-    return rest[0] === 'oxfmt'
-      ? labelSummary('command', 'format-files')
-      : labelSummary('command', 'run', rest.join(' '))
-  }
-  const script = rest.find((word) => !word.startsWith('-'))?.replace(/["',]/g, '')
-  if (!script) return undefined
-  const text = `${manager} run ${script}`
-  return checkScript.test(script)
-    ? labelSummary('check', 'check', text)
-    : labelSummary('command', 'run', text)
 }

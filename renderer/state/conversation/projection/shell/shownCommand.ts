@@ -9,12 +9,15 @@ const filters: ReadonlySet<string> = new Set(
  * The command whose output a line shows, and what picks from that output. Null when the line does anything else:
  * a summary must never hide a command that matters.
  */
-export function shownCommand(line: string): { words: string[]; filters: string[][] } | null {
+export function shownCommand(
+  line: string,
+): { words: string[]; settings: string[]; filters: string[][] } | null {
   const { commands, runsMore } = parseShellLine(line)
   const [first, ...others] = commands.filter((command) => !isIdle(command))
   if (!first || runsMore || first.redirects || !others.every(isFilter)) return null
   const words = withoutPrefix(first.words)
-  return writesFile(words) ? null : { words, filters: others.map((command) => command.words) }
+  const settings = first.words.slice(0, -words.length).filter((word) => word.includes('='))
+  return writesFile(words) ? null : { words, settings, filters: others.map((command) => command.words) }
 }
 
 /** "|| true" keeps the shell from failing. */

@@ -10,6 +10,7 @@ import {
   grepSingleFileOperand,
   listedFolder,
 } from './searchCommands.ts'
+import { parseShellLine } from './parseShellLine.ts'
 import { shownCommand } from './shownCommand.ts'
 import { unwrapCommand } from './unwrapCommand.ts'
 
@@ -19,7 +20,7 @@ import { unwrapCommand } from './unwrapCommand.ts'
  */
 export function summarizeShellCommand(line: string): CommandSummary | undefined {
   const { text, folder } = unwrapCommand(line)
-  return powerShellView(text) ?? windowsView(text) ?? shownSummary(text, folder) ?? gitSummary(text)
+  return powerShellView(text) ?? windowsView(text) ?? shownSummary(text, folder) ?? gitSummary(text, folder)
 }
 
 function powerShellView(script: string): CommandSummary | undefined {
@@ -41,7 +42,7 @@ function windowsView(text: string): CommandSummary | undefined {
 function shownSummary(text: string, folder: string | undefined): CommandSummary | undefined {
   const shown = shownCommand(text)
   if (!shown) return undefined
-  const { words, filters } = shown
+  const { words, settings, filters } = shown
   const wholeFile = grepSingleFileOperand(words)
   const view = wholeFile ? { paths: [wholeFile] } : fileView(words, filters)
   if (view) return viewOf(view, folder)
@@ -54,7 +55,7 @@ function shownSummary(text: string, folder: string | undefined): CommandSummary 
   const find = findCommandSearch(words)
   if (find) return find.pattern ? searchSummary(find.pattern) : labelSummary('search', 'search', find.scope)
   const listed = listedFolder(words)
-  return listed ? labelSummary('list', 'list', listed) : packageManagerSummary(words)
+  return listed ? labelSummary('list', 'list', listed) : packageManagerSummary(words, { settings, folder })
 }
 
 function viewOf({ paths, lines }: FileView, folder: string | undefined): CommandSummary {
@@ -67,6 +68,8 @@ function viewOf({ paths, lines }: FileView, folder: string | undefined): Command
   })
 }
 
-function gitSummary(text: string): CommandSummary | undefined {
-  return /^git\s/.test(text) ? labelSummary('git', 'git', text) : undefined
+function gitSummary(text: string, folder: string | undefined): CommandSummary | undefined {
+  // A long line is cut, and must not lose another command with its end.
+  const isGitAlone = parseShellLine(text).commands.every(({ words }) => words[0] === 'git')
+  return isGitAlone && text ? labelSummary('git', 'git', text, folder) : undefined
 }

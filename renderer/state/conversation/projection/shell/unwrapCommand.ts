@@ -1,3 +1,4 @@
+import { isAbsolutePath } from '../../../../frame/util/paths.ts'
 import { commandName, parseShellLine } from './parseShellLine.ts'
 
 const shells: ReadonlySet<string> = new Set('bash sh zsh dash ksh fish ash'.split(' '))
@@ -5,10 +6,12 @@ const shells: ReadonlySet<string> = new Set('bash sh zsh dash ksh fish ash'.spli
 /** The command that a shell is started for: `bash -lc "…"`. */
 function shellScript(text: string): string | undefined {
   const { commands } = parseShellLine(text)
-  const words = commands[0]?.words ?? []
-  if (commands.length !== 1 || !shells.has(commandName(words).replace(/\.exe$/, ''))) return undefined
-  const flag = words.findIndex((word, index) => index > 0 && /^-[a-z]*c$/.test(word))
-  return flag > 0 ? words[flag + 1] : undefined
+  const { words, redirects } = commands[0] ?? { words: [] }
+  if (commands.length !== 1 || redirects || !shells.has(commandName(words).replace(/\.exe$/, '')))
+    return undefined
+  // What else the shell is given, such as a file to begin with or what "$1" stands for, must not be lost.
+  const [flag, script, ...others] = words.slice(1).filter((word) => !/^(?:-[il]+|--login)$/.test(word))
+  return flag && /^-[eilux]*c$/.test(flag) && others.length === 0 ? script : undefined
 }
 
 /** The script that PowerShell is started for. */
@@ -16,7 +19,8 @@ export function powerShellScript(text: string): string | undefined {
   const [start, program = ''] = /^\s*(?:&\s*)?("[^"]+"|\S+)\s+/.exec(text) ?? []
   if (!start || !/(?:^|[/\\])(?:powershell|pwsh)(?:\.exe)?$/i.test(program.replaceAll('"', '')))
     return undefined
-  const options = /^(?:-(?!c(?:ommand)?\s)\w+\s+(?:(?!-)\S+\s+)?)*-c(?:ommand)?\s+/i
+  const options =
+    /^(?:-(?:nop\w*|noni\w*|nol\w*|(?:ex\w*|ep|outputformat|inputformat|windowstyle)\s+\S+)\s+)*-c(?:ommand)?\s+/i
   const rest = text.slice(start.length)
   const script = options.test(rest) ? rest.replace(options, '').trim() : undefined
   const quoted = /^"(.*)"$|^'(.*)'$/s.exec(script ?? '')
@@ -26,11 +30,8 @@ export function powerShellScript(text: string): string | undefined {
 const windowsShell = /^\s*cmd(?:\.exe)?\s+(?:\/[a-z]\s+)*\/c\s+"?(.*?)"?$/is
 
 const changeFolder = /^cd\s+("[^"]*"|'[^']*'|[^\s;&|]+)\s*(?:&&|;|\n)\s*(?=\S)/
-const settings =
-  /^(?:set\s+-\w+\s*(?:&&|;|\n)\s*|export\s+\w+=\S*\s*(?:&&|;|\n)\s*|\w+=(?:"[^"]*"|'[^']*'|[^\s;&|]*)\s+)(?=\S)/
-
-/** A value may be the output of a command that matters too. */
-const keepIfItRuns = (setting: string) => (/\$\(|`/.test(setting) ? setting : '')
+/** How the shell deals with failures, and whether it repeats what it runs. */
+const shellOptions = /^set\s+(?:[-+][a-z]+\s+)*(?:[-+][a-z]+|-o\s+\w+|-\w*o\s+\w+)\s*(?:&&|;|\n)\s*(?=\S)/
 
 export type UnwrappedCommand = {
   text: string
@@ -38,25 +39,42 @@ export type UnwrappedCommand = {
   folder?: string
 }
 
-/** The command that matters in a line, without the shells, folders and settings around it. */
+/** The command in a line, without the shells around it. Variables stay: `FORCE=1` may be what matters. */
 export function unwrapCommand(line: string): UnwrappedCommand {
   let text = line.replace(/\r\n/g, '\n').trim()
   let folder: string | undefined
   for (let round = 0; round < 4; round++) {
     const inner = shellScript(text) ?? powerShellScript(text) ?? windowsShell.exec(text)?.[1]
     const change = changeFolder.exec(text)
-    if (change) folder = change[1]!.replace(/^(["'])(.*)\1$/, '$2')
-    const next = (inner ?? text.replace(changeFolder, '').replace(settings, keepIfItRuns)).trim()
+    const next = (inner ?? text.replace(changeFolder, '').replace(shellOptions, '')).trim()
     if (next === text || next === '') break
+    if (change) folder = folderWithin(folder, change[1]!.replace(/^(["'])(.*)\1$/, '$2'))
     text = next
   }
   return { text, ...(folder && { folder }) }
 }
 
+const folderWithin = (outer: string | undefined, folder: string) =>
+  outer === undefined || isAbsolutePath(folder) || /^[~$]/.test(folder) ? folder : `${outer}/${folder}`
+
 /** What a row shows as the command. */
 export function commandDisplayText(line: string): string {
-  const { text } = unwrapCommand(line)
+  const { text, folder } = unwrapCommand(line)
   // Nobody reads a command for where its errors go.
   const core = text.replace(/(?:\s+2>&1|\s+2>\s*\/dev\/null|\s*\|\|\s*true|\s*;)+$/, '').trim()
-  return core || text || '(command)'
+  return inFolder(core || text || '(command)', folder)
+}
+
+/** The same words may delete other files elsewhere. Rows leave out the folder where it is the thread's own. */
+export const inFolder = (text: string, folder: string | undefined): string =>
+  folder ? `cd ${quoted(folder)} && ${text}` : text
+
+export const quoted = (word: string): string => (/^[\w@%+=:,./~$*?\\-]+$/.test(word) ? word : `'${word}'`)
+
+/** Cuts the folder off that `inFolder` has put before a command. */
+export function splitFolder(text: string): { folder?: string; command: string } {
+  const [start, folder] = /^cd ('[^']*'|\S+) && /.exec(text) ?? []
+  return start && folder
+    ? { folder: folder.replace(/^'(.*)'$/, '$1'), command: text.slice(start.length) }
+    : { command: text }
 }

@@ -25,8 +25,11 @@ export function readTitle(path: string | undefined, args: Fields): ToolTitle {
 }
 
 export function runTitle(command: string): ToolTitle {
-  return labelledTitle('terminal', t('Run'), commandDisplayText(command).replace(/\s*\n\s*/g, ' '))
+  return labelledTitle('terminal', t('Run'), onOneLine(commandDisplayText(command)))
 }
+
+/** Each line may be a command of its own, unless the one before goes on. */
+const onOneLine = (command: string) => command.replace(/\s*\\\n\s*/g, ' ').replace(/\s*\n\s*/g, ' ↵ ')
 
 const read: TitleMaker = (args) => readTitle(argumentPath(args), args)
 const list: TitleMaker = (args) => pathTitle('list', t('List'), firstText(args, 'path'))

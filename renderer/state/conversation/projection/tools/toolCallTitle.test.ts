@@ -19,7 +19,7 @@ describe('the title of a tool call', () => {
       'search',
       'Search for “todo” in project/src',
     ],
-    ['a shell', { name: 'Bash', args: { command: 'cd x && npm test' } }, 'terminal', 'Run: npm test'],
+    ['a shell', { name: 'Bash', args: { command: 'cd x && npm test' } }, 'terminal', 'Run: cd x && npm test'],
     ['a web search', { name: 'WebSearch', args: { query: 'zod' } }, 'web', 'Search the web: zod'],
     ['a plan', { name: 'TodoWrite', args: { todos: [] } }, 'plan', 'Update plan'],
     ['an MCP tool', { name: 'mcp__issue_tracker__get_issue' }, 'mcp', 'issue tracker: get issue'],
