@@ -1,4 +1,5 @@
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { withCopyKept } from '../git/safetyCopies.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -74,7 +75,10 @@ export function createFilesModule(host: HostContext): HostModule {
         change(projectLocation, moveEntry(projectLocation, path, nextParentPath)),
       ),
       procedure('deleteProjectEntry', ({ projectLocation, path }) =>
-        change(projectLocation, deleteEntry(projectLocation, path)),
+        change(
+          projectLocation,
+          withCopyKept(locationHostPath(projectLocation), [path], () => deleteEntry(projectLocation, path)),
+        ),
       ),
       procedure('detectSetupScript', async ({ projectLocation }) => ({
         setupScript: await detectSetupScript(locationHostPath(projectLocation)),

@@ -8,6 +8,7 @@ import { isKeptElsewhere, isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
+import { withCommitsKept } from './safetyCopies.ts'
 import { takeBranch } from './takeBranch.ts'
 import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
 import { requireOwner } from './worktreeOwner.ts'
@@ -184,7 +185,10 @@ export async function deleteBranch(
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`
     throw new HostError(409, 'branch_not_merged', sentence)
   }
-  await takeBranch(folder, ['branch', '-D', '--', branch])
+  const remove = () => takeBranch(folder, ['branch', '-D', '--', branch])
+  const isOnlyHere = force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))
+  if (isOnlyHere) await withCommitsKept(folder, branch, `refs/heads/${branch}`, remove)
+  else await remove()
 }
 
 function withoutStart(text: string, start: string): string | undefined {

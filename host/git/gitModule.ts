@@ -13,6 +13,7 @@ import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
 import { removeLeftMerges } from './merges.ts'
 import { loadAllowedPrograms } from './repositoryPrograms.ts'
+import { followSafetyCopies } from './followSafetyCopies.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
 /** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
@@ -24,6 +25,7 @@ export function createGitModule(host: HostContext): HostModule {
   const { catalog, signals, store } = host
   loadAllowedPrograms(store)
   signInBy((folder, refusedBy) => gitSignIn(host, folder, refusedBy))
+  const stopClearingCopies = followSafetyCopies(host)
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
@@ -112,6 +114,7 @@ export function createGitModule(host: HostContext): HostModule {
     },
     async close() {
       for (const stop of stopListening) stop()
+      stopClearingCopies()
       waitingStashes.close()
       for (const timer of leaving.values()) clearTimeout(timer)
       await Promise.all([feed.close(), ...unfinished])

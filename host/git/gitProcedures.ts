@@ -25,6 +25,7 @@ import { refuseOverAgents, refuseToSwitchUnderAgents } from './refuseOverAgents.
 import { requireRepository } from './repository.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
+import { withCopyKept } from './safetyCopies.ts'
 import { findWaitingStash, isStashed, putChangesBack } from './stash.ts'
 import { findMissing, linksToPush } from './submodulesOfPush.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
@@ -152,7 +153,9 @@ export function createGitProcedures(
       change(projectLocation, (folder) => unstageFile(folder, filePath)),
     ),
     procedure('gitRevert', ({ projectLocation, filePath }) =>
-      change(projectLocation, (folder) => revertFile(folder, filePath)),
+      change(projectLocation, (folder) =>
+        withCopyKept(folder, [filePath], () => revertFile(folder, filePath)),
+      ),
     ),
     procedure('gitStageAll', ({ projectLocation, shown }) =>
       change(projectLocation, (folder) => stageAll(folder, shown)),
@@ -161,7 +164,7 @@ export function createGitProcedures(
       change(projectLocation, (folder) => unstageAll(folder)),
     ),
     procedure('gitRevertAll', ({ projectLocation, shown }) =>
-      change(projectLocation, (folder) => revertAll(folder, shown)),
+      change(projectLocation, (folder) => withCopyKept(folder, shown, () => revertAll(folder, shown))),
     ),
     procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
       change(projectLocation, (folder) => allowPrograms(store, folder, programs)),

@@ -1,10 +1,14 @@
 import { chmodSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, it } from 'vitest'
+import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
 import { clearOldCopies, keepCopy, listUncommitted } from './safetyCopies.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-hostForFolders()
+type Told = Extract<HostSocketFrame, { type: 'event' }> & { event: HostEventOf<'work-kept'> }
+
+const { host, call } = hostForFolders()
 
 /** A worktree of a project with work of every kind that only its folder holds. */
 function worktreeAtWork() {
@@ -46,22 +50,21 @@ it('keeps all work of a worktree, for any other checkout', async () => {
   project.git('worktree', 'remove', '--force', worktree.path)
   project.git('gc', '--quiet', '--prune=now')
   project.git('stash', 'apply', '--quiet', '--index', copy!.commit)
-  const names = [
-    'plain',
-    'staged',
-    'overlooked',
-    'deleted',
-    'new file ü\n',
-    '.env',
-    '.env.local',
-    'local/key',
-  ]
-  const others = ['uncached', 'a.log', 'node_modules/x/index.js', 'many/1']
-  expect([...names, ...others].map((name) => project.read(name))).toEqual(
-    ['2\n', '3\n', '2\n', undefined, 'new', 'same', 'KEY=1', 'secret']
-      .concat('1\n', ...([] as string[]))
-      .concat([undefined, undefined, undefined] as never),
-  )
+  const expected = {
+    plain: '2\n',
+    staged: '3\n',
+    overlooked: '2\n',
+    deleted: undefined,
+    uncached: '1\n',
+    'new file ü\n': 'new',
+    '.env.local': 'KEY=1',
+    'local/key': 'secret',
+    'a.log': undefined,
+    'node_modules/x/index.js': undefined,
+    'many/1': undefined,
+  }
+  const found = Object.keys(expected).map((name) => [name, project.read(name)])
+  expect(Object.fromEntries(found)).toEqual(expected)
   expect(project.git('show', ':staged')).toBe('2\n')
 })
 
@@ -85,12 +88,44 @@ it('says which files it could not keep, and works before the first commit', asyn
   expect(folder.git('show', `${copy!.commit}:open`)).toBe('x')
 })
 
+it('keeps changes also where the index is damaged', async () => {
+  const folder = testRepository({ a: '1', b: '1' })
+  folder.write({ a: '2', new: 'new', '.git/index': 'damaged' })
+  const copy = await keepCopy(folder.path)
+  expect(folder.git('diff', '--name-only', 'HEAD', copy!.commit)).toBe('a\n')
+  expect(folder.git('show', `${copy!.commit}^3:new`)).toBe('new')
+})
+
 it('clears copies when their time is over', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: '2' })
   const copy = await keepCopy(folder.path)
   folder.git('update-ref', 'refs/quorvane/copies/2020-01-31/old', 'HEAD')
-  await clearOldCopies(folder.path)
+  await clearOldCopies(join(folder.path, '.git'))
   const kept = folder.git('for-each-ref', '--format=%(refname)', 'refs/quorvane')
   expect(kept).toBe(`refs/quorvane/copies/${copy!.until}/${copy!.commit}\n`)
+})
+
+it.each([
+  ['a worktree', 'gitRemoveWorktree', { force: true, deleteBranch: false }],
+  ['a branch', 'gitDeleteBranch', { branch: 'lonely', force: true }],
+  ['a file', 'deleteProjectEntry', { path: 'folder' }],
+  ['changes to a file', 'gitRevert', { filePath: 'folder/new' }],
+  ['all changes', 'gitRevertAll', {}],
+] as const)('tells where %s can be found again', async (_name, procedure, payload) => {
+  const project = testRepository({ a: '1' })
+  project.git('switch', '--quiet', '--create', 'lonely')
+  project.git('commit', '--quiet', '--allow-empty', '--message=only here')
+  project.git('switch', '--quiet', 'main')
+  const worktree = testFolder(join(project.path, '..', `${basename(project.path)}-worktree`))
+  project.git('worktree', 'add', '--quiet', worktree.path)
+  for (const folder of [project, worktree]) folder.write({ 'folder/new': 'precious' })
+  const socket = await host().client.connect()
+  await call(procedure, { projectLocation: project.location, path: worktree.path, ...payload } as never)
+  const isTold = (frame: HostSocketFrame): frame is Told =>
+    frame.type === 'event' && (frame as Told).event.type === 'work-kept'
+  const { commit, branch } = (await socket.next(isTold)).event
+  await socket.close()
+  if (branch) expect(project.git('log', '-1', '--format=%s', commit)).toBe('only here\n')
+  else expect(project.git('show', `${commit}^3:folder/new`)).toBe('precious')
 })

@@ -1,13 +1,15 @@
 import { lstatSync, readFileSync, type Stats } from 'node:fs'
 import { access, constants, readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { requireAnswer } from '../files/silentFolders.ts'
+import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
 import { git, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
-import { requireRepository } from './repository.ts'
+import { findRepository, type Repository, requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 
 /*
@@ -38,25 +40,98 @@ const MADE_BY_TOOLS =
 /** Names as bytes, one character for each: some are in an old encoding. */
 type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: string[]; leftOut: string[] }
 
+/** What a copy was kept of, for the user to hear. A copy without `branch` holds uncommitted work. */
+type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
+  /** The name of the checkout's folder. */
+  name: string
+  /** A checkout that stays, in which the copy can be used. */
+  folder: string
+  branch?: string
+}
+
+type Follower = {
+  /** Called with a repository that has got a copy, which is to be cleared some day. */
+  noteRepository(commonDir: string): void
+  tell(kept: CopyKept): void
+}
+let follower: Follower = { noteRepository: () => undefined, tell: () => undefined }
+
+/** What remembers where copies are, and tells the user. */
+export function followCopiesBy(next: Follower): void {
+  follower = next
+}
+
+/**
+ * Runs what deletes or overwrites uncommitted work, once a copy is there, and tells the user of that. `only` names files or
+ * folders, by default it is all of the checkout. Refuses where no copy can be made; without git there is none. Where the work
+ * may have left everything alone, `isNeeded` says afterwards whether to keep the copy.
+ */
+export async function withCopyKept<T>(
+  folder: string,
+  only: readonly string[] | undefined,
+  work: () => Promise<T>,
+  isNeeded: () => Promise<boolean> = async () => true,
+): Promise<T> {
+  const repository = await findRepository(folder)
+  if (!repository) return work()
+  const { root, commonDir } = repository
+  const copy = await keepCopy(folder, { only }).catch((error: Error) => {
+    const sentence = `The uncommitted work in ${basename(root)} couldn't be copied, so it was left alone. ${error.message}`
+    throw new HostError(422, 'copy_failed', sentence)
+  })
+  const settle = async () => {
+    if (!copy) return
+    if (await isNeeded())
+      follower.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
+    else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
+  }
+  // It may stop in the middle, and have deleted something by then.
+  return work().finally(settle)
+}
+
+/** The same for a branch, whose commits may be nowhere else. */
+export async function withCommitsKept<T>(
+  folder: string,
+  branch: string,
+  commit: string,
+  work: () => Promise<T>,
+): Promise<T> {
+  const repository = await requireRepository(folder)
+  const copy = await keepCommit(folder, commit)
+  const done = await work()
+  const { root } = repository
+  follower.tell({ ...copy, branch, name: basename(root), folder: mainRootOf(repository) ?? root })
+  return done
+}
+
 /**
  * Keeps the uncommitted work of a checkout for 30 days: changed and new files, small ignored ones such as `.env`, and what is
- * staged. `only` names files from the folder's view. Answers nothing when there is none. Call it before you delete or overwrite
+ * staged. `only` names files or folders from the folder's view. Answers nothing when there is none. Call it before you delete or overwrite
  * any of that, and let a failure stop you.
  */
 export async function keepCopy(
   folder: string,
-  { only }: { only?: readonly string[] } = {},
+  { only }: { only?: readonly string[] | undefined } = {},
 ): Promise<SafetyCopy | undefined> {
   const { root, prefix } = await requireRepository(folder)
-  const wanted = only && new Set(only.map((path) => Buffer.from(prefix + path).toString('latin1')))
-  const work = await findWork(root, wanted)
+  const wanted =
+    only && new Set(only.map((path) => Buffer.from(prefix + path.replace(/\/$/, '')).toString('latin1')))
   const head = (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])).output
     .toString()
     .trim()
+  const readHead = (env: { GIT_INDEX_FILE: string }) =>
+    git(root, ['read-tree', head || '--empty'], { env, isPrivate: true })
+  const work = await findWork(root, wanted).catch(() =>
+    // With a damaged index, the last commit still tells what has changed.
+    withPrivateIndex(root, async (env) => {
+      await readHead(env)
+      return findWork(root, wanted, env)
+    }),
+  )
   const { index, tree, apart } = await withPrivateIndex(root, async (env) => {
     const writeTree = async () => (await git(root, ['write-tree'], { env })).trim()
     const staged = wanted ? undefined : (await runGit(root, ['write-tree'], { env })).output.toString().trim()
-    await git(root, ['read-tree', head || '--empty'], { env, isPrivate: true })
+    await readHead(env)
     const base = await writeTree()
     await take(root, work.deleted, env, '--force-remove')
     await take(root, work.changed, env, '--replace')
@@ -84,9 +159,14 @@ export async function keepCopy(
 /** Keeps a commit, with all that leads to it, that no branch may name soon. */
 export async function keepCommit(folder: string, commit: string): Promise<SafetyCopy> {
   const until = dayOf(Date.now() + KEPT_DAYS * DAY_MS)
-  await git(folder, ['update-ref', `${REFERENCES}${until}/${commit}`, commit])
-  return { commit, until, leftOut: [] }
+  const id = (await git(folder, ['rev-parse', '--verify', `${commit}^{commit}`])).trim()
+  const copy = { commit: id, until, leftOut: [] }
+  await git(folder, ['update-ref', referenceOf(copy), id])
+  follower.noteRepository((await requireRepository(folder)).commonDir)
+  return copy
 }
+
+const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${commit}`
 
 /** The files whose uncommitted work would be lost with a checkout, ignored ones left out. Paths are from its top. */
 export async function listUncommitted(folder: string): Promise<string[]> {
@@ -98,24 +178,33 @@ export async function listUncommitted(folder: string): Promise<string[]> {
 /** Git refuses two removals at once. */
 const inClearingQueue = createKeyedQueue()
 
-/** Lets go of copies whose time is over. Git removes what they held when it next cleans up. */
-export async function clearOldCopies(folder: string): Promise<void> {
-  const { commonDir } = await requireRepository(folder)
+/**
+ * Lets go of copies whose time is over, in a repository as `noteRepository` was told of it. Git removes what they held when it
+ * next cleans up.
+ */
+export async function clearOldCopies(commonDir: string): Promise<void> {
+  // It may lie on a disk that comes back.
+  if ((await requireAnswer(commonDir)) === 'missing') return
+  const inPlace = ['--git-dir=.']
   await inClearingQueue(commonDir, async () => {
     const today = dayOf(Date.now())
-    const kept = (await git(folder, ['for-each-ref', '--format=%(refname)', REFERENCES])).split('\n')
-    const old = kept.filter((name) => name !== '' && name.slice(REFERENCES.length) < today)
-    if (old.length === 0) return
-    await git(folder, ['update-ref', '--stdin'], { input: old.map((name) => `delete ${name}\n`).join('') })
+    const listed = await git(commonDir, [...inPlace, 'for-each-ref', '--format=%(refname)', REFERENCES])
+    const old = listed.split('\n').filter((name) => name !== '' && name.slice(REFERENCES.length) < today)
+    const input = old.map((name) => `delete ${name}\n`).join('')
+    if (old.length > 0) await git(commonDir, [...inPlace, 'update-ref', '--stdin'], { input })
   })
 }
 
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 const shown = (name: string) => decodeLines(Buffer.from(name, 'latin1'))
 
-async function findWork(root: string, only?: ReadonlySet<string>): Promise<Work> {
+async function findWork(
+  root: string,
+  only?: ReadonlySet<string>,
+  env?: Record<string, string>,
+): Promise<Work> {
   const list = async (...args: string[]) => {
-    const result = await runGit(root, args)
+    const result = await runGit(root, args, env && { env })
     if (result.exitCode !== 0) throw new GitFailure(args, result)
     return result.output.toString('latin1').split('\0').filter(Boolean)
   }
@@ -131,7 +220,7 @@ async function findWork(root: string, only?: ReadonlySet<string>): Promise<Work>
     list(...others),
     list(...others, '--ignored', '--directory'),
   ])
-  const isWanted = (name: string) => !only || only.has(name)
+  const isWanted = (name: string) => !only || isAmong(only, name)
   const work: Work = { changed: [], deleted: [], added: [], ignored: [], leftOut: [] }
   const letters = new Map<string, string>()
   for (let at = 0; at < compare.length; at += 2) letters.set(compare[at + 1]!, compare[at]!)
@@ -153,7 +242,7 @@ async function findWork(root: string, only?: ReadonlySet<string>): Promise<Work>
     const stats = statsOf(root, name)
     if (stats) work[(await isReadable(root, name, stats, MAX_FILE_BYTES)) ? 'added' : 'leftOut'].push(name)
   }
-  const mainRoot = await mainRootOf(root)
+  const mainRoot = mainRootOf(await requireRepository(root))
   for (const name of ignored) {
     const files = name.endsWith('/') ? await smallFolder(root, name) : [name]
     for (const file of files) {
@@ -164,6 +253,13 @@ async function findWork(root: string, only?: ReadonlySet<string>): Promise<Work>
     }
   }
   return work
+}
+
+/** By itself or with one of its folders. */
+function isAmong(paths: ReadonlySet<string>, name: string): boolean {
+  if (paths.has(name)) return true
+  const end = name.lastIndexOf('/')
+  return end > 0 && isAmong(paths, name.slice(0, end))
 }
 
 /** Of an ignored folder, all files if they are few. */
@@ -186,9 +282,8 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
   return found
 }
 
-/** New worktrees get copies of ignored files from the project's own folder. */
-async function mainRootOf(root: string): Promise<string | undefined> {
-  const { commonDir } = await requireRepository(root)
+/** The project's own folder, seen from a worktree. New worktrees get copies of ignored files from there. */
+function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>): string | undefined {
   const main = dirname(commonDir)
   return basename(commonDir) === '.git' && main !== root ? main : undefined
 }

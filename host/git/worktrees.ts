@@ -19,6 +19,7 @@ import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { findRepository, requireRepository, type Repository } from './repository.ts'
+import { withCopyKept } from './safetyCopies.ts'
 import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
@@ -238,7 +239,9 @@ export async function removeWorktree(
   // Once for changes in it, twice for a lock.
   const forced = force ? ['--force', '--force'] : []
   try {
-    await git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root])
+    await withCopyKept(worktree.root, undefined, () =>
+      git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root]),
+    )
   } catch (error) {
     // Git forgets a worktree also when it couldn't delete all of its files.
     if (await findWorktree(folder, worktree.root)) throw error

@@ -84,6 +84,19 @@ export const hostEventSchema = lazy(() =>
     z.looseObject({ type: z.literal('project-tree-changed') }),
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text, submodule: text.optional() }),
+    /**
+     * Uncommitted work in the checkout `name`, or the commits of a `branch`, were deleted, and a copy is kept until that day. It can
+     * be used in `folder`. It lacks the files in `leftOut`.
+     */
+    z.object({
+      type: z.literal('work-kept'),
+      name: text,
+      folder: text,
+      branch: text.optional(),
+      commit: nonEmpty,
+      until: text,
+      leftOut: z.array(text),
+    }),
     /** A push from this folder has named commits of theirs that no remote has. */
     z.object({
       type: z.literal('submodules-unpushed'),

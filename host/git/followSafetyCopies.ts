@@ -1,0 +1,24 @@
+import type { HostContext } from '../hostContext.ts'
+import { readHostValue, writeHostValue } from '../store/hostValues.ts'
+import { clearOldCopies, followCopiesBy } from './safetyCopies.ts'
+
+const NAME = 'repositoriesWithCopies'
+const DAY_MS = 24 * 60 * 60_000
+
+/** Tells clients of safety copies, and clears each when its time is over, also once its project was removed here. */
+export function followSafetyCopies({ store, events, log }: HostContext): () => void {
+  const read = () => readHostValue<string[]>(store, NAME) ?? []
+  followCopiesBy({
+    noteRepository(commonDir) {
+      if (!read().includes(commonDir)) writeHostValue(store, NAME, [...read(), commonDir])
+    },
+    tell: (kept) => events.publish({ type: 'work-kept', ...kept }),
+  })
+  function clear() {
+    for (const commonDir of read())
+      clearOldCopies(commonDir).catch((error: Error) => log('git', error.message))
+  }
+  clear()
+  const daily = setInterval(clear, DAY_MS).unref()
+  return () => clearInterval(daily)
+}
