@@ -33,6 +33,8 @@ export type AgentRegistry = {
   find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined
   /** Whether there is such an agent for this host, installed or not. A profile that was removed is none any more. */
   isKnown(kind: string): boolean
+  /** Whether the agent's program is there and only the adapter is missing that connects it. */
+  lacksAdapter(kind: string): boolean
   /** Why `find` found nothing, for the user. */
   whyMissing(kind: string): string
   /** Like `find`, but refuses with that reason. */
@@ -224,6 +226,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   return {
     find,
     isKnown: (kind) => definitionOf(kind) !== undefined,
+    lacksAdapter: (kind) => locate(kind)?.state === 'needs-adapter',
     whyMissing,
     require(kind, config) {
       const definition = find(kind, config)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -6,6 +7,7 @@ import { withPermissions } from '../../renderer/contracts/records/threads/thread
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
+import type { Adapters } from '../agents/install/installAgent.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import { HostError } from '../http/hostError.ts'
 import type { WaitingInput } from './followUps.ts'
@@ -33,15 +35,15 @@ type Inner = ThreadSupervisor & TerminalThreads
 type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }
 
 /**
- * Starts new threads, whoever looks on: makes the worktree, sets it up, and hands the first message to the agent. What is
- * written meanwhile waits in the queue. When the host ends halfway, the message stands in its thread as not sent, and
- * sending it again goes on where this ended.
+ * Starts new threads, whoever looks on: makes the worktree, sets it up, installs an adapter that the agent lacks, and hands
+ * the first message to the agent. What is written meanwhile waits in the queue. When the host ends halfway, the message
+ * stands in its thread as not sent, and sending it again goes on where this ended.
  */
 export function withFirstMessages(
   threads: Inner,
-  parts: Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'>,
+  parts: Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'> & { adapters: Adapters },
 ): Inner & FirstMessages {
-  const { host, histories, feed, followUps } = parts
+  const { host, histories, feed, followUps, adapters } = parts
   const { catalog, events, store, log } = host
   const { states } = histories
   const underWay = new Map<string, Launch>()
@@ -57,9 +59,12 @@ export function withFirstMessages(
     const { signal } = launch.ending
     const isWanted = () => !signal.aborted && catalog.thread(threadId)?.archived === false
     try {
+      const adapterThere = adapters.provide(requireThread(host, threadId).agentKind)
+      ignoreFailure(adapterThere) // Raised where it is awaited.
       await makePlace(parts, threadId, signal, (setUp) => {
         launch.setUp = setUp
       })
+      await adapterThere
       underWay.delete(threadId)
       if (!isWanted()) return
       startAgent(catalog.thread(threadId)!, launch.input)
@@ -198,7 +203,8 @@ export function withFirstMessages(
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
       if (!isEmpty && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })
-      if (!isEmpty && states.read(thread.id).newPlace) store.transaction(() => hold(thread, input))
+      const mustWait = states.read(thread.id).newPlace || adapters.isMissing(thread.agentKind)
+      if (!isEmpty && mustWait) store.transaction(() => hold(thread, input))
       else threads.launch(thread, input)
     },
     send(input) {

@@ -2,6 +2,7 @@ import { createAgentProcedures } from '../agents/agentProcedures.ts'
 import { createAgentRegistry } from '../agents/agentRegistry.ts'
 import { createAgentRoutes } from '../agents/agentRoutes.ts'
 import { createAgentInstaller } from '../agents/install/agentInstaller.ts'
+import { createAdapters } from '../agents/install/installAgent.ts'
 import { createInstallProcedures } from '../agents/install/installProcedures.ts'
 import { keepUsageFresh } from '../agents/usage/keepUsageFresh.ts'
 import { publishProviderUsage } from '../agents/usage/providerUsage.ts'
@@ -55,7 +56,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
       { host, feed, agents, histories },
     ),
-    { host, histories, feed, followUps },
+    { host, histories, feed, followUps, adapters: createAdapters(host, agents, installer) },
   )
   const sessionFinder = createSessionFinder(host, agents)
   const parts: ThreadParts = { host, histories, feed, agents, followUps, threads, sessionFinder }

@@ -78,14 +78,24 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   }
   const update = () => host.client.call('updateAgentBinary', { agentKind: 'claude', envKind: 'posix' })
   registry.publish('second-program', '1.0.0', '')
-  publishAdapter('1.0.0', {}, noteStart)
   expect(await statusOf('claude')).toMatchObject({ installed: false })
 
   await putOnPath('claude', '')
   await expect
     .poll(() => statusOf('claude'))
     .toMatchObject({ installed: true, requiredRegistryAgentId: 'claude-acp' })
-  expect(await runInThread('files')).toContain('Claude needs its adapter')
+  // A message waits for the adapter, which npm can't find yet.
+  expect(await runInThread('files')).toContain('npm failed')
+  publishAdapter('1.0.0', {}, noteStart)
+  const { threadId, history, until, lines } = conversations[0]!
+  const userMessageItemId = (await history()).runtimeItems.find(({ type }) => type === 'user_message')!.id
+  const again = { threadId, userMessageItemId, agentKind: 'claude', config: { model: 'quick' }, prompt: '' }
+  await host.client.post('/api/threads/start', {
+    ...again,
+    projectLocation: { kind: 'posix', path: folder },
+  })
+  await until('finished')
+  expect((await lines()).at(-1)).toContain('This folder is empty')
 
   const answer = await host.client.call('installAcpRegistryAgent', { agentId: 'claude-acp' })
   expect(answer).toMatchObject({ installed: [{ id: 'claude-acp', version: '1.0.0', adapterKind: 'claude' }] })

@@ -1,22 +1,14 @@
 import type { ProcedurePayload } from '../../../renderer/contracts/procedures/catalogue.ts'
-import type { InstalledAcpAgent } from '../../../renderer/contracts/records/agents/acpRegistry.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
 import { procedure, type Procedure, type ProcedureCall } from '../../http/procedure.ts'
-import { saveSettings } from '../../settings/saveSettings.ts'
 import { credentialsScope, readRegistryAgents, registryAgentKind } from '../acpRegistry/registryAgents.ts'
 import { readRegistryIndex } from '../acpRegistry/registryIndex.ts'
 import type { AgentRegistry } from '../agentRegistry.ts'
-import { AGENTS, type AgentDefinition } from '../agentTable.ts'
 import type { AgentInstaller, Installable } from './agentInstaller.ts'
+import { installable, INSTALLABLE, listInstalled, noteInstalled } from './installAgent.ts'
 import { latestVersion } from './npm.ts'
-import { readOwnCopies } from './ownCopies.ts'
 
-const INSTALLABLE = AGENTS.filter((agent: AgentDefinition): agent is Installable => agent.npm !== undefined)
-
-/** Only what the table or the registry names is asked for or installed, whatever package a client has in mind. */
-const installable = (agentKind: string) =>
-  INSTALLABLE.find(({ kind }) => `${agentKind}:`.startsWith(`${kind}:`))
 const rowOf = (agentId: string) => INSTALLABLE.find(({ registryId }) => registryId === agentId)
 
 export function createInstallProcedures(
@@ -29,19 +21,10 @@ export function createInstallProcedures(
   const findListed = async (agentId: string, signal: AbortSignal) =>
     (await readRegistryIndex(host, signal)).agents.find(({ id }) => id === agentId)
 
-  /** This machine's windows read the list in the settings, also when another client changed it. */
-  async function afterChange(kind: string) {
-    const installed = listInstalled(host)
-    const acpRegistryInstalledAgents = Object.fromEntries(installed.map((agent) => [agent.id, agent]))
-    saveSettings(host, { ...host.settings.read(), acpRegistryInstalledAgents })
-    await agents.refresh([kind])
-    return { installed }
-  }
-
   const installRow = (definition: Installable) =>
     agents.whileInstalling(definition.kind, async () => {
       await installer.install(definition)
-      return afterChange(definition.kind)
+      return noteInstalled(host, agents, definition.kind)
     })
 
   async function installById(
@@ -57,7 +40,7 @@ export function createInstallProcedures(
     const kind = registryAgentKind(agentId)
     return agents.whileInstalling(kind, async () => {
       await installer.installListed(listed)
-      return afterChange(kind)
+      return noteInstalled(host, agents, kind)
     })
   }
 
@@ -77,7 +60,7 @@ export function createInstallProcedures(
       const row = rowOf(agentId)
       await (row ? installer.remove(row) : installer.removeListed(agentId))
       host.secrets.replace(credentialsScope(kind), {})
-      return afterChange(kind)
+      return noteInstalled(host, agents, kind)
     }),
     procedure('setAcpRegistryAgentAuth', async ({ agentId, environment }) => {
       const kind = registryAgentKind(agentId)
@@ -98,7 +81,7 @@ export function createInstallProcedures(
       )
       host.secrets.replace(scope, Object.fromEntries(stored))
       agents.noteSignIn(kind, stored.length > 0 ? 'authenticated' : 'missing')
-      return afterChange(kind)
+      return noteInstalled(host, agents, kind)
     }),
     procedure('getLatestAgentVersion', async ({ agentKind, npmPackage }, { signal }) => {
       const agentId = registryIdOf(agentKind)
@@ -129,27 +112,4 @@ export function createInstallProcedures(
       }
     }),
   ]
-}
-
-function listInstalled(host: HostContext): InstalledAcpAgent[] {
-  const copies = readOwnCopies(host)
-  const rows = INSTALLABLE.flatMap(({ kind, label, registryId }): InstalledAcpAgent[] => {
-    const copy = copies[kind]
-    if (!copy || !registryId) return []
-    const { version, installedAt } = copy
-    return [
-      { id: registryId, name: label, version, installedAt, adapterKind: kind, installKind: 'first-class' },
-    ]
-  })
-  const listed = [...readRegistryAgents(host)].map(
-    ([id, { label, version, installedAt }]): InstalledAcpAgent => ({
-      id,
-      name: label,
-      version,
-      installedAt,
-      adapterKind: registryAgentKind(id),
-      installKind: 'generic',
-    }),
-  )
-  return [...rows, ...listed]
 }

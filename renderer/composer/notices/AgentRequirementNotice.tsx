@@ -1,8 +1,6 @@
 import { Download } from 'lucide-react'
 import { useState } from 'react'
-import { agentRegistryClientForHost } from '../../agents/agentRegistryClient.ts'
-import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
-import { agentStatusEnvironment } from '../../contracts/records/agents/agentEnvironment.ts'
+import { installAdapter } from '../../agents/runs/installAdapter.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -22,7 +20,7 @@ export function agentRequirementOf(status: AgentStatus | undefined): AgentRequir
   return {
     registryAgentId,
     installLabel: msg('Install adapter'),
-    description: msg('{label} needs its adapter to run here.'),
+    description: msg('{label} needs its adapter. Your next message installs it.'),
   }
 }
 
@@ -41,7 +39,7 @@ export function AgentRequirementNotice(props: Props) {
 
   function handleInstall(): void {
     setIsAsked(true)
-    install(
+    installAdapter(
       requirement.registryAgentId,
       agentStatus,
       project?.remoteServerId ?? project?.location.remoteServerId,
@@ -50,8 +48,11 @@ export function AgentRequirementNotice(props: Props) {
       .finally(() => setIsAsked(false))
   }
 
-  const title = t('Not installed')
-  const description = t(requirement.description, { label: agentStatus.label })
+  const { label } = agentStatus
+  const title = t(isInstalling ? 'Installing…' : 'Not installed')
+  const description = isInstalling
+    ? t('{label} gets its adapter. Messages wait for it and then go on.', { label })
+    : t(requirement.description, { label })
   return (
     <ThreadDock ariaLabel={title}>
       <ThreadDockHeader
@@ -88,12 +89,4 @@ export function AgentRequirementNotice(props: Props) {
       )}
     </ThreadDock>
   )
-}
-
-async function install(agentId: string, status: AgentStatus, hostId: string | undefined): Promise<void> {
-  const host = agentRegistryClientForHost(hostId)
-  const request = { agentId, target: agentStatusEnvironment(status) }
-  const { installed } = await host.callProcedure('installAcpRegistryAgent', request)
-  host.recordRegistryInstalls(installed, [agentId])
-  await refreshAgentStatusOn(status, hostId)
 }

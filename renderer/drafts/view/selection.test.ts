@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { type AgentStatus, AgentStatusSchema } from '../../contracts/records/agents/agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
 import {
   changeDraftPresentationMode,
   followDefaultContextSize,
@@ -103,6 +104,19 @@ describe('a draft starts with', () => {
   ])('%s', (_name, given, last, isExact, expected) => {
     expect(startSelection(given, last, isExact)).toMatchObject(expected)
   })
+})
+
+it.each([
+  ['its adapter is missing', { requiredRegistryAgentId: 'adapter' }],
+  ['nobody is signed in to it', { authState: 'missing' }],
+  ['it could not be asked', { startFailure: 'It ended.' }],
+])('starts with the only real agent though %s, and never with the practice agent', (_why, status) => {
+  const practice = agent(PRACTICE_AGENT_KIND, ['gui'])
+  const given = { ...context(), agents: [practice, agent('real', ['gui'], status)] }
+  const last = { agentKind: PRACTICE_AGENT_KIND, model: 'large' }
+  expect(startSelection(given, last)?.agentKind).toBe('real')
+  expect(startSelection(given, last, true)?.agentKind).toBe(PRACTICE_AGENT_KIND)
+  expect(startSelection({ ...given, agents: [practice] }, undefined)?.agentKind).toBe(PRACTICE_AGENT_KIND)
 })
 
 it("takes another agent's model with the effort remembered for it, not the present one", () => {

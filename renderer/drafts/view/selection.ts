@@ -98,7 +98,9 @@ export function startSelection(
 ): Selection | undefined {
   // To hide an agent's models is to say that one wants another, but never that one wants none.
   const offered = agents.filter((agent) => isExact || hasShownModels(agent, defaults.hiddenModels))
-  const status = chooseDraftAgent(offered.length > 0 ? offered : agents, last?.agentKind)
+  const status =
+    (isExact && agents.find(({ kind }) => kind === last?.agentKind)) ||
+    chooseDraftAgent(offered.length > 0 ? offered : agents, last?.agentKind)
   if (!status) return undefined
   const { kind } = status
   const presentationMode = chatOnly

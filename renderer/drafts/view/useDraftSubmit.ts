@@ -207,7 +207,8 @@ function useBlockedReason(
   if (!agent)
     return isDetectingAgents ? t('Looking for agents…') : t('No agent is installed on this machine.')
   const { label } = agent
-  if (agent.requiredRegistryAgentId) return t('{label} needs its adapter to run here.', { label })
+  // The host installs the adapter and then brings the message.
+  if (agent.requiredRegistryAgentId) return undefined
   // In a terminal, the agent asks for the sign-in itself.
   if (selection?.presentationMode === 'gui' && agentAuthMissing(agent))
     return t('Sign in to {label} first.', { label })

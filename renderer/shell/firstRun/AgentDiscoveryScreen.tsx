@@ -13,7 +13,12 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useScrollFade } from '../chrome/useScrollFade.ts'
 import { subscribeDismissAll } from '../overlays/dismissAll.ts'
 import { DiscoveredAgentCard } from './DiscoveredAgentCard.tsx'
-import { type DiscoveredAgentRow, discoveredAgentRows, isPracticeOnly } from './discoveredAgentRows.ts'
+import {
+  type DiscoveredAgentRow,
+  discoveredAgentRows,
+  isPracticeOnly,
+  needsDecision,
+} from './discoveredAgentRows.ts'
 import { FirstRunLayer } from './FirstRunLayer.tsx'
 import { Ripples, WelcomeAppIcon } from './WelcomeHero.tsx'
 
@@ -80,7 +85,7 @@ export function AgentDiscoveryScreen({ isOpen }: { isOpen: boolean }) {
                 {t('Install an agent')}
               </Button>
             )}
-            <DiscoveryDoneButton isAsking={needsAgent} />
+            <DiscoveryDoneButton isAsking={needsDecision(rows)} />
           </div>
         )}
       </footer>

@@ -1,12 +1,17 @@
-import { RefreshCw } from 'lucide-react'
+import { Download, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import { AgentProviderIcon } from '../../agents/icon/AgentProviderIcon.tsx'
+import { installAdapter } from '../../agents/runs/installAdapter.ts'
 import { chooseSignInWay, signInAgent } from '../../agents/runs/signInAgent.ts'
 import { refreshAgentKinds } from '../../agents/statuses/discoveryRuns.ts'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
+import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { localEnvironmentLabel } from '../../projects/machines/machineLabels.ts'
@@ -64,9 +69,10 @@ export function DiscoveredAgentCard({
 }
 
 function AgentState({ status }: { status: AgentStatus }) {
-  const { label, authState, requiredRegistryAgentId, startFailure } = status
+  const { kind, label, authState, requiredRegistryAgentId, startFailure } = status
   const way = chooseSignInWay(status, { isRemote: isRemoteHttpWebsocketTransport(), isOnThisDesktop: true })
-  if (requiredRegistryAgentId) return <Dot tone="bg-warning" text={t('Needs its adapter')} />
+  if (requiredRegistryAgentId) return <AdapterState status={status} agentId={requiredRegistryAgentId} />
+  if (kind === PRACTICE_AGENT_KIND) return t('Shows you around, without a model')
   if (startFailure) return <Dot tone="bg-warning" text={t("Didn't answer")} />
   if (authState !== 'missing') return <Dot tone="bg-success" text={t('Ready')} />
   if (way.kind === 'elsewhere') return <Dot tone="bg-warning" text={t('Not signed in')} />
@@ -87,6 +93,36 @@ function AgentState({ status }: { status: AgentStatus }) {
     >
       {t(isSettings ? 'Settings' : 'Sign in')}
     </button>
+  )
+}
+
+function AdapterState({ status, agentId }: { status: AgentStatus; agentId: string }) {
+  const [isAsked, setAsked] = useState(false)
+  const { label, installFailure } = status
+  function install() {
+    setAsked(true)
+    installAdapter(agentId, status, undefined)
+      .catch(showFailure)
+      .finally(() => setAsked(false))
+  }
+  if (isAsked || status.isInstalling)
+    return (
+      <span role="status" className="flex items-center gap-1.5">
+        <PixelLoader size="xs" />
+        {t('Installing its adapter…')}
+      </span>
+    )
+  return (
+    <Button
+      size="sm"
+      className="mt-1.5"
+      aria-label={t('Install the adapter of {label}', { label })}
+      aria-description={installFailure && translateKnownMessage(installFailure)}
+      onPress={install}
+    >
+      <Download />
+      {t('Install adapter')}
+    </Button>
   )
 }
 

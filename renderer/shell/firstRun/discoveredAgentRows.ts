@@ -1,3 +1,4 @@
+import { isAgentReady } from '../../agents/chooseDraftAgent.ts'
 import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 
@@ -18,3 +19,11 @@ export function discoveredAgentRows(found: readonly AgentStatus[]): DiscoveredAg
 /** It comes with the host and has no model: whoever has no other still lacks what they came for. */
 export const isPracticeOnly = (rows: readonly DiscoveredAgentRow[]) =>
   rows.length > 0 && rows.every(({ kind }) => kind === PRACTICE_AGENT_KIND)
+
+/** Whether the user still has a choice to make before an agent of theirs can work: to install, set up or sign in to one. */
+export const needsDecision = (rows: readonly DiscoveredAgentRow[]) => {
+  const statuses = rows.flatMap((row) => row.statuses).filter(({ kind }) => kind !== PRACTICE_AGENT_KIND)
+  return (
+    statuses.some(({ requiredRegistryAgentId }) => requiredRegistryAgentId) || !statuses.some(isAgentReady)
+  )
+}
