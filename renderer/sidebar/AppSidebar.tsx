@@ -11,6 +11,7 @@ import { usePanelStore } from '../state/panels/usePanelStore.ts'
 import { selectActiveProjectId, useActiveWorktreePath } from '../state/selectors/panes.ts'
 import { useHiddenWorkspaceProjectIds } from '../state/selectors/workspaces.ts'
 import { shownPanes } from '../state/view/viewPanes.ts'
+import { FirstProjectPrompt } from '../shell/firstRun/FirstProjectPrompt.tsx'
 import { SidebarFooter } from './footer/SidebarFooter.tsx'
 import { FlatThreadList } from './lists/FlatThreadList.tsx'
 import { ProjectSections } from './lists/ProjectSections.tsx'
@@ -46,8 +47,10 @@ function ThreadLists({ isCompact }: { isCompact: boolean }) {
   const hasOthers = useHiddenWorkspaceProjectIds().size > 0
   const isFlat = usePanelStore((panels) => panels.threadListLayout === 'flat')
   if (projects.length === 0) {
-    const fallback = (
-      <p className="text-muted">{t(hasOthers ? 'This workspace has no projects.' : 'No projects yet.')}</p>
+    const fallback = hasOthers ? (
+      <p className="text-muted">{t('This workspace has no projects.')}</p>
+    ) : (
+      <FirstProjectPrompt />
     )
     return (
       <div className="grid flex-1 place-items-center p-4 text-center">

@@ -6,8 +6,10 @@ import { t } from '../../frame/text/t.ts'
 import { groupProjectsByGroup } from '../../projects/groups/buildProjectGroups.ts'
 import { useProjectGroups } from '../../projects/groups/useProjectGroups.ts'
 import { WorkspaceIcon } from '../../projects/icons/WorkspaceIcon.tsx'
+import { ManagedRootCatalogStatusNotice } from '../../remote/catalog/ManagedRootCatalogStatusNotice.tsx'
 import { useListedThreads } from '../../sidebar/model/useSidebarModel.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { FirstProjectPrompt, useHasNoProjects } from '../firstRun/FirstProjectPrompt.tsx'
 import { HomeProjectGroupRow, RecentThreadRow } from './homeRows.tsx'
 import { type HomeSection, homeSections } from './homeSections.ts'
 
@@ -32,7 +34,14 @@ export function HomeView() {
   const all = useThreadsOf(new Set((selected?.members ?? projects).map(({ id }) => id)))
   const threads = all.filter(({ done }) => !done)
   const recent = selected ? threads : threads.slice(0, RECENT_COUNT)
+  const hasNoProjects = useHasNoProjects()
 
+  if (hasNoProjects && all.length === 0)
+    return (
+      <div className="h-full overflow-y-auto">
+        <ManagedRootCatalogStatusNotice fallback={<FirstProjectPrompt isGreeting />} />
+      </div>
+    )
   return (
     <div className="@container h-full overflow-y-auto [scrollbar-gutter:stable]">
       <div className="mx-auto grid max-w-[1080px] content-start gap-x-10 gap-y-8 px-6 pt-[12vh] pb-10 @2xl:grid-cols-[clamp(16rem,30%,22rem)_minmax(0,1fr)]">

@@ -1,7 +1,6 @@
 import { FolderPlus, Globe, Search, SquareTerminal } from 'lucide-react'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
-import { canManageProjects } from '../../projects/machines/useManageableMachines.ts'
 import {
   selectBrowserBridgeServer,
   selectBrowserPanelAvailable,
@@ -12,6 +11,7 @@ import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileThreadListHeader } from '../../sidebar/MobileThreadListHeader.tsx'
 import { FirstProjectActions } from '../firstRun/FirstProjectActions.tsx'
+import { useCanAddProjects } from '../firstRun/FirstProjectPrompt.tsx'
 import { usePaletteStore } from '../palette/usePaletteStore.ts'
 import { UpdateCheckIndicator } from '../update/UpdateCheckIndicator.tsx'
 import {
@@ -29,9 +29,7 @@ export function WorkspaceToolbar() {
   const isCompact = useCompactLayout()
   const isBound = useRemoteServersStore((state) => selectBrowserBridgeServer(state) !== undefined)
   const hasBrowser = useRemoteServersStore(selectBrowserPanelAvailable)
-  const canAddProjects = useRemoteServersStore(
-    ({ servers }) => !isRemoteHttpWebsocketTransport() || servers.some(canManageProjects),
-  )
+  const canAddProjects = useCanAddProjects()
   if (isCompact) return <MobileThreadListHeader connected={isBound || !isRemoteHttpWebsocketTransport()} />
   return (
     <div className="flex shrink-0 items-center gap-0.5">

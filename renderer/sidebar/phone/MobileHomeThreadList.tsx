@@ -3,6 +3,7 @@ import { CircleCheck, ListFilter, MessagesSquare } from 'lucide-react'
 import { Suspense, useMemo } from 'react'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { t } from '../../frame/text/t.ts'
+import { FirstProjectPrompt, useHasNoProjects } from '../../shell/firstRun/FirstProjectPrompt.tsx'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -69,6 +70,7 @@ function useUnsentDraftProjectId({ visibleProjects }: SidebarModel): string | un
 }
 
 function ThreadListEmptyState({ showDone, activeProjectFilter, doneThreadCount }: SidebarModel) {
+  const hasNoProjects = useHasNoProjects()
   const filterHint = activeProjectFilter && t('Choose other projects in the filter.')
   if (showDone) return <EmptyState icon={CircleCheck} title={t('No done threads')} description={filterHint} />
   if (filterHint)
@@ -81,6 +83,7 @@ function ThreadListEmptyState({ showDone, activeProjectFilter, doneThreadCount }
         description={t('The filter shows the done threads.')}
       />
     )
+  if (hasNoProjects) return <FirstProjectPrompt />
   return (
     <EmptyState
       icon={MessagesSquare}
