@@ -26,7 +26,7 @@ journey(
       .first()
       .waitFor()
     await judge(app)
-    await page.getByText('Quick · High · Practice agent (Solution 2) is the most complete.').waitFor()
+    await page.getByText('Quick practice · High · Practice agent (Solution 2) is the most complete.').waitFor()
     await press(button(app, 'Done'))
 
     await app.reload()
@@ -65,7 +65,7 @@ journey(
     await page.getByRole('region', { name: 'Experiment' }).waitFor({ state: 'detached' })
     const pushed = tides.git('branch', '--remotes', '--list', 'origin/quorvane/*').trim()
     expect(tides.git('show', `${pushed}:tides.txt`)).toBe('1\n2\n3\n')
-    await button(app, 'Quick · High · Practice agent').waitFor()
+    await button(app, 'Quick practice · High · Practice agent').waitFor()
     expect(tides.git('branch', '--list', 'quorvane/*').trim().split('\n')).toHaveLength(3)
   },
 )

@@ -9,8 +9,8 @@ journey(
     const { page, press, world } = app
     const thread = world.threads.starred
     const control = (name: string) => picker(page, name)
-    const steady = page.getByRole('option', { name: /^Steady,/ })
-    const besideSteady = page.getByRole('group', { name: /^Steady,/ }).first()
+    const steady = page.getByRole('option', { name: /^Steady practice,/ })
+    const besideSteady = page.getByRole('group', { name: /^Steady practice,/ }).first()
     await app.openThread(thread)
     await app.enterComposer()
 

@@ -49,28 +49,33 @@ type Skill = {
 }
 
 const NUMBER = /^\d/
+/** A name, quoted or not. “Add a test for the parser” names no file: that is work for a real agent. */
+const FILE = /^(?:(["'`]).*\1|\S+|.*\.\w+)$/
 const COMMAND = /^(?!(the|all|an?|my|our|this|of|for|is)\b)/i
 
 const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
+  'Find your way': [{ name: 'help', description: 'List what I can show', answer: listSkills }],
   'Work on this project': [
     {
       name: 'files',
       description: 'List the files',
-      words: /^\/?(list|ls)\b|what('s| is) in/i,
+      words: /^\/?(list|ls)( (the )?files)?$|^what('s| is) in (here|this folder)\b/i,
       answer: listFiles,
     },
     {
       name: 'read',
       description: 'Read a file',
       hint: 'file',
-      words: /^\/?(show|open|explain)\b/i,
+      takes: FILE,
+      words: /^\/?(show|open) \S+\.\w+$/i,
       answer: readAloud,
     },
     {
       name: 'edit',
       description: 'Add a line to a file',
       hint: 'file',
-      words: /^\/?(change|add|write)\b/i,
+      takes: FILE,
+      words: /^\/?(change|write) \S+\.\w+$/i,
       acts: true,
       answer: editFile,
     },
@@ -93,7 +98,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
     {
       name: 'tour',
       description: 'Follow a short plan through the project',
-      words: /^\/?plan\b/i,
+      words: /^\/?plan$/i,
       answer: giveTour,
     },
     {
@@ -179,7 +184,7 @@ export async function answer(turn: Turn, prompt: string): Promise<void> {
     SKILLS.find(
       (known) => known.name === word.toLowerCase() && (sign !== '' || rest === '' || canTake(known, rest)),
     ) ?? SKILLS.find(({ words }) => words?.test(text))
-  if (turn.session.mode === 'plan' && (!skill || skill.acts)) await proposePlan(turn)
+  if (turn.session.mode === 'plan' && skill?.acts) await proposePlan(turn)
   else if (skill) await skill.answer(turn, rest.replace(/^(["'`])(.*)\1$/s, '$2'))
   else await introduce(turn)
 }
@@ -188,16 +193,17 @@ function canTake({ hint, takes }: Skill, rest: string): boolean {
   return hint !== undefined && (takes?.test(rest) ?? true)
 }
 
-async function introduce(turn: Turn): Promise<void> {
-  await turn.think('Nobody asked for anything I can do. I had better say what that is.')
+/** Most who come here want real work done, and had better hear at once that this is the wrong agent. */
+const introduce = (turn: Turn) =>
+  turn.say(
+    `I am the practice agent: I have no model, so I can't do this. \`help\` shows what I can do.\n\n${WAY_ON}`,
+  )
+
+function listSkills(turn: Turn): Promise<void> {
   const lists = Object.entries(GROUPS).map(
     ([title, skills]) => `**${title}**\n\n${skills.map(listed).join('\n')}`,
   )
-  const greeting =
-    'I am the practice agent: I run on this machine, without an account or a network, so that you can try ' +
-    'everything around me. I am no language model and know only a few words. Try:'
-  // Last, where it is in sight once the lists have gone by.
-  await turn.say(`${[greeting, ...lists, WAY_ON].join('\n\n')}\n`)
+  return turn.say(`${['I know only a few words. Try:', ...lists, WAY_ON].join('\n\n')}\n`)
 }
 
 function listed({ name, hint, description }: Skill): string {

@@ -44,16 +44,20 @@ it.each([
 
 // Whoever has no other agent yet writes to this one what they would write to any.
 it.each([
-  ['Explain what this project does', 'I am the practice agent and no language model'],
-  ['Error when I save a file', 'For real work, install another agent or sign in to it in Settings, Agents.'],
-  [
-    'Run the tests and mend what fails',
-    'For real work, install another agent or sign in to it in Settings, Agents.',
-  ],
-])('says what it is when told "%s"', async (prompt, line) => {
+  'Explain what this project does',
+  'Error when I save a file',
+  'Run the tests and mend what fails',
+  'Fix the failing test in my project',
+  'Add a test for the parser',
+  'List the faults in this module',
+])('says in two lines what it is and how to get a real agent when told "%s"', async (prompt) => {
   const thread = await ask(prompt)
   await thread.until('finished')
-  expect((await thread.lines()).at(-1)).toContain(line)
+  const lines = await thread.lines()
+  expect(lines).toHaveLength(2)
+  expect(lines[1]).toMatch(
+    /^agent: I am the practice agent.*\n\nFor real work, install another agent or sign in to it in Settings, Agents\.$/,
+  )
 })
 
 it.each([

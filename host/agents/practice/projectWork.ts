@@ -31,11 +31,6 @@ export async function listFiles(turn: Turn): Promise<string[]> {
 
 export async function readAloud(turn: Turn, rest: string): Promise<void> {
   const path = pathIn(turn.cwd, rest || 'README.md')
-  // “Explain what this does” is the first that many users write, and names no file.
-  if (!existsSync(path) && /\s/.test(rest) && !/\.\w+$/.test(rest))
-    return turn.say(
-      `I am the practice agent and no language model, so I can only read files aloud: \`read README.md\`. ${WAY_ON}`,
-    )
   if (!existsSync(path))
     return turn.say(`There is no file \`${relative(turn.cwd, path)}\`. \`files\` shows what there is.`)
   const content = await turn.call(

@@ -19,8 +19,8 @@ export function configOptions({ model, effort, mode }: PracticeSession): Session
       type: 'select',
       currentValue: model,
       options: [
-        { value: 'steady', name: 'Steady', description: 'Writes at reading speed' },
-        { value: 'quick', name: 'Quick', description: 'Answers at once' },
+        { value: 'steady', name: 'Steady practice', description: 'Writes at reading speed' },
+        { value: 'quick', name: 'Quick practice', description: 'Answers at once' },
       ],
     },
     {
