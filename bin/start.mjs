@@ -1,23 +1,29 @@
 // npm start (see start.cjs): installs and builds what is missing, then becomes the local host and its desktop shell.
 import { createHash } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { prepareOnce } from './oneStart.mjs'
 import { ensureInstalled, isInstalled, requireNode, root } from './tools.mjs'
 
 requireNode()
+/** Names the process that runs from this build. It may be too busy to answer. */
+const runningFile = join(root, 'dist', '.running')
 const hasPrepared = await prepareOnce(
   socketAddress(),
   async () => {
+    rmSync(runningFile, { force: true })
     ensureInstalled()
     const { ensureBuilt } = await import('./build.mjs')
     await ensureBuilt()
+    writeFileSync(runningFile, String(process.pid))
   },
-  () =>
-    console.log(
-      'Waiting for another start to install and build … If you halted Quorvane with Ctrl+Z, type fg where it runs.',
-    ),
+  () => {
+    const what = isRunning()
+      ? 'Quorvane runs already, but is busy. Attaching to it …'
+      : 'Waiting for another start to install and build …'
+    console.log(`${what} If you halted Quorvane with Ctrl+Z, type fg where it runs.`)
+  },
 )
 if (!hasPrepared && !(isInstalled() && (await import('./build.mjs')).isUpToDate())) {
   console.log(
@@ -25,6 +31,14 @@ if (!hasPrepared && !(isInstalled() && (await import('./build.mjs')).isUpToDate(
   )
 }
 await import(pathToFileURL(join(root, 'dist/host/main.js')).href)
+
+function isRunning() {
+  try {
+    return process.kill(Number(readFileSync(runningFile, 'utf8')), 0)
+  } catch {
+    return false
+  }
+}
 
 function socketAddress() {
   if (process.platform === 'win32') {

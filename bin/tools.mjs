@@ -45,7 +45,9 @@ export function ensureInstalled() {
   if (isInstalled()) return
   console.log('Installing dependencies …')
   // The build needs tools that npm takes for a developer's, and leaves out where NODE_ENV is "production".
-  const { status, error } = spawnSync('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
+  // Nobody who starts Quorvane can act on npm's warnings about packages' engines and scripts. Errors are still shown.
+  const flags = ['--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+  const { status, error } = spawnSync('npm', ['ci', ...flags], {
     cwd: root,
     stdio: ['ignore', 'inherit', 'inherit'],
     shell: process.platform === 'win32',
