@@ -5,9 +5,10 @@ import { requireKnownFolder } from '../files/knownFolders.ts'
 import { addedFileDiff } from '../git/addedFileDiff.ts'
 import { findPullRequestBases } from '../git/branches.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
+import { type Contents, formatContents, freezeContents } from '../git/contents.ts'
 import { git } from '../git/git.ts'
 import { listUntracked } from '../git/readUntracked.ts'
-import { refuseOpenConflicts } from '../git/unfinished.ts'
+import { refuseOpenConflicts, unfinishedCommand } from '../git/unfinished.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure, type ProcedureCall } from '../http/procedure.ts'
@@ -55,8 +56,15 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       const folder = locationHostPath(request.projectLocation)
       await requireKnownFolder(host, call.session, folder)
       if (request.isForCommit) await inCheckoutQueue(folder, () => refuseOpenConflicts(folder))
-      const staged = await git(folder, [...DIFF, '--cached', '--', '.'])
-      const changes = staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
+      const { contentsOf } = request
+      const contents =
+        contentsOf &&
+        (await inCheckoutQueue(folder, async () =>
+          (await unfinishedCommand(folder))
+            ? undefined
+            : freezeContents(folder, { addAll: true, ...contentsOf }),
+        ))
+      const changes = await describeChanges(folder, contents)
       const task =
         'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
       const { requestId = randomUUID() } = request
@@ -64,7 +72,8 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       running.set(requestId, cancelled)
       const signal = AbortSignal.any([call.signal, cancelled.signal])
       try {
-        return { message: await write(request, { signal }, task, changes.slice(0, MAX_DIFF_LENGTH)) }
+        const message = await write(request, { signal }, task, changes.slice(0, MAX_DIFF_LENGTH))
+        return { message, ...(contents && { contents: formatContents(contents) }) }
       } finally {
         running.delete(requestId)
       }
@@ -91,6 +100,13 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       return { title: title.replace(/^#+\s*/, ''), description: description.join('\n').trim() }
     }),
   ]
+}
+
+/** Only of the project's folder: what else is staged in the repository is nobody's business here. */
+async function describeChanges(folder: string, contents: Contents | undefined): Promise<string> {
+  if (contents) return git(folder, [...DIFF, contents.base, contents.tree, '--', '.'])
+  const staged = await git(folder, [...DIFF, '--cached', '--', '.'])
+  return staged || (await git(folder, [...DIFF, '--', '.'])) + (await newFilesDiff(folder))
 }
 
 /** With nothing staged, new files are committed too, though `git diff` knows nothing of them. */

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { addedFileDiff } from './addedFileDiff.ts'
+import { commit } from './commit.ts'
 import { readStatus } from './readStatus.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
@@ -456,19 +457,16 @@ describe('commits', () => {
     })
   })
 
-  it('writes and reads messages as they are where the terminal of the user has another encoding', async () => {
+  it('writes messages as they are where the terminal of the user has another encoding', async () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
-    const after = folder.git('rev-parse', 'HEAD').trim()
     for (const setting of ['commitEncoding', 'logOutputEncoding'])
       folder.git('config', `i18n.${setting}`, 'ISO-8859-1')
     folder.write({ a: '2' })
-    const message = 'Brötchen'
-    await call('gitCommit', { projectLocation, message, addAll: true })
+    const { commit } = await call('gitCommit', { projectLocation, message: 'Brötchen', addAll: true })
     const utf8 = ['-c', 'i18n.logOutputEncoding=UTF-8']
     expect(folder.git(...utf8, 'log', '-1', '--format=%s')).toBe('Brötchen\n')
-    const sent = { message, after }
-    expect(await call('gitCommitOutcome', { projectLocation, requestId: 'lost', sent })).toEqual({ made: {} })
+    expect(commit?.subject).toBe('Brötchen')
   })
 
   it('leaves alone what is staged outside the folder', async () => {
@@ -561,20 +559,27 @@ describe('commits', () => {
     expect(await ask('unknown')).toEqual({})
   })
 
-  it('finds the commit of an earlier run of the host among those of others', async () => {
+  it('finds a commit that an earlier run of the host has begun, whatever hooks have made of its message', async () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     const after = folder.git('rev-parse', 'HEAD').trim()
-    const ask = (message: string) =>
-      call('gitCommitOutcome', { projectLocation, requestId: 'lost', sent: { message, after } })
-    folder.git('commit', '--allow-empty', '-m', 'Mend it\n\nIt was broken.\n\nIssue: 12')
-    folder.git('commit', '--allow-empty', '-m', 'By an agent')
-    folder.git('commit', '--allow-empty', '-m', '[SHOP-7] Sweep')
-    folder.git('-c', 'user.email=other@example.com', 'commit', '--allow-empty', '-m', 'Bake it')
-    expect(await ask('Mend it\n\n\nIt was broken.')).toEqual({ made: {} })
-    expect(await ask('Sweep')).toEqual({ made: {} })
-    for (const other of ['Mend', 'Mend it', 'It was broken.', 'By', 'Bake it'])
-      expect(await ask(other), other).toEqual({ isMissing: true })
+    // Like lint-staged, it leaves the mark of the request also where it only resets.
+    const hook = '#!/bin/sh\ngit reset --quiet --soft HEAD\ntest -e ready\n'
+    writeFileSync(join(folder.path, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
+    const rename = '#!/bin/sh\necho "SHOP-7 $(cat "$1")" >"$1"\n'
+    writeFileSync(join(folder.path, '.git/hooks/commit-msg'), rename, { mode: 0o755 })
+    folder.write({ a: '2' })
+    const commitAs = (requestId: string) =>
+      commit(folder.path, { message: 'Mend it', addAll: true, requestId })
+    const ask = (requestId: string) =>
+      call('gitCommitOutcome', { projectLocation, requestId, sent: { message: 'Mend it', after } })
+    await expect(commitAs('refused')).rejects.toThrow()
+    folder.write({ '.git/info/exclude': 'ready', ready: '' })
+    await commitAs('made')
+    folder.git('commit', '--quiet', '--no-verify', '--allow-empty', '--message=Mend it')
+    expect(await ask('refused')).toEqual({ isMissing: true })
+    const sha = folder.git('rev-parse', 'HEAD~1').trim()
+    expect(await ask('made')).toEqual({ made: { commit: { sha, subject: 'SHOP-7 Mend it' } } })
   })
 })
 

@@ -21,18 +21,22 @@ export async function stageFile(folder: string, path: string): Promise<void> {
  * An agent may be writing at the same moment, so whoever names what the user was shown leaves all else alone. Other repositories
  * in the folder stay out too: git would commit mere links to them, and nobody else could follow those.
  */
-export async function stageAll(folder: string, shown?: readonly string[]): Promise<void> {
+export async function stageAll(
+  folder: string,
+  shown?: readonly string[],
+  env?: { GIT_INDEX_FILE: string },
+): Promise<void> {
   // Staging them would call them resolved.
   const open = await listOpenConflicts(folder)
   if (!shown) {
     const leftOut = [...open, ...(await listInnerRepositories(folder))]
-    await stage(folder, ['add', '--all', '--', '.', ...leftOut.map(allBut)])
+    await stage(folder, ['add', '--all', '--', '.', ...leftOut.map(allBut)], { env })
     return
   }
   const wanted = new Set(shown)
   for (const path of open) wanted.delete(path)
   const args = ['ls-files', '--others', '--modified', '--exclude-standard', '-z']
-  const listed = await runGit(folder, args)
+  const listed = await runGit(folder, args, { env })
   if (listed.exitCode !== 0) throw new GitFailure(args, listed)
   // As bytes: a name may be in an old encoding.
   const names = listed.output.toString('latin1').split('\0')
@@ -42,7 +46,7 @@ export async function stageAll(folder: string, shown?: readonly string[]): Promi
     .filter((name) => wanted.has(decodeLines(name)))
   if (paths.length === 0) return
   const input = Buffer.concat(paths.flatMap((path) => [path, Buffer.alloc(1)]))
-  await stage(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input })
+  await stage(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input, env })
 }
 
 /** Those that git doesn't follow as submodules. */

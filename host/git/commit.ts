@@ -1,10 +1,21 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
-import { FROM_INPUT, leftAlone, listInnerRepositories, stageAll, unstageAll } from './changes.ts'
-import { git, gitSucceeds, LITERAL } from './git.ts'
+import { leftAlone, listInnerRepositories, stageAll, unstageAll } from './changes.ts'
+import {
+  type Contents,
+  freezeContents,
+  listStaged,
+  moveContents,
+  noteCommitted,
+  readBase,
+  writeTree,
+} from './contents.ts'
+import { git, gitSucceeds, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
-import { HERE, OUTSIDE, readChanges } from './readChanges.ts'
+import { readChanges } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import {
@@ -21,98 +32,162 @@ type CommitOptions = {
   addAll: boolean
   /** What the user saw as the contents of the commit. What came since stays as it is. */
   shown?: readonly string[] | undefined
+  /** Takes exactly these changes, whatever is staged or was written since. */
+  contents?: Contents | undefined
+  /** By which `findCommitOf` finds the commit. */
+  requestId: string
 }
 
-/** Commits what is staged under the folder, or everything there. */
-export async function commit(folder: string, options: CommitOptions): Promise<void> {
+export type MadeCommit = { sha: string; subject: string }
+/** Without a parent, it is the first one. */
+type FoundCommit = MadeCommit & { parent: string; tree: string }
+
+/** Commits what is staged under the folder, or everything there. Without a reflog, the commit is made but not answered. */
+export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   const unsettleConflicts = await rememberConflicts(folder)
   const problem = await settleConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
-  const isStep = (await unfinishedCommand(folder)) === 'rebase'
-  const hasStaged = () => gitSucceeds(folder, ['diff', '--cached', '--quiet']).then((isSame) => !isSame)
+  const command = await unfinishedCommand(folder)
+  let made: MadeCommit | undefined
+  try {
+    made = command
+      ? await commitUnfinished(folder, options, command === 'rebase')
+      : await commitContents(folder, options)
+  } catch (error) {
+    await unsettleConflicts().catch(() => undefined)
+    throw error instanceof GitFailure ? await explain(error, folder, options.shown) : error
+  }
+  await goOnWithSequence(folder)
+  return made
+}
+
+/** A merge, or a step of a rebase, is committed as a whole and from the user's own index, where its conflicts were resolved. */
+async function commitUnfinished(
+  folder: string,
+  options: CommitOptions,
+  isStep: boolean,
+): Promise<MadeCommit | undefined> {
+  if (options.contents) {
+    const sentence =
+      'Nothing was committed, because a merge or rebase has begun meanwhile. Finish that first.'
+    throw new HostError(409, 'changed_meanwhile', sentence)
+  }
+  const hasStaged = async () => !(await gitSucceeds(folder, ['diff', '--cached', '--quiet']))
   // A rebase that stopped for an edit waits for whatever was changed since.
   const stagesAll = options.addAll || (isStep && !(await hasStaged()))
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
   try {
     // A step may have been committed elsewhere, or need nothing any more.
-    if (!isStep || (await hasStaged())) await commitStaged(folder, options)
+    if (!isStep || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {
     // The next try takes only what is staged, and would leave out what was mended for the hook that has refused.
     if (stagesAll) await unstageAll(folder, before).catch(() => undefined)
-    await unsettleConflicts().catch(() => undefined)
-    throw error instanceof GitFailure ? await explain(error, folder, options.shown) : error
+    throw error
   }
-  await goOnWithSequence(folder)
+  return findCommitOf(folder, options.requestId)
 }
 
-const MAX_LOOKED_AT = 100
+const MAX_ATTEMPTS = 3
 
-/** Whether the user's commit with this message has reached the branch since. Others may write the same. */
-export async function hasCommit(
+/**
+ * Commits from a private index. A hook may take minutes, and what stood in the user's index meanwhile would go along with the commit
+ * of an agent.
+ */
+async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
+  await requireFreeIndex(folder)
+  const written = options.contents
+  let contents = written
+    ? await moveContents(folder, written, await readBase(folder))
+    : await freezeContents(folder, options)
+  for (let attempt = 1; ; attempt += 1) {
+    const { base, tree } = contents
+    const outcome = await withPrivateIndex(folder, async (env) => {
+      await git(folder, ['read-tree', '--reset', tree], { env })
+      const isRefused = await runCommit(folder, options, env).then(
+        () => false,
+        (error: unknown) => {
+          if (attempt < MAX_ATTEMPTS && isRefusedByHead(error)) return true
+          throw error
+        },
+      )
+      const made = isRefused ? undefined : await findCommitOf(folder, options.requestId)
+      const isOvertaken = isRefused || (await takeBackMisplaced(folder, made, base))
+      // Hooks may have changed files.
+      return { made, isOvertaken, tree: made?.tree ?? (await writeTree(folder, env)) }
+    })
+    const committed = { base, tree: outcome.tree }
+    if (outcome.isOvertaken) {
+      contents = await moveContents(folder, committed, await readBase(folder))
+      continue
+    }
+    const wasStaged = !options.addAll && !written && outcome.tree === tree
+    if (!wasStaged) await noteCommitted(folder, committed)
+    return outcome.made
+  }
+}
+
+/** A lock that a killed git has left would keep the user's index from being updated after the commit. */
+async function requireFreeIndex(folder: string): Promise<void> {
+  const { gitDir } = await requireRepository(folder)
+  // Git waits for it, and says what to do.
+  if (existsSync(join(gitDir, 'index.lock'))) await git(folder, ['update-index', '--force-write-index'])
+}
+
+/** Somebody else has committed while the hooks ran. */
+const isRefusedByHead = (error: unknown) =>
+  error instanceof GitFailure && error.printed.includes("cannot lock ref 'HEAD'")
+
+/**
+ * Git reads the checked out commit when it starts. If somebody else has committed right before that, our commit stands on theirs, but
+ * lacks its changes.
+ */
+async function takeBackMisplaced(
   folder: string,
-  { message, after }: { message: string; after?: string | undefined },
+  made: FoundCommit | undefined,
+  base: string,
 ): Promise<boolean> {
-  const identity = await git(folder, ['var', 'GIT_COMMITTER_IDENT']).catch(() => '')
-  const [committer = ''] = /<.*>/.exec(identity) ?? []
-  const range = after ? `${after}..HEAD` : 'HEAD'
-  const own = ['--no-use-mailmap', '--fixed-strings', `--committer=${committer}`]
-  const args = ['log', '-z', `--max-count=${MAX_LOOKED_AT}`, '--format=%B', ...own, range, '--']
-  // There may be no commit at all.
-  const log = await git(folder, args).catch(() => '')
-  return log.split('\0').some((made) => isMadeFrom(linesOf(message), linesOf(made)))
+  if (!made?.parent || made.parent === base || (await isAncestor(folder, made.sha, base))) return false
+  await git(folder, ['update-ref', 'HEAD', made.parent, made.sha])
+  return true
 }
 
-const linesOf = (text: string) =>
-  text
-    .split('\n')
-    .map((line) => line.trim().replace(/\s+/g, ' '))
-    .filter(Boolean)
-
-/** Hooks put the number of an issue in front, and trailers at the end. */
-function isMadeFrom([subject, ...body]: string[], [madeSubject = '', ...madeBody]: string[]): boolean {
-  return (
-    [madeSubject, madeSubject.replace(/^\S*\d\S* ([-:|] )?/, '')].includes(subject!) &&
-    body.every((line, index) => line === madeBody[index]) &&
-    madeBody.slice(body.length).every((line) => /^[\w-]+(:| #\d)/.test(line))
-  )
-}
-
-async function commitStaged(folder: string, { message, shown }: CommitOptions): Promise<void> {
+async function runCommit(
+  folder: string,
+  { message, requestId }: CommitOptions,
+  env?: { GIT_INDEX_FILE: string },
+): Promise<void> {
   // By standard input, since a message may be longer than an argument can be.
   // There are no comments in it, though the user's settings may look for some: "#12" names an issue.
   const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', ...(await authorOfPick(folder))]
   const author = await authorOfStep(folder)
-  const run = (env = {}) => git(folder, args, { input: message, env: { ...author, ...env } })
-  const later = shown ? await stagedBeside(folder, new Set(shown)) : []
-  const isMixed = later.length > 0 || (await hasStagedOutside(folder))
-  // A merge is committed as a whole.
-  if (!isMixed || (await unfinishedCommand(folder))) {
-    await run()
-    return
-  }
-  await withPrivateIndex(folder, async (env) => {
-    await git(folder, ['reset', '--quiet', '--', ...OUTSIDE], { env })
-    if (later.length > 0)
-      await git(folder, [LITERAL, 'reset', '--quiet', ...FROM_INPUT], { env, input: later.join('\0') })
-    await run(env)
-  })
-  // A hook may have changed what was committed, and the user's own index doesn't know yet.
-  await unstageAll(folder, later)
+  const mark = { GIT_REFLOG_ACTION: `commit (${markOf(requestId)})` }
+  await git(folder, args, { input: message, env: { ...author, ...mark, ...env } })
 }
 
-async function listStaged(folder: string): Promise<string[]> {
-  const args = ['diff', '--cached', '--name-only', '--no-renames', '--relative', '-z', ...HERE]
-  return (await git(folder, args)).split('\0').filter(Boolean)
+/** Git begins the line of its reflog with it. */
+const markOf = (requestId: string) => `quorvane-${requestId.replace(/[^\w-]/g, '')}`
+
+/**
+ * The commit that was made for a request, also by an earlier run of the host, or by a hook that has outlived it. `after` is the commit
+ * that was checked out before: hooks leave the same mark when they reset to it.
+ */
+export async function findCommitOf(
+  folder: string,
+  requestId: string,
+  after?: string,
+): Promise<FoundCommit | undefined> {
+  const search = ['--fixed-strings', `--grep-reflog=(${markOf(requestId)})`, '--max-count=1']
+  const args = ['log', '--walk-reflogs', ...search, '--format=%H%x00%P%x00%T%x00%s', 'HEAD', '--']
+  const { exitCode, output } = await runGit(folder, args)
+  const [sha = '', parent = '', tree = '', subject = ''] = output.toString('utf8').trimEnd().split('\0')
+  if (exitCode !== 0 || sha === '') return undefined
+  if (after && (await isAncestor(folder, sha, after))) return undefined
+  return { sha, parent, tree, subject }
 }
 
-/** An agent may have staged more at the very moment. */
-const stagedBeside = async (folder: string, shown: ReadonlySet<string>) =>
-  (await listStaged(folder)).filter((path) => !shown.has(path))
-
-const hasStagedOutside = async (folder: string) =>
-  (await requireRepository(folder)).prefix !== '' &&
-  !(await gitSucceeds(folder, ['diff', '--cached', '--quiet', '--', ...OUTSIDE]))
+const isAncestor = (folder: string, commit: string, of: string) =>
+  gitSucceeds(folder, ['merge-base', '--is-ancestor', commit, of])
 
 async function explain(
   failure: GitFailure,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -11,7 +12,8 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import type { CheckoutReads } from './checkoutReads.ts'
 import { cloneRepository } from './cloneRepository.ts'
-import { commit, hasCommit } from './commit.ts'
+import { commit, findCommitOf } from './commit.ts'
+import { parseContents } from './contents.ts'
 import type { FileCheckpoints } from './fileCheckpoints.ts'
 import { git } from './git.ts'
 import { withPullNoted } from './interruptedPulls.ts'
@@ -169,22 +171,30 @@ export function createGitProcedures(
     procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
       change(projectLocation, (folder) => allowPrograms(store, folder, programs)),
     ),
-    procedure('gitCommit', ({ projectLocation, reapplyStashCommit, requestId, ...options }) => {
+    procedure('gitCommit', ({ projectLocation, reapplyStashCommit, contents, ...asked }) => {
+      const { requestId = randomUUID() } = asked
+      const options = {
+        ...asked,
+        requestId,
+        contents: contents === undefined ? undefined : parseContents(contents),
+      }
       const made = change(projectLocation, async (folder) => {
         const stash = (await heldStash(folder, reapplyStashCommit)) ?? (await findWaitingStash(folder))
-        await commit(folder, options)
-        if (stash === undefined) return {}
+        const made = await commit(folder, options)
+        const answer = made && { commit: { sha: made.sha, subject: made.subject } }
+        if (stash === undefined) return { ...answer }
         waitingStashes.forget(folder)
-        return putChangesBack(folder, stash)
+        return { ...answer, ...(await putChangesBack(folder, stash)) }
       })
-      if (requestId !== undefined) commits.set(requestId, made)
+      commits.set(requestId, made)
       if (commits.size > MAX_KEPT_COMMITS) commits.delete([...commits.keys()][0]!)
       return made
     }),
     procedure('gitCommitOutcome', async ({ projectLocation, requestId, sent }) => {
       const made = await commits.get(requestId)
       if (made || !sent) return made ? { made } : {}
-      return (await hasCommit(locationHostPath(projectLocation), sent)) ? { made: {} } : { isMissing: true }
+      const found = await findCommitOf(locationHostPath(projectLocation), requestId, sent.after)
+      return found ? { made: { commit: { sha: found.sha, subject: found.subject } } } : { isMissing: true }
     }),
     procedure('gitInit', ({ projectLocation }) =>
       change(projectLocation, async (folder) => {

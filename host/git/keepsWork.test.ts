@@ -207,7 +207,7 @@ describe('an unfinished merge', () => {
       expect(folder.read('new')).toBeUndefined()
       folder.write({ a: 'resolved\n' })
       const payload = { projectLocation: location, worktreeLocation: location, message: 'm', addAll: true }
-      expect(await call(name, payload)).toEqual({ stashReapplied: true })
+      expect(await call(name, payload)).toMatchObject({ stashReapplied: true })
       expect([folder.read('new'), folder.git('stash', 'list')]).toEqual(['draft', ''])
     },
   )
@@ -230,7 +230,7 @@ describe('an unfinished merge', () => {
       folder.write({ new: text })
       // By a window that has heard of neither.
       const again = { projectLocation: worktreeLocation, message: 'm', addAll: true, reapplyStashCommit }
-      expect(await call('gitCommit', again)).toEqual({})
+      expect(Object.keys(await call('gitCommit', again))).toEqual(['commit'])
     }
     await expect.poll(() => folder.read('new'), { timeout: 15_000 }).toBe(text)
     await expect.poll(() => folder.git('stash', 'list')).toBe('')

@@ -8,7 +8,7 @@ import { GitFailure } from './gitFailure.ts'
 export async function stage(
   folder: string,
   args: readonly string[],
-  options?: { input: Buffer },
+  options?: { input?: Buffer; env?: { GIT_INDEX_FILE: string } | undefined },
 ): Promise<void> {
   try {
     await git(folder, args, options)

@@ -29,30 +29,25 @@ export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
 const SentCommitSchema = z.object({
   message: z.string(),
-  /** Where the branch was before. */
-  branch: z.string(),
+  /** The commit that was checked out before. */
   headSha: z.string().optional(),
-  ahead: z.number(),
-  /** By which the host tells what became of it. Null once it has. */
+  /** The host finds the commit by it. Earlier versions set it to null. */
   requestId: z.string().nullable().default(null),
   pushAfter: z.boolean().default(false),
-  /** All changes were staged only for it. */
-  isAllStaged: z.boolean().default(false),
+  // Only for earlier versions, which would drop all kept texts without them.
+  branch: z.string(),
+  ahead: z.number(),
 })
+export type SentCommit = z.infer<typeof SentCommitSchema>
 
 const WritesForSchema = z.enum(['commit', 'pull-request'])
 
 export type GitReviewPanelState = {
   commitMessage: string
   /** What the host was asked to commit, until it has answered. */
-  sentCommit: z.infer<typeof SentCommitSchema> | null
+  sentCommit: SentCommit | null
   /** What follows by itself once an agent has written the text for it, unless the page is gone by then. */
   writesFor: z.infer<typeof WritesForSchema> | null
-  /**
-   * All changes are staged, but only until the message for them is written. Tells them from what somebody else stages: by what
-   * is staged or, until that is known, by the files that were to be.
-   */
-  stagedForMessage: string | string[] | null
   /** What git had prepared for the merge when the status was last seen. */
   mergeMessageTemplate: string | null
   commitGen: GeneratedText | null
@@ -83,7 +78,6 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
   commitMessage: '',
   sentCommit: null,
   writesFor: null,
-  stagedForMessage: null,
   mergeMessageTemplate: null,
   commitGen: null,
   prTitle: '',
@@ -139,10 +133,6 @@ const KeptPanelSchema = z
     commitMessage: z.string(),
     sentCommit: SentCommitSchema.nullable().default(null),
     writesFor: WritesForSchema.nullable().default(null),
-    stagedForMessage: z
-      .union([z.string(), z.array(z.string())])
-      .nullable()
-      .catch(null),
     mergeMessageTemplate: z.string().nullable(),
     commitGen: GeneratedTextSchema.nullable(),
     prTitle: z.string(),

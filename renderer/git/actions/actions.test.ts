@@ -20,15 +20,7 @@ import {
   newPullRequestForm,
   useGitReviewActionStore,
 } from '../useGitReviewActionStore.ts'
-import {
-  commit,
-  followCommit,
-  forgetCommittedMessage,
-  generateMessage,
-  takeMergeMessage,
-  unstageForLostMessage,
-  writersOf,
-} from './commit.ts'
+import { commit, followCommit, generateMessage, takeMergeMessage, writersOf } from './commit.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { queuePrMergeBaseSync } from './mergeBaseSync.ts'
 import { abortMerge, mergeIntoSource, pullSourceBranch } from './merges.ts'
@@ -188,25 +180,33 @@ it('shows the changes of a thread with a local model to no company, in the own f
 })
 
 it.each([
-  ['commits only what was there when its message is asked for', '', ['gitStageAll', WRITE, 'gitCommit']],
-  ['leaves nothing staged when no message comes', WRITE, ['gitStageAll', WRITE, 'gitUnstageAll']],
-  [
-    'leaves nothing staged when the commit is refused',
-    'gitCommit',
-    ['gitStageAll', WRITE, 'gitCommit', 'gitUnstageAll'],
-  ],
-])('%s', async (_name, refused, calls) => {
+  ['that what is committed is what its message describes', '', [WRITE, 'gitCommit'], { contents: 'a:b' }],
+  ['as before with a host of an earlier version', '', [WRITE, 'gitCommit'], {}],
+  ['when no message comes', WRITE, [WRITE], {}],
+  ['when the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
+])('changes nothing until it commits, %s', async (_name, refused, calls, contents) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   hostAnswers((name) =>
     name === refused
       ? Promise.reject(new Error('Tired'))
-      : { ...testStatus(), message: 'Written', statuses: {} },
+      : { ...testStatus(), message: 'Written', ...contents, statuses: {} },
   )
   await commit(review, { pushAfter: false })
   expect(changed()).toEqual(calls)
-  const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
-  expect(commits.map(([, payload]) => payload)).toMatchObject(refused === WRITE ? [] : [{ addAll: false }])
+  const [written, committed] = changes().map(([, payload]) => payload)
+  expect(written).toMatchObject({ isForCommit: true, contentsOf: { shown: ['a.ts'] } })
+  const { projectLocation } = review
+  const requestId: unknown = expect.any(String)
+  if (calls.length > 1)
+    expect(committed).toEqual({
+      projectLocation,
+      requestId,
+      message: 'Written',
+      addAll: true,
+      shown: ['a.ts'],
+      ...contents,
+    })
 })
 
 it("gives back the user's own message when an agent has written over it", async () => {
@@ -240,10 +240,8 @@ it('stops an agent that takes too long over a message, and commits nothing', asy
   await vi.waitFor(() => expect(called()).toContain(WRITE))
   stopWriting(review)
   await committed
-  expect(changed()).toEqual(['gitStageAll', WRITE, 'cancelCommitMessage', 'gitUnstageAll'])
-  const [asked, cancelled] = changes()
-    .slice(1)
-    .map(([, payload]) => payload)
+  expect(changed()).toEqual([WRITE, 'cancelCommitMessage'])
+  const [asked, cancelled] = changes().map(([, payload]) => payload)
   expect(asked).toMatchObject({ requestId: (cancelled as { requestId: string }).requestId })
   expect(danger).not.toHaveBeenCalled()
   expect(panel()).toMatchObject({ isGenerating: false, isCommitting: false, actionPhase: null })
@@ -421,117 +419,17 @@ it("takes git's merge message only in place of none or of its own", () => {
 })
 
 it.each([
-  ['made', { headSha: 'b', ahead: 1 }, ''],
-  ['still under way', { headSha: 'a', ahead: 0 }, 'Mend it'],
-  ['refused before a pull', { headSha: 'b', ahead: 0 }, 'Mend it'],
-  ['refused before a switch', { headSha: 'b', ahead: 1, branch: 'other' }, 'Mend it'],
-])(
-  'tells after a reload by its branch whether the commit was %s that nobody heard of',
-  async (_, now, left) => {
-    patchTargetStatus(review, { headSha: 'a' })
-    hostAnswers(() => new Promise(() => undefined))
-    void commit(review, { pushAfter: false })
-    await vi.waitFor(() => expect(changed()).toEqual(['gitCommit']))
-    patchPanel(review, { actionPhase: null, isCommitting: false }) // As a new page begins.
-    patchTargetStatus(review, now)
-    forgetCommittedMessage(review)
-    expect(panel().commitMessage).toBe(left)
-  },
-)
-
-/** As git has it once everything is staged. */
-const allStaged = [testChange('a.ts', { staged: true, revision: '0:1' })]
-
-it.each<[string, GitStatusEntry['staged'], string[]]>([
-  ['leaves nothing staged', allStaged, ['gitUnstageAll']],
-  ['leaves what somebody has staged since another commit', [testChange('b.ts', { staged: true })], []],
-  [
-    'leaves the lines that somebody has chosen since',
-    [testChange('a.ts', { staged: true, revision: '0:2' })],
-    [],
-  ],
-])('%s after a reload that kept a commit from following its message', async (_name, staged, calls) => {
-  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
-  patchPanel(review, { commitMessage: '' })
-  let status = testStatus({ staged: allStaged })
-  hostAnswers((name) =>
-    name === WRITE ? new Promise(() => undefined) : name === 'getGitStatus' ? status : {},
-  )
-  void commit(review, { pushAfter: false })
-  await vi.waitFor(() => expect(changed()).toEqual(['gitStageAll', WRITE]))
-  vi.mocked(callHost).mockClear()
-  await unstageForLostMessage(review)
-  expect(changed()).toEqual([])
-  patchPanel(review, { actionPhase: null, isCommitting: false, isGenerating: false }) // As a new page begins.
-  status = testStatus({ staged })
-  await unstageForLostMessage(review)
-  await unstageForLostMessage(review)
-  expect(changed()).toEqual(calls)
-})
-
-it.each([
-  ['the changes were staged', 'gitStageAll', ['gitStageAll', 'gitUnstageAll']],
-  ['the message was written', WRITE, ['gitUnstageAll']],
-])('leaves nothing staged once the host is back that got lost while %s', async (_name, last, calls) => {
-  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
-  patchPanel(review, { commitMessage: '' })
-  const status = testStatus({ staged: allStaged })
-  let isLost = false
-  hostAnswers((name) => {
-    isLost ||= name === last
-    if (isLost) return Promise.reject(hostUnreachableError())
-    return name === 'getGitStatus' ? status : {}
-  })
-  await commit(review, { pushAfter: false })
-  await unstageForLostMessage(review)
-  hostAnswers((name) => (name === 'getGitStatus' ? status : {}))
-  vi.mocked(callHost).mockClear()
-  await unstageForLostMessage(review)
-  await unstageForLostMessage(review)
-  expect(changed()).toEqual(calls)
-})
-
-it.each([
-  ['leaves the lines that somebody has chosen', '2:5:9', []],
-  ['takes back what was staged before its file changed again', '2:7:9', ['gitUnstageAll']],
-])('%s after the host was lost while the changes were staged', async (_name, revision, calls) => {
-  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
-  patchPanel(review, { commitMessage: '' })
-  const before = testStatus({ unstaged: [testChange('a.ts', { revision: '0:5:9' })] })
-  setTargetStatus(review, before)
-  hostAnswers(() => Promise.reject(hostUnreachableError()))
-  await commit(review, { pushAfter: false })
-  const staged = [testChange('a.ts', { staged: true, revision: '0:2' })]
-  // It is still at it, and does one after the other.
-  let status = before
-  const notes: unknown[] = []
-  hostAnswers((name) => {
-    if (name === 'gitStageAll') {
-      status = testStatus({ staged, unstaged: [testChange('a.ts', { revision })] })
-      notes.push(panel().stagedForMessage)
-      void unstageForLostMessage(review) // As at each new status.
-    }
-    return name === 'getGitStatus' ? status : {}
-  })
-  vi.mocked(callHost).mockClear()
-  await unstageForLostMessage(review)
-  expect(changes()[0]).toMatchObject(['gitStageAll', { shown: [] }])
-  expect(changed().slice(1)).toEqual(calls)
-  // A page that is loaded anew meanwhile finds the note, too.
-  expect([...notes, panel().stagedForMessage]).toEqual([['a.ts|5:9'], null])
-})
-
-it.each([
-  ['made', () => ({ made: {} }), '', ['info', /not pushed/], ['gitCommitOutcome']],
+  ['made', () => ({ made: {} }), '', ['info', /not pushed/], 1],
   [
     'refused',
     () => Promise.reject(new Error('The hook has failed.')),
     'Written',
     ['danger', /hook failed/],
-    ['gitCommitOutcome', 'gitUnstageAll'],
+    1,
   ],
-  ['forgotten by the host', () => ({}), 'Written', undefined, ['gitCommitOutcome']],
-] as const)('takes up a commit after a reload, which is then %s', async (_, outcome, left, told, calls) => {
+  // Its hook may outlive the host that was killed, and end when the branch has moved.
+  ['still missing', () => ({ isMissing: true }), 'Written', undefined, 2],
+] as const)('takes up a commit after a reload, which is then %s', async (_, outcome, left, told, asks) => {
   const info = vi.spyOn(toast, 'info')
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
@@ -549,7 +447,7 @@ it.each([
   expect(panel()).toMatchObject({ actionPhase: 'committing', isCommitting: true })
   await followed
   await followCommit(review)
-  expect(changed()).toEqual(calls)
+  expect(changed()).toEqual(Array.from({ length: asks }, () => 'gitCommitOutcome'))
   expect(panel()).toMatchObject({ actionPhase: null, commitMessage: left })
   const toasts = [
     ...info.mock.calls.map(([text]) => ['info', text]),
@@ -558,50 +456,34 @@ it.each([
   expect(toasts).toEqual(told ? [[told[0], expect.stringMatching(told[1])]] : [])
 })
 
-it.each([
-  ['the host no longer knows what became of it', 504, OUTCOME_UNKNOWN],
-  ['a second press finds nothing to commit', 409, 'nothing_to_commit'],
-])('tells so too where %s', async (_, httpStatus, code) => {
-  patchTargetStatus(review, { headSha: 'a' })
+it('goes on to the push when the line broke just for the answer to the commit', async () => {
   hostAnswers((name) => {
-    if (name !== 'gitCommit') return getTargetStatus(review)
-    throw new RemoteRequestError('It failed.', httpStatus, code)
+    if (name === 'gitCommit') throw new RemoteRequestError('The line broke.', 504, OUTCOME_UNKNOWN)
+    return name === 'gitCommitOutcome' ? { made: {} } : testStatus()
   })
-  const info = vi.spyOn(toast, 'info')
-  await commit(review, { pushAfter: true })
-  expect(panel().commitMessage).toBe('Mend it')
-  expect(info).not.toHaveBeenCalled()
-  patchTargetStatus(review, { headSha: 'b', ahead: 1 })
-  forgetCommittedMessage(review)
-  expect(panel().commitMessage).toBe('')
-  expect(info).toHaveBeenCalledWith(expect.stringMatching(/not pushed/), expect.anything())
+  await shipAll()
+  expect(changed()).toEqual(['gitCommit', 'gitCommitOutcome', 'gitPush'])
+  expect([panel().commitMessage, danger.mock.calls]).toEqual(['', []])
 })
 
-it("keeps the message where the commit that came since is an agent's", async () => {
-  patchTargetStatus(review, { headSha: 'a' })
+it('finds the first commit when a second press has nothing left to commit', async () => {
+  let isMade = false
   hostAnswers((name) => {
-    if (name === 'gitCommit') throw hostUnreachableError()
-    return name === 'gitCommitOutcome' ? { isMissing: true } : getTargetStatus(review)
+    if (name === 'gitCommitOutcome') return isMade ? { made: {} } : { isMissing: true }
+    if (name !== 'gitCommit') return testStatus({ ahead: 1 })
+    if (!isMade) throw hostUnreachableError()
+    throw new RemoteRequestError('There is nothing to commit.', 409, 'nothing_to_commit')
   })
-  await commit(review, { pushAfter: false })
-  patchTargetStatus(review, { headSha: 'b', ahead: 1 })
-  await followCommit(review)
-  forgetCommittedMessage(review)
+  await shipAll()
   expect(panel().commitMessage).toBe('Mend it')
-})
-
-it('takes no refused commit for staged still when it is tried again at once', async () => {
-  const settled = testStatus({ unstaged: [testChange('a.ts')] })
-  hostAnswers(async (name) => {
-    if (name === 'gitCommit') throw new Error('The hook has failed.')
-    await new Promise((resolve) => setTimeout(resolve))
-    return settled
-  })
-  setTargetStatus(review, testStatus({ staged: [{ ...testChange('a.ts'), staged: true }] }))
-  await commit(review, { pushAfter: false })
-  await commit(review, { pushAfter: false })
-  const commits = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitCommit')
-  expect(commits.map(([, payload]) => payload)).toMatchObject([{ addAll: false }, { addAll: true }])
+  const [, first] = changes()[0]!
+  isMade = true
+  await shipAll()
+  expect(panel()).toMatchObject({ commitMessage: '', sentCommit: null })
+  expect(changes().at(-1)).toEqual([
+    'gitCommitOutcome',
+    expect.objectContaining({ requestId: (first as { requestId: string }).requestId }),
+  ])
 })
 
 it.each([

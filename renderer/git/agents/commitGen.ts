@@ -7,7 +7,7 @@ import {
   type UtilityTaskModel,
 } from '../../agents/utilityTask.ts'
 import { commitGenTask } from '../../agents/utilityTaskDefaults.ts'
-import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../contracts/records/threads/threadConfig.ts'
@@ -30,13 +30,15 @@ export type CommitMessageRequest = CommitGenSettings & {
   agentStatuses: readonly AgentStatus[]
   /** Absent for English. */
   language?: string | undefined
-  invoke: (request: ProcedurePayload<'generateCommitMessage'>) => Promise<{ message: string }>
+  invoke: (request: ProcedurePayload<'generateCommitMessage'>) => Promise<WrittenMessage>
 }
+
+type WrittenMessage = ProcedureResult<'generateCommitMessage'>
 
 /** Asks one agent after another for a commit message, until one gives it. */
 export async function generateCommitMessageWithFallback(
   request: CommitMessageRequest,
-): Promise<{ message: string; provider: string; model: string }> {
+): Promise<WrittenMessage & { provider: string; model: string }> {
   const { projectLocation, agentStatuses, provider, disabledAgents, language, invoke } = request
   const candidates = commitGenCandidates(agentStatuses, provider, disabledAgents)
   if (candidates.length === 0) throw new Error(t('No agent available to generate commit message'))
@@ -46,8 +48,7 @@ export async function generateCommitMessageWithFallback(
     const selection = selectionFor(agent, request)
     try {
       const asked = { projectLocation, agentKind: agent.kind, selection, ...(language && { language }) }
-      const { message } = await invoke(asked)
-      return { message, provider: agent.kind, model: selection.model || 'default' }
+      return { ...(await invoke(asked)), provider: agent.kind, model: selection.model || 'default' }
     } catch (error) {
       // No agent could change that.
       if (provider !== 'auto' || isOfOpenConflicts(error)) throw error

@@ -10,12 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { targetPrKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import {
-  followCommit,
-  forgetCommittedMessage,
-  takeMergeMessage,
-  unstageForLostMessage,
-} from '../actions/commit.ts'
+import { followCommit, takeMergeMessage } from '../actions/commit.ts'
 import { useSourceBranchInfo } from '../actions/useSourceBranchInfo.ts'
 import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
@@ -57,16 +52,10 @@ export function GitReviewPanelBody({
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
   const isAnswered = readError === undefined
-  // A page that is loaded in a tunnel can't ask yet. Later it asks before the branch is judged by its commits, which may be an
-  // agent's.
+  // A page that is loaded in a tunnel can't ask yet.
   useEffect(() => {
     if (isAnswered) void followCommit(review)
   }, [review, isAnswered, headSha])
-  useEffect(() => forgetCommittedMessage(review), [review, headSha, actionPhase])
-  // Until it succeeds: whatever the host tells next says that it is back.
-  useEffect(() => {
-    if (isAnswered) void unstageForLostMessage(review)
-  }, [review, isAnswered, status, actionPhase])
 
   useEffect(() => {
     if (!status) return undefined

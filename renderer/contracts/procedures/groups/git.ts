@@ -51,6 +51,15 @@ const stashOutcome = () =>
     leftInStash: z.array(text).optional(),
   })
 
+const commitOutcome = () =>
+  stashOutcome().extend({
+    /** The new commit, where git keeps a reflog. Hooks may have changed its message. */
+    commit: z.object({ sha: nonEmpty, subject: text }).optional(),
+  })
+
+/** Two git objects, between which a host finds the changes. */
+const commitContents = () => z.string().regex(/^[\da-f]+:[\da-f]+$/)
+
 const generator = () =>
   inProject.extend({
     agentKind: nonEmpty,
@@ -199,8 +208,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         reapplyStashCommit: nonEmpty.optional(),
         /** By which its outcome can be asked for. */
         requestId: nonEmpty.optional(),
+        /** As `generateCommitMessage` has answered them. The commit takes exactly these changes, whatever was staged or written since. */
+        contents: commitContents().optional(),
       }),
-    result: stashOutcome,
+    result: commitOutcome,
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   /** Waits for a commit that is under way, and fails like it. */
@@ -208,11 +219,11 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     payload: () =>
       inProject.extend({
         requestId: nonEmpty,
-        /** By which a host that has started anew since finds it. `after` is where the branch was. */
+        /** `after` is the commit that was checked out before. Hosts of earlier versions look for the message. */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
     /** Without `made`, the host knows nothing of it. `isMissing`: there is no such commit. */
-    result: () => z.object({ made: stashOutcome().optional(), isMissing: flag.optional() }),
+    result: () => z.object({ made: commitOutcome().optional(), isMissing: flag.optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitInit: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
@@ -347,8 +358,11 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         requestId: nonEmpty.optional(),
         /** The commit follows at once. It would be refused over open conflicts, and so is this. */
         isForCommit: flag.optional(),
+        /** Describes all changes, or those that the user was shown, and answers them as the contents of the commit. */
+        contentsOf: z.object({ shown: z.array(text).optional() }).optional(),
       }),
-    result: () => z.object({ message: text }),
+    /** Without `contents` in the middle of a merge or rebase, and from hosts of earlier versions. */
+    result: () => z.object({ message: text, contents: commitContents().optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   cancelCommitMessage: {

@@ -1,0 +1,137 @@
+import { chmodSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { formatContents, freezeContents } from './contents.ts'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
+
+const { call } = hostForFolders()
+
+/** As while an agent writes the message. */
+async function freeze({ path, location: projectLocation }: TestFolder, shown?: string[]) {
+  const contents = formatContents(await freezeContents(path, { addAll: true, shown }))
+  return () => call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, contents })
+}
+
+function hook(folder: TestFolder, name: string, script: string): void {
+  writeFileSync(join(folder.path, '.git/hooks', name), `#!/bin/sh\n${script}\n`)
+  chmodSync(join(folder.path, '.git/hooks', name), 0o755)
+}
+
+const commitByAgent = (folder: TestFolder, files: Record<string, string>) => {
+  folder.write(files)
+  folder.git('add', '--', ...Object.keys(files))
+  folder.git('commit', '--quiet', '--no-verify', '--message=Theirs')
+}
+
+const filesOf = (folder: TestFolder, commit: string) =>
+  folder.git('show', '--format=', '--name-status', '--no-renames', '-z', commit).split('\0').filter(Boolean)
+
+it.each([
+  ['in a repository with commits', { gone: '1', 'old name': 'same\n', a: '1' }],
+  ['for the first commit', {}],
+])('leaves all changes to the commit that they are meant for, %s', async (_name, files) => {
+  const folder = testRepository(files)
+  const odd = ['[id] "ä"\n', '-rf', ':(top)x']
+  folder.write({ a: '2', 'new/file': '1', ...Object.fromEntries(odd.map((name) => [name, '1'])) })
+  writeFileSync(Buffer.concat([Buffer.from(`${folder.path}/`), Buffer.from('Br\xf6tchen', 'latin1')]), '1')
+  const isFirst = !('gone' in files)
+  if (!isFirst) {
+    rmSync(join(folder.path, 'gone'))
+    renameSync(join(folder.path, 'old name'), join(folder.path, 'new name'))
+  }
+  const before = folder.git('status', '--porcelain')
+  const commit = await freeze(folder)
+  expect(folder.git('status', '--porcelain')).toBe(before)
+  commitByAgent(folder, { 'agent.txt': '1' })
+  expect(filesOf(folder, 'HEAD')).toEqual(['A', 'agent.txt'])
+
+  folder.write({ a: 'later', later: '1' })
+  const { commit: made } = await commit()
+  expect(made).toEqual({ sha: folder.git('rev-parse', 'HEAD').trim(), subject: 'Mine' })
+  expect(folder.git('show', 'HEAD:a')).toBe('2')
+  const added = [...odd, 'Br\ufffdtchen', 'new/file', ...(isFirst ? ['a'] : ['new name'])]
+  const others = isFirst ? [] : ['D', 'gone', 'D', 'old name', 'M', 'a']
+  expect(filesOf(folder, 'HEAD').sort()).toEqual([...added.flatMap((name) => ['A', name]), ...others].sort())
+  expect(folder.git('status', '--porcelain')).toBe(' M a\n?? later\n')
+})
+
+it('commits the changes of a project that is a part of its repository, and leaves its neighbour', async () => {
+  const folder = testRepository({ 'app/a': '1', 'other/b': '1' })
+  const app = testFolder(join(folder.path, 'app'))
+  folder.write({ 'app/a': '2', 'other/b': '2', 'other/new': '1' })
+  folder.git('add', 'other')
+  const commit = await freeze(app, ['a'])
+  folder.write({ 'app/new': '1' })
+  folder.git('add', 'app/new')
+  await commit()
+  expect(filesOf(folder, 'HEAD')).toEqual(['M', 'app/a'])
+  expect(folder.git('status', '--porcelain')).toBe('A  app/new\nM  other/b\nA  other/new\n')
+})
+
+it.each([true, false])(
+  'commits what a slow hook has formatted, also when an agent commits meanwhile (message written: %s)',
+  async (isWritten) => {
+    const folder = testRepository({ a: '1', b: '1' })
+    const { location: projectLocation } = folder
+    // Like lint-staged, it formats what is staged and stages that. During its first run, an agent commits.
+    hook(
+      folder,
+      'pre-commit',
+      `git diff --cached --name-only | while read f; do tr a-z A-Z <$f >.git/x; cat .git/x >$f; git add $f; done
+test -e .git/ran && exit; touch .git/ran
+unset GIT_INDEX_FILE; echo 1 >agent.txt; git add agent.txt; git commit --quiet --no-verify --message=Theirs`,
+    )
+    folder.write({ a: 'mine', new: 'mine' })
+    const typed = { projectLocation, message: 'Mine', addAll: true, shown: ['a', 'new'] }
+    const { commit } = await (isWritten ? (await freeze(folder))() : call('gitCommit', typed))
+    expect(commit?.subject).toBe('Mine')
+    expect(folder.git('log', '--format=%s')).toBe('Mine\nTheirs\nfirst\n')
+    expect(filesOf(folder, 'HEAD')).toEqual(['M', 'a', 'A', 'new'])
+    expect(filesOf(folder, 'HEAD~1')).toEqual(['A', 'agent.txt'])
+    expect(folder.git('show', 'HEAD:new')).toBe('MINE')
+    expect(folder.git('status', '--porcelain')).toBe('')
+  },
+)
+
+it('commits the rest when an agent has committed some of the changes as they were', async () => {
+  const folder = testRepository({ a: '1', b: '1' })
+  folder.write({ a: '2', b: '2' })
+  const commit = await freeze(folder)
+  commitByAgent(folder, { a: '2' })
+  await commit()
+  expect(filesOf(folder, 'HEAD')).toEqual(['M', 'b'])
+})
+
+it.each<[string, (folder: TestFolder) => void, RegExp]>([
+  [
+    'a file was committed in another version',
+    (folder) => commitByAgent(folder, { a: '3' }),
+    /meanwhile: a\./,
+  ],
+  [
+    'a file was renamed',
+    (folder) => {
+      folder.git('stash', 'push', '--quiet')
+      folder.git('mv', 'a', 'renamed')
+      folder.git('commit', '--quiet', '--message=Theirs')
+      folder.git('stash', 'pop', '--quiet')
+    },
+    /meanwhile: a\./,
+  ],
+  [
+    'a merge has begun',
+    (folder) => folder.git('merge', '--quiet', '--no-commit', '--no-ff', 'other'),
+    /merge or rebase has begun/,
+  ],
+])('commits nothing when %s since', async (_name, happen, refusal) => {
+  const folder = testRepository({ a: '1', b: '1' })
+  folder.git('switch', '--quiet', '--create', 'other')
+  commitByAgent(folder, { other: '1' })
+  folder.git('switch', '--quiet', 'main')
+  folder.write({ a: '2', b: '2' })
+  const commit = await freeze(folder)
+  happen(folder)
+  const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
+  await expect(commit()).rejects.toThrow(refusal)
+  expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
+})
