@@ -5,7 +5,8 @@ import { delimiter, isAbsolute, join } from 'node:path'
 export function findExecutable(command: string, path: string): string | undefined {
   if (isAbsolute(command)) return isExecutable(command) ? command : undefined
   const endings = process.platform === 'win32' ? (process.env.PATHEXT ?? '.EXE;.CMD').split(';') : ['']
-  for (const folder of path.split(delimiter).filter(Boolean)) {
+  // Others, such as `node_modules/.bin`, would name a program of whatever folder it is started in.
+  for (const folder of path.split(delimiter).filter(isAbsolute)) {
     for (const ending of endings) {
       const file = join(folder, command + ending)
       if (isExecutable(file)) return file

@@ -51,13 +51,18 @@ export async function allowPrograms(
   folder: string,
   commands: readonly string[],
 ): Promise<void> {
-  const repository = await findRepository(folder)
-  if (!repository) return
-  const { commonDir } = repository
-  allowed.set(commonDir, new Set([...(allowed.get(commonDir) ?? []), ...commands]))
+  const key = await keyOf(folder)
+  allowed.set(key, new Set([...(allowed.get(key) ?? []), ...commands]))
   const saved = readHostValue<Record<string, string[]>>(store, ALLOWED) ?? {}
-  writeHostValue(store, ALLOWED, { ...saved, [commonDir]: [...allowed.get(commonDir)!] })
+  writeHostValue(store, ALLOWED, { ...saved, [key]: [...allowed.get(key)!] })
 }
+
+/** For programs that come with a folder and that others than git would start. */
+export const isProgramAllowed = async (folder: string, command: string): Promise<boolean> =>
+  allowed.get(await keyOf(folder))?.has(command) === true
+
+/** All worktrees of a repository share its programs. */
+const keyOf = async (folder: string) => (await findRepository(folder))?.commonDir ?? folder
 
 /** The programs that nobody has allowed yet. */
 export async function heldPrograms(folder: string, run: RunGit): Promise<RepositoryProgram[]> {

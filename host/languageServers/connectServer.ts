@@ -97,7 +97,13 @@ export async function connectServer({
   const workspaceFolders = [{ uri: rootUri, name: basename(root) }]
   let mustBeAsked: boolean
   try {
-    const greeting = { processId: process.pid, rootUri, workspaceFolders, capabilities: CLIENT_CAPABILITIES }
+    const greeting = {
+      processId: process.pid,
+      rootUri,
+      workspaceFolders,
+      capabilities: CLIENT_CAPABILITIES,
+      initializationOptions: program.options,
+    }
     const answer = (await request('initialize', greeting)) as {
       capabilities?: { diagnosticProvider?: unknown }
     }

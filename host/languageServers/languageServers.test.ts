@@ -1,9 +1,11 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import { startHost } from '../startHost.ts'
+import { findServers } from './serverPrograms.ts'
 
 const COMPILER = fileURLToPath(new URL('../../node_modules/typescript/bin/tsc', import.meta.url))
 
@@ -60,4 +62,55 @@ it('tells the problems of a file, answers questions, and starts a server again t
 
   await host.procedures.call('lspStop', { sessionId })
   await expect(hover()).rejects.toMatchObject({ code: 'language_server_stopped' })
+})
+
+it('runs no program that comes with a project before the user has allowed it', async () => {
+  const path = realpathSync(await mkdtemp(join(tmpdir(), 'quorvane-clone-')))
+  const [own, clone] = [join(path, 'own'), join(path, 'clone/packages/app')]
+  const addCompiler = (folder: string) => {
+    const compiler = join(folder, 'node_modules/typescript')
+    mkdirSync(join(compiler, 'lib'), { recursive: true })
+    writeFileSync(join(compiler, 'package.json'), '{"version":"5.9.0"}')
+    writeFileSync(join(compiler, 'lib/tsserver.js'), '')
+    return join(compiler, 'lib/tsserver.js')
+  }
+  mkdirSync(own)
+  mkdirSync(clone, { recursive: true })
+  for (const name of ['typescript-language-server', 'rust-analyzer'])
+    await writeFile(join(own, name), '', { mode: 0o755 })
+  const host = await startHost({
+    dataDir: join(path, 'data'),
+    port: 0,
+    clientDir: path,
+    appVersion: '0',
+    agentPath: own,
+    log() {},
+  })
+  onTestFinished(() => host.close().then(() => rm(path, { recursive: true })))
+  const allow = (program: string) =>
+    host.procedures.call('gitAllowPrograms', {
+      projectLocation: { kind: 'posix', path: clone },
+      programs: [program],
+    })
+
+  const ofClone = addCompiler(join(path, 'clone'))
+  const name = '../../node_modules/typescript/lib/tsserver.js'
+  expect(await findServers('typescript', own, clone)).toEqual({ programs: [], held: [name] })
+  const ofUser = addCompiler(own)
+  const usesCompiler = (file: string) => [{ options: { tsserver: { path: file } } }]
+  expect(await findServers('typescript', own, clone)).toMatchObject({
+    programs: usesCompiler(ofUser),
+    held: [name],
+  })
+  await allow(name)
+  expect(await findServers('typescript', own, clone)).toMatchObject({
+    programs: usesCompiler(ofClone),
+    held: [],
+  })
+
+  expect(await findServers('rust', own, clone)).toEqual({ programs: [], held: ['cargo check'] })
+  await allow('cargo check')
+  expect(await findServers('rust', own, clone)).toMatchObject({ programs: [{}], held: [] })
+  // A folder of the PATH that is named from wherever one stands would be one of the clone's.
+  expect(await findServers('go', 'node_modules/.bin', clone)).toEqual({ programs: [], held: [] })
 })

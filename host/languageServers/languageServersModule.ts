@@ -11,7 +11,7 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import type { ServerConnection } from './connectServer.ts'
-import { findServerPrograms, type ServerProgram } from './serverPrograms.ts'
+import { findServers, type ServerProgram } from './serverPrograms.ts'
 
 const MAX_RESTARTS = 3
 
@@ -105,15 +105,26 @@ export function createLanguageServersModule(host: HostContext): HostModule {
   return {
     procedures: [
       ...onKnownFolders(host, [
-        procedure('lspStart', ({ sessionId, projectLocation, languageId }) => {
-          const programs = findServerPrograms(languageId, host.agentPath)
-          if (!programs[0])
+        procedure('lspStart', async ({ sessionId, projectLocation, languageId }) => {
+          const root = locationHostPath(projectLocation)
+          const { programs, held } = await findServers(languageId, host.agentPath, root)
+          if (programs.length === 0 && held.length === 0)
             throw new HostError(
               422,
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          return start(sessionId, programs, locationHostPath(projectLocation))
+          // Without an allowed one, the rest may still fail to start, and the user can change that.
+          const isRunning =
+            programs.length > 0 &&
+            (await start(sessionId, programs, root).then(
+              () => true,
+              (error: unknown) => {
+                if (held.length === 0) throw error
+                return false
+              },
+            ))
+          return { isRunning, ...(held.length > 0 && { heldPrograms: held }) }
         }),
       ]),
       procedure('lspStop', ({ sessionId }) => stop(sessionId)),

@@ -33,7 +33,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
     'main-local': 152,
     supervisor: 249,
   })
-  expect(tally(kinds)).toEqual({ value: 165, void: 79, unchecked: 157 })
+  expect(tally(kinds)).toEqual({ value: 166, void: 78, unchecked: 157 })
   expect(withoutArguments).toHaveLength(38)
 })
 

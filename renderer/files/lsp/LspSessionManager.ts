@@ -15,9 +15,11 @@ export type RegisterProviders = (
 type Attempt = {
   projectId: string
   /** The host's answer to the start, once that was asked for. */
-  started?: Promise<unknown>
+  started?: Promise<{ isRunning: boolean; heldPrograms?: string[] | undefined } | undefined>
   resources: IDisposable[]
   docSync?: LspDocumentSync
+  /** What the project would have to run for this, as long as nobody was asked. */
+  heldPrograms?: readonly string[] | undefined
   ready?: Promise<unknown>
 }
 
@@ -58,6 +60,21 @@ export class LspSessionManager {
     return this.#attempts.get(sessionIdOf(projectId, serverLanguageForPath(path)))?.docSync
   }
 
+  /** The programs of the project that its servers do without until the user allows them. Given once. */
+  takeHeldPrograms(projectId: string, path: string): readonly string[] {
+    const attempt = this.#attempts.get(sessionIdOf(projectId, serverLanguageForPath(path)))
+    const held = attempt?.heldPrograms ?? []
+    if (attempt) attempt.heldPrograms = undefined
+    return held
+  }
+
+  /** The next file that needs it starts the server anew. */
+  stopServer(projectId: string, path: string): void {
+    const sessionId = sessionIdOf(projectId, serverLanguageForPath(path))
+    const attempt = this.#attempts.get(sessionId)
+    if (attempt) this.#retire(sessionId, attempt)
+  }
+
   /** Returns the end of the hold. With the last one the project's servers stop. */
   retainProject(projectId: string): () => void {
     const owner = { projectId }
@@ -90,8 +107,10 @@ export class LspSessionManager {
       else this.#retire(sessionId, attempt)
     }
     attempt.started = callHost('lspStart', { sessionId, projectLocation, languageId })
-    await attempt.started
+    const answer = await attempt.started
     if (this.#attempts.get(sessionId) !== attempt) return
+    attempt.heldPrograms = answer?.heldPrograms
+    if (answer?.isRunning === false) return
     attempt.docSync = new LspDocumentSync(transport)
     attempt.resources.push(attempt.docSync, this.#registerProviders(transport, languageId, projectLocation))
   }

@@ -1,7 +1,12 @@
 import type { editor } from 'monaco-editor/editor'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { askToAllowPrograms } from '../../git/repositoryPrograms.tsx'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -20,6 +25,7 @@ export function useLanguageServer(
   shown: { model: editor.ITextModel; path: string } | undefined,
 ): void {
   const { projectId, projectLocation } = root
+  const [restarts, setRestarts] = useState(0)
   const isOn =
     useSharedSettingsStore((settings) => settings.editorLspEnabled) &&
     isOnThisHost(root) &&
@@ -41,10 +47,32 @@ export function useLanguageServer(
 
   useEffect(() => {
     if (!isOn || !shown) return
+    const { model, path } = shown
     let isWanted = true
-    void sessions.ensureServer(projectId, projectLocation, shown.path).then((session) => {
-      if (isWanted && !shown.model.isDisposed()) session?.bindModel(shown.model, shown.path)
+    void sessions.ensureServer(projectId, projectLocation, path).then((session) => {
+      if (isWanted && !model.isDisposed()) session?.bindModel(model, path)
+      const held = isWanted ? sessions.takeHeldPrograms(projectId, path) : []
+      if (held.length > 0)
+        offerPrograms(projectLocation, held, () => {
+          sessions.stopServer(projectId, path)
+          setRestarts((count) => count + 1)
+        })
     })
     return () => void (isWanted = false)
-  }, [isOn, projectId, projectLocation, shown])
+  }, [isOn, projectId, projectLocation, shown, restarts])
+}
+
+/** The user has only opened a file, so this must not stand in the way. */
+function offerPrograms(location: ProjectLocation, programs: readonly string[], onAllowed: () => void): void {
+  const review = async () => {
+    const question = {
+      title: t('Let language support run programs of this project?'),
+      reason: t('They come with the project, or build it. Allow only what you know.'),
+    }
+    if (await askToAllowPrograms(location, programs, question)) onAllowed()
+  }
+  toast.info(t('Language support could do more with programs that come with this project.'), {
+    timeout: 10_000,
+    actionProps: { children: t('Review'), onPress: () => void review().catch(showFailure) },
+  })
 }
