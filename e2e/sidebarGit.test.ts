@@ -36,19 +36,32 @@ journey(
   },
 )
 
-journey('a badge opens its review, and deleting asks until told not to', { on: ['browser'] }, async (app) => {
-  const { page, press, world } = app
-  await press(control(app, /^Review changes of gift-cards/))
-  await page.locator('.quorvane-git-review-panel').getByText('gift-cards.md').waitFor()
+journey(
+  'a badge opens its review, and a tick covers no files that would be lost',
+  { on: ['browser'] },
+  async (app) => {
+    const { page, press, world } = app
+    await press(control(app, /^Review changes of gift-cards/))
+    await page.locator('.quorvane-git-review-panel').getByText('gift-cards.md').waitFor()
 
-  await chooseInMenu(app, world.threads.inWorktree, 'Delete')
-  const question = page.getByRole('dialog', { name: 'Delete this thread?' })
-  await question.getByText('gift-cards').waitFor()
-  await press(question.getByText("Don't ask again"))
-  await press(question.getByRole('button', { name: 'Delete' }))
-  await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+    await chooseInMenu(app, world.threads.failed, 'Delete')
+    const question = page.getByRole('dialog', { name: 'Delete this thread?' })
+    await press(question.getByText("Don't ask again"))
+    await press(question.getByRole('button', { name: 'Delete' }))
+    await sidebarRow(page, world.threads.failed).waitFor({ state: 'hidden' })
 
-  await app.reload()
-  await chooseInMenu(app, world.threads.failed, 'Delete')
-  await sidebarRow(page, world.threads.failed).waitFor({ state: 'hidden' })
-})
+    await app.reload()
+    await chooseInMenu(app, world.threads.inWorktree, 'Delete')
+    const named = page.getByRole('alertdialog', { name: 'Delete worktree?' })
+    await named.getByText('docs/gift-cards.md').waitFor()
+    await press(named.getByRole('button', { name: 'Delete worktree' }))
+    await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+    await page.getByText(/^What was deleted is kept until/).waitFor()
+    const [copy = ''] = world.projects.bakery
+      .git('for-each-ref', '--format=%(refname)', 'refs/quorvane/copies')
+      .split('\n')
+    const changes = world.projects.bakery.git('diff', '--name-only', `${copy}^1`, copy)
+    const newFiles = world.projects.bakery.git('ls-tree', '-r', '--name-only', `${copy}^3`)
+    expect(changes + newFiles).toContain('docs/gift-cards.md')
+  },
+)

@@ -4,7 +4,7 @@ import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
-import { isKeptElsewhere, isOnAnyRef } from './keptElsewhere.ts'
+import { isKeptElsewhere, isOnAnyRef, PLACES } from './keptElsewhere.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
@@ -173,22 +173,48 @@ export async function deleteBranch(
 ): Promise<void> {
   const { force, remote, expectedOwnerToken } = options
   const branch = checkRef(options.branch)
-  if (remote !== undefined) {
-    await git(folder, ['push', '--delete', '--', checkRemote(remote), `refs/heads/${branch}`])
-    return
-  }
+  if (remote !== undefined) return deleteRemoteBranch(folder, checkRemote(remote), branch)
   if (expectedOwnerToken !== undefined && (await hasBranch(folder, branch))) {
     await requireOwner(folder, branch, expectedOwnerToken)
   }
   // Git itself only asks whether the branch is merged into the one that happens to be checked out.
   if (!force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))) {
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`
-    throw new HostError(409, 'branch_not_merged', sentence)
+    const commits = await listOwnCommits(folder, branch)
+    throw new HostError(409, 'branch_not_merged', [sentence, ...commits].join('\n'))
   }
   const remove = () => takeBranch(folder, ['branch', '-D', '--', branch])
   const isOnlyHere = force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere) await withCommitsKept(folder, branch, `refs/heads/${branch}`, remove)
   else await remove()
+}
+
+const MAX_NAMED_COMMITS = 20
+
+/** The newest commits that no other branch or tag leads to, with their subjects. */
+async function listOwnCommits(folder: string, branch: string): Promise<string[]> {
+  const others = [`--exclude=${branch}`, '--branches', '--remotes', '--tags']
+  const args = ['log', '--format=%h %s', `--max-count=${MAX_NAMED_COMMITS + 1}`, `refs/heads/${branch}`]
+  const commits = (await git(folder, [...args, '--not', ...others])).split('\n').filter(Boolean)
+  return commits.length > MAX_NAMED_COMMITS ? [...commits.slice(0, MAX_NAMED_COMMITS), '…'] : commits
+}
+
+/** Only as it was last seen here: others may have pushed to it since. */
+async function deleteRemoteBranch(folder: string, remote: string, branch: string): Promise<void> {
+  const known = `refs/remotes/${remote}/${branch}`
+  const isKnown = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', known])
+  if (!isKnown) return void (await git(folder, ['push', '--delete', '--', remote, `refs/heads/${branch}`]))
+  const commit = (await git(folder, ['rev-parse', known])).trim()
+  const lease = `--force-with-lease=refs/heads/${branch}:${commit}`
+  const remove = () =>
+    git(folder, ['push', lease, '--', remote, `:refs/heads/${branch}`]).catch((error: unknown) => {
+      if (!(error instanceof GitFailure) || !error.printed.includes('stale info')) throw error
+      const sentence = `Others have pushed to "${branch}" since it was last fetched, so it was not deleted. Fetch, and look at it first.`
+      throw new HostError(409, 'branch_moved', sentence)
+    })
+  const others = await git(folder, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, ...PLACES])
+  if (others.split('\n').some((ref) => ref !== '' && ref !== known)) await remove()
+  else await withCommitsKept(folder, branch, commit, remove)
 }
 
 function withoutStart(text: string, start: string): string | undefined {

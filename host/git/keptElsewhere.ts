@@ -5,7 +5,8 @@ import { OWN_IDENTITY } from './ownIdentity.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
-const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags']
+/** Where what users call branches and tags is. */
+export const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags']
 
 /** Whether any branch or tag leads to a commit. */
 export async function isOnAnyRef(folder: string, commit: string): Promise<boolean> {

@@ -96,6 +96,35 @@ it('keeps changes also where the index is damaged', async () => {
   expect(folder.git('show', `${copy!.commit}^3:new`)).toBe('new')
 })
 
+it("names a branch's own commits before they are deleted", async () => {
+  const folder = testRepository({ a: '1' })
+  folder.git('switch', '--quiet', '--create', 'lonely')
+  folder.git('commit', '--quiet', '--allow-empty', '--message=only here')
+  folder.git('switch', '--quiet', 'main')
+  const deletion = { projectLocation: folder.location, branch: 'lonely', force: false }
+  const message = expect.stringMatching(/not fully merged.*\n\w+ only here$/) as string
+  await expect(call('gitDeleteBranch', deletion)).rejects.toMatchObject({
+    code: 'branch_not_merged',
+    message,
+  })
+})
+
+it("deletes a remote's branch only as it was last seen here", async () => {
+  const remote = testRepository({ a: '1' })
+  remote.git('branch', 'shared')
+  const mine = testFolder()
+  mine.git('clone', '--quiet', remote.path, '.')
+  remote.git('switch', '--quiet', 'shared')
+  remote.git('commit', '--quiet', '--allow-empty', "--message=a colleague's")
+  remote.git('switch', '--quiet', 'main')
+  const deletion = { projectLocation: mine.location, branch: 'shared', remote: 'origin', force: true }
+  await expect(call('gitDeleteBranch', deletion)).rejects.toMatchObject({ code: 'branch_moved' })
+  mine.git('fetch', '--quiet')
+  await call('gitDeleteBranch', deletion)
+  expect(remote.git('branch', '--list', 'shared')).toBe('')
+  expect(mine.git('log', '--format=%s', '-1', '--glob=refs/quorvane/copies')).toBe("a colleague's\n")
+})
+
 it('clears copies when their time is over', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: '2' })

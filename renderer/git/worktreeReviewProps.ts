@@ -8,9 +8,10 @@ import { useAppStore } from '../state/app/store.ts'
 import { tellOfArchivedThreads } from '../threads/actions/catalog/tellOfArchivedThreads.ts'
 import { archiveThreadsCommand } from '../threads/actions/removal/removeThreadsCommand.ts'
 import { threadsInWorktree } from '../threads/actions/removal/worktreeGroups.ts'
-import { askToDeleteWorktree } from '../threads/actions/worktrees/askToDeleteWorktree.tsx'
-import { deleteWorktreeWithThreads } from '../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
-import { deleteWorktreeGroup } from '../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import {
+  deleteWorktreeIfAgreed,
+  deleteWorktreeWithThreads,
+} from '../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
 
 /** What a review needs to show a worktree, and to remove it. The review is closed before the worktree goes. */
@@ -29,9 +30,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
       return
     }
     const name = worktreeBranch ?? pathBaseName(worktreePath)
-    if (!(await askToDeleteWorktree(name, threads))) return
-    close()
-    deleteWorktreeGroup(project.id, worktreePath, threads)
+    await deleteWorktreeIfAgreed(project, worktreePath, { name, threads, beforeDeletion: close })
   }
 
   return {

@@ -11,10 +11,10 @@ import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { openNewThreadInWorktree } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { addProjectWorktree } from '../../threads/actions/worktrees/addProjectWorktree.ts'
-import { askToDeleteWorktree } from '../../threads/actions/worktrees/askToDeleteWorktree.tsx'
-import { deleteWorktreeGroup } from '../../threads/actions/worktrees/deleteWorktreeGroup.ts'
+import { deleteWorktreeIfAgreed } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 import { generateWorktreeBranchName } from '../../threads/actions/worktrees/generateWorktreeBranchName.ts'
 import { warnOfSubmodules } from '../../threads/actions/worktrees/warnOfSubmodules.ts'
+import { deleteLocalBranch } from '../../threads/actions/worktrees/removeProjectWorktree.ts'
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import type { PickerBranch } from './listPickerBranches.ts'
 
@@ -85,26 +85,25 @@ export async function deleteBranchOrWorktree(
   { branch, worktreePath, threads }: Deletion,
   onStart: () => void,
 ): Promise<void> {
-  const projectLocation = getProject(projectId)?.location
-  const { name, isRemote, remote = '' } = branch
-  if (worktreePath) {
-    if (await askToDeleteWorktree(name, threads)) deleteWorktreeGroup(projectId, worktreePath, threads)
-    return
-  }
+  const project = getProject(projectId)
+  if (!project) return
+  const { name, isRemote, remote = 'origin' } = branch
+  if (worktreePath) return deleteWorktreeIfAgreed(project, worktreePath, { name, threads })
   const isConfirmed = await askToConfirm({
     title: t('Delete branch?'),
     body: isRemote
       ? t('This deletes {name} on {remote}, for everyone.', { name, remote })
-      : t("This deletes the local branch {name}, and any commits on it that weren't merged.", { name }),
+      : t('This deletes the local branch {name}.', { name }),
     confirmLabel: t('Delete branch'),
   })
-  if (!isConfirmed || !projectLocation) return
+  if (!isConfirmed) return
   onStart()
-  await callHost('gitDeleteBranch', {
-    projectLocation,
-    branch: name,
-    force: true,
-    ...(isRemote && remote && { remote }),
-  }).catch(showFailure)
+  if (!isRemote) {
+    // Which commits would be lost is a question of its own.
+    await deleteLocalBranch(project, { branch: name, force: false })
+    return
+  }
+  const request = { projectLocation: project.location, branch: name, force: true, remote }
+  await callHost('gitDeleteBranch', request).catch(showFailure)
   await refreshProjectBranches(projectId).catch(() => undefined) // The old list stays.
 }

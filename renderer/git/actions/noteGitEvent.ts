@@ -2,6 +2,7 @@ import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { listBelow, tellOfStash } from './stashNotices.ts'
+import { tellOfKeptWork } from './tellOfKeptWork.tsx'
 
 /** Takes any event of a host. */
 export function noteGitEvent(event: { type: string }): void {
@@ -10,6 +11,7 @@ export function noteGitEvent(event: { type: string }): void {
     const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
     tellOfStash({ ...outcome, stashPreserved: true }, folder)
   }
+  if (event.type === 'work-kept') tellOfKeptWork(event as HostEventOf<'work-kept'>)
   if (event.type === 'submodules-unpushed') {
     const { folder, submodules } = event as HostEventOf<'submodules-unpushed'>
     const text = t('What you pushed needs commits of submodules that were never pushed. Push those, too.')

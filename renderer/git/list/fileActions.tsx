@@ -1,5 +1,6 @@
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { askToConfirm, type Question } from '../../frame/controls/askToConfirm.ts'
+import { FileNames } from '../../frame/controls/FileNames.tsx'
 import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -42,8 +43,11 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
   const values = { file: <b className="font-medium wrap-anywhere text-foreground">{path}</b> }
   const body =
     status === '?'
-      ? rich("{file} is new and will be deleted. This can't be undone.", values)
-      : rich("The changes in {file} that aren't staged will be lost. This can't be undone.", values)
+      ? rich('{file} is new and will be deleted. A copy is kept for 30 days.', values)
+      : rich(
+          "The changes in {file} that aren't staged will be discarded. A copy is kept for 30 days.",
+          values,
+        )
   return discard(review, { title: t('Discard changes'), body, confirmLabel: t('Discard') }, () =>
     callHost('gitRevert', { projectLocation: review.projectLocation, filePath: path }),
   )
@@ -52,7 +56,18 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
 export function discardAll(review: Review): Promise<void> {
   // An agent may add files while the question is read.
   const shown = shownUnstaged(review)
-  const body = t("All changes that aren't staged will be lost, and new files deleted. This can't be undone.")
+  const names = (getTargetStatus(review)?.unstaged ?? []).map(({ path }) => path)
+  const body = (
+    <div className="flex flex-col gap-1">
+      <p>
+        {t(
+          '{count, plural, one {The changes to this file are discarded, or the file deleted if it is new. A copy is kept for 30 days.} other {The changes to these # files are discarded, and new files deleted. A copy is kept for 30 days.}}',
+          { count: names.length },
+        )}
+      </p>
+      <FileNames names={names} />
+    </div>
+  )
   return discard(review, { title: t('Discard all changes'), body, confirmLabel: t('Discard all') }, () =>
     callHost('gitRevertAll', { projectLocation: review.projectLocation, shown }),
   )

@@ -7,12 +7,13 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
-import { worktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.ts'
+import { type LossLook, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
 
 type Props = {
   anchorPosition: { x: number; y: number }
   /** When the worktree goes with the thread. */
   worktreeBranch: string | undefined
+  look: LossLook | undefined
   returnFocusElement: HTMLElement | null | undefined
   onClose: () => void
   onDelete: () => void
@@ -21,6 +22,7 @@ type Props = {
 export function ThreadDeleteConfirmation({
   anchorPosition,
   worktreeBranch,
+  look,
   returnFocusElement,
   onClose,
   onDelete,
@@ -33,7 +35,7 @@ export function ThreadDeleteConfirmation({
       {rich('Its worktree on {branch} goes with it.', {
         branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
       })}
-      <span className="mt-1 block">{worktreeLosses()}</span>
+      <div className="mt-1.5">{look && <WorktreeLosses look={look} />}</div>
     </>
   ) : (
     t("Its conversation goes with it. This can't be undone.")
@@ -57,7 +59,7 @@ export function ThreadDeleteConfirmation({
       <MobileSheet label={title} onClose={handleSheetClose}>
         <div className="flex flex-col gap-2 px-4 pb-4">
           <h2 className="font-semibold">{title}</h2>
-          <p className="text-muted wrap-anywhere">{body}</p>
+          <div className="text-muted wrap-anywhere">{body}</div>
           {checkbox}
           <div className="takes-no-hasty-press grid grid-cols-2 gap-2">
             <Button fullWidth variant="secondary" onPress={handleSheetClose}>

@@ -20,11 +20,12 @@ export function ThreadDeleteDialogs() {
       key={dialog.threadId}
       anchorPosition={dialog.anchorPosition}
       worktreeBranch={dialog.worktreeBranch}
+      look={dialog.look}
       returnFocusElement={dialog.returnFocusElement}
       onClose={closeDialog}
       onDelete={() => {
         closeDialog()
-        deleteThreadWithWorktree(dialog.threadId, dialog.worktreePath, dialog.projectId)
+        deleteThreadWithWorktree(dialog.threadId, dialog.worktreePath, dialog.projectId, dialog.look)
       }}
     />
   )
@@ -53,7 +54,7 @@ function ForceDeleteBranchDialog({ projectId, worktreeBranch, error, onClose }: 
             })}
           </p>
           <p className="font-mono text-xs whitespace-pre-wrap">{error}</p>
-          <p>{t('They are lost when you delete it.')}</p>
+          <p>{t('A copy of them is kept for 30 days.')}</p>
         </div>
       }
       confirmLabel={t('Delete branch')}

@@ -6,6 +6,7 @@ import {
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
@@ -17,7 +18,6 @@ import { archiveThreadGroup, dissolveThreadGroup, renameThreadGroup } from '../m
 import { RowControl } from '../RowControl.tsx'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
-import { confirmDeletion } from './confirmDeletion.ts'
 import { ProjectTag } from './ProjectTag.tsx'
 import {
   Chevron,
@@ -56,8 +56,14 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
 
   async function remove(isDeletion: boolean) {
     if (experiment) return askToDiscardExperiment(groupId)
-    if (isDeletion && !(await confirmDeletion(groupName, t('All threads of the group are deleted.')))) return
     if (!isDeletion) return archiveThreadGroup(group)
+    // Also who wants no question about a single thread.
+    const isConfirmed = await askToConfirm({
+      title: t('Delete {name}', { name: groupName }),
+      body: t('All threads of the group are deleted.'),
+      confirmLabel: t('Delete'),
+    })
+    if (!isConfirmed) return
     dissolveThreadGroup(groupId)
     deleteThreadsCommand(threads)
   }

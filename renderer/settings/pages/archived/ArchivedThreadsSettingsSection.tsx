@@ -3,7 +3,6 @@ import { type ReactNode, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { ThreadProviderIcon } from '../../../agents/icon/ThreadProviderIcon.tsx'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { locationAtPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { ConfirmPopover } from '../../../frame/controls/ConfirmPopover.tsx'
@@ -14,13 +13,12 @@ import { pathBasename } from '../../../frame/util/paths.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { getProject, useProject } from '../../../state/selectors/records.ts'
+import { useProject } from '../../../state/selectors/records.ts'
 import { unarchiveThreadCommand } from '../../../threads/actions/catalog/threadCommands.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
-import { worktreeGroupsCoveredBy } from '../../../threads/actions/removal/worktreeGroups.ts'
-import { agreesToUnseenLosses, worktreeLosses } from '../../../threads/actions/worktrees/worktreeLosses.ts'
+import { branchStays } from '../../../threads/actions/worktrees/worktreeLosses.tsx'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
 import { SettingsPage } from '../../../frame/controls/SettingsForm.tsx'
@@ -68,10 +66,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
     // Another window may have restored some meanwhile.
     const still = archived.filter((thread) => threads.some(({ id }) => id === thread.id))
     if (!remoteSession) {
-      void agreesToUnseenLosses(worktreesOnlyOf(still)).then(
-        (isAgreed) => isAgreed && deleteThreadsAndWorktreesCommand(still),
-        (error: unknown) => reportCommandFailure(error),
-      )
+      deleteThreadsAndWorktreesCommand(still).catch((error: unknown) => reportCommandFailure(error))
     } else if (still[0] && owner?.isCurrent() && owner.connectionKey === connectionKey)
       ignoreFailure(deleteThreadAndWait(still[0]))
   }
@@ -98,7 +93,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
                 <span className="mt-1 block">
                   {t('Worktrees that no other thread uses are removed too.')}
                 </span>
-                <span className="mt-1 block">{worktreeLosses()}</span>
+                <span className="mt-1 block">{branchStays()}</span>
               </>
             )}
           </>
@@ -206,14 +201,6 @@ function ArchivedThreadRow({ thread, children }: { thread: Thread; children: Rea
       {children}
     </li>
   )
-}
-
-function worktreesOnlyOf(threads: readonly Thread[]): ProjectLocation[] {
-  const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)
-  return groups.flatMap(({ projectId, worktreePath }) => {
-    const project = getProject(projectId)
-    return project ? locationAtPath(project.location, worktreePath) : []
-  })
 }
 
 const archivedAt = (thread: Thread) => new Date(thread.archivedAt ?? thread.updatedAt)

@@ -1,26 +1,36 @@
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeGroup } from '../worktrees/deleteWorktreeGroup.ts'
 import { worktreeBranchForPath } from '../worktrees/worktreeBranchForPath.ts'
+import { agreesToLosses, type LossLook, lookForLosses } from '../worktrees/worktreeLosses.tsx'
 import { confirmsThreadDeletes } from './deletePreference.ts'
 import { deleteThreadCommand } from './deleteThreadCommand.ts'
 import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
 import { isOnlyThreadOnWorktree, withSideChats } from './worktreeGroups.ts'
 
-/** Deletes a thread, and its worktree where it was the last one there. */
-export function deleteThreadWithWorktree(threadId: string, worktreePath?: string, projectId?: string): void {
+/** Deletes a thread, and its worktree where it was the last one there. `look` is what the user was asked with. */
+export function deleteThreadWithWorktree(
+  threadId: string,
+  worktreePath?: string,
+  projectId?: string,
+  look?: LossLook,
+): void {
   if (findExperimentByCandidateThread(threadId)) return
   const catalog = useAppStore.getState()
   const deleteAlone = () => deleteThreadCommand(threadId)
   if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
     const thread = catalog.threads.filter(({ id }) => id === threadId)
     const seen = withSideChats(thread, catalog.threads)
-    deleteWorktreeGroup(projectId, worktreePath, seen, { onGroupChanged: deleteAlone })
+    deleteWorktreeGroup(projectId, worktreePath, seen, {
+      onGroupChanged: deleteAlone,
+      ...(look && { agreesToLoss: () => agreesToLosses(look) }),
+    })
   } else deleteAlone()
 }
 
-/** Asks the user first, unless they want no questions. */
+/** Asks the user first, unless they want no questions. They are asked about uncommitted files all the same. */
 export function requestThreadDeletion(
   threadId: string,
   worktreePath?: string,
@@ -31,15 +41,17 @@ export function requestThreadDeletion(
   if (!confirmsThreadDeletes()) return deleteThreadWithWorktree(threadId, worktreePath, projectId)
   const catalog = useAppStore.getState()
   const thread = catalog.threads.find(({ id }) => id === threadId)
-  const takesWorktree = worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)
+  const project = catalog.projects.find(({ id }) => id === projectId)
+  const takesWorktree = worktreePath && project && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)
   useDeleteDialogStore.getState().setDialog({
     kind: 'single-thread',
     threadId,
     projectId,
     ...(takesWorktree && {
       worktreePath,
+      look: lookForLosses([locationAtPath(project.location, worktreePath)]),
       worktreeBranch:
-        worktreeBranchForPath(projectId, worktreePath) ||
+        worktreeBranchForPath(project.id, worktreePath) ||
         thread?.worktreeBranch ||
         pathBaseName(worktreePath) ||
         worktreePath,

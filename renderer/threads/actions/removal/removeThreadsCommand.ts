@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -16,6 +17,7 @@ import {
   isProvisioning,
   isUnknownToHost,
 } from './deleteThreadCommand.ts'
+import { agreesToLosses, lookForLosses } from '../worktrees/worktreeLosses.tsx'
 import { termsAsSeen, termsTogether, unlessAgentsWork } from './unlessAgentsWork.ts'
 import { withSideChats, worktreeGroupsCoveredBy } from './worktreeGroups.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
@@ -29,9 +31,16 @@ export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: (
     removeThreadsCommand(threads, 'archive')
   })
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
-/** A worktree goes when all threads in it do. Ask about the repositories in them first. */
-export const deleteThreadsAndWorktreesCommand = (threads: readonly Thread[]) =>
-  removeThreadsCommand(withSideChats(threads, useAppStore.getState().threads), 'delete with worktrees')
+/** A worktree goes when all threads in it do. The user is asked first if uncommitted work is lost with any. */
+export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[]): Promise<void> {
+  const { threads: all, projects } = useAppStore.getState()
+  const going = withSideChats(threads, all)
+  const worktrees = worktreeGroupsCoveredBy(going, all).flatMap(({ projectId, worktreePath }) => {
+    const project = projects.find(({ id }) => id === projectId)
+    return project ? locationAtPath(project.location, worktreePath) : []
+  })
+  if (await agreesToLosses(lookForLosses(worktrees))) removeThreadsCommand(going, 'delete with worktrees')
+}
 
 /**
  * Removes the threads of each host with one command, where the host understands it. Those whose agents the user knows to be at
@@ -79,7 +88,7 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   for (const { projectId, worktreePath, threadIds } of groups) {
     const members = threads.filter(({ id }) => threadIds.includes(id))
     const onGroupChanged = () => members.forEach(deleteOne)
-    deleteWorktreeGroup(projectId, worktreePath, members, { onGroupChanged, isLossAgreed: true })
+    deleteWorktreeGroup(projectId, worktreePath, members, { onGroupChanged, agreesToLoss: async () => true })
   }
   for (const thread of threads) if (!covered.has(thread.id)) deleteOne(thread)
 }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { LossLook } from '../worktrees/worktreeLosses.tsx'
 import { quiet } from '../../../state/app/quiet.ts'
 
 /** What the user must confirm before it goes. */
@@ -7,9 +8,10 @@ export type DeleteDialog =
       kind: 'single-thread'
       threadId: string
       projectId?: string | undefined
-      /** These two when the thread's worktree goes with it. */
+      /** These three when the thread's worktree goes with it. */
       worktreePath?: string | undefined
       worktreeBranch?: string | undefined
+      look?: LossLook | undefined
       /** Where the dialog opens, in pixels. */
       anchorPosition: { x: number; y: number }
       returnFocusElement?: HTMLElement | null | undefined

@@ -1,12 +1,16 @@
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
-import { worktreeLosses } from './worktreeLosses.ts'
+import { type LossLook, WorktreeLosses } from './worktreeLosses.tsx'
 
 const MAX_NAMED = 5
 
 /** Names the threads that go too and of which nobody thinks: archived ones, which no list shows, and those at work. */
-export function askToDeleteWorktree(name: string, threads: readonly Thread[]): Promise<boolean> {
+export function askToDeleteWorktree(
+  name: string,
+  threads: readonly Thread[],
+  look: LossLook,
+): Promise<boolean> {
   return askToConfirm({
     title: t('Delete worktree?'),
     body: (
@@ -17,7 +21,7 @@ export function askToDeleteWorktree(name: string, threads: readonly Thread[]): P
             { name, count: threads.length },
           )}
         </p>
-        <p>{worktreeLosses()}</p>
+        <WorktreeLosses look={look} />
         <NamedThreads heading={t('Still at work')} threads={threads.filter(isThreadAtWork)} />
         <NamedThreads heading={t('Archived threads')} threads={threads.filter(({ archived }) => archived)} />
       </div>

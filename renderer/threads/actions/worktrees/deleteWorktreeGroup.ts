@@ -14,15 +14,15 @@ import { termsTogether } from '../removal/unlessAgentsWork.ts'
 import type { WorktreeGroup } from '../removal/worktreeGroups.ts'
 import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
-import { agreesToUnseenLosses } from './worktreeLosses.ts'
+import { agreesToLosses, lookForLosses } from './worktreeLosses.tsx'
 import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperations.ts'
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Options = {
   /** Runs instead when the host knows of others there. */
   onGroupChanged?: () => void
-  /** The user was asked about what nobody thinks of there, together with others. */
-  isLossAgreed?: true
+  /** Asks the user if uncommitted work is lost, unless a question has shown that already. */
+  agreesToLoss?: () => Promise<boolean>
 }
 
 /**
@@ -41,7 +41,7 @@ export function deleteWorktreeGroup(
   // A host finds a worktree's group by its threads.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const location = locationAtPath(project.location, worktreePath)
-  const isAgreed = async () => options.isLossAgreed || agreesToUnseenLosses([location])
+  const isAgreed = options.agreesToLoss ?? (() => agreesToLosses(lookForLosses([location])))
   const deletion = host
     ? deleteOnHost(host, project, { worktreePath, seen, isAgreed }, options.onGroupChanged)
     : deleteHere(project, worktreePath, { threadIds, isAgreed })

@@ -1,27 +1,47 @@
-import { isThreadAtWork } from '../../../contracts/records/threads/thread.ts'
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { getProject } from '../../../state/selectors/records.ts'
 import { confirmsThreadDeletes } from '../removal/deletePreference.ts'
 import { threadsInWorktree } from '../removal/worktreeGroups.ts'
 import { askToDeleteWorktree } from './askToDeleteWorktree.tsx'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
+import { agreesToLosses, lookForLosses } from './worktreeLosses.tsx'
 import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 
+type Deletion = { name: string; threads: readonly Thread[]; beforeDeletion?: (() => void) | undefined }
+
+/** Asks first, with the threads and the uncommitted files that go along. */
+export async function deleteWorktreeIfAgreed(
+  project: Project,
+  worktreePath: string,
+  { name, threads, beforeDeletion }: Deletion,
+): Promise<void> {
+  const look = lookForLosses([locationAtPath(project.location, worktreePath)])
+  if (!(await askToDeleteWorktree(name, threads, look))) return
+  beforeDeletion?.()
+  deleteWorktreeGroup(project.id, worktreePath, threads, { agreesToLoss: () => agreesToLosses(look) })
+}
+
 /**
- * Whoever wants no questions knows that the threads go too, but thinks neither of archived ones nor of an agent that is still
- * at work there.
+ * Who wants no questions about threads is asked all the same about archived ones, of which nobody thinks, about agents at work,
+ * and about uncommitted files.
  */
 export async function deleteWorktreeWithThreads(
   projectId: string,
   worktreePath: string,
   beforeDeletion?: () => void,
 ): Promise<void> {
+  const project = getProject(projectId)
+  if (!project) return
   const threads = threadsInWorktree(useAppStore.getState().threads, projectId, worktreePath)
   const name = worktreeBranchForPath(projectId, worktreePath) ?? pathBaseName(worktreePath)
   const asks =
     (threads.length > 0 && confirmsThreadDeletes()) ||
     threads.some((thread) => thread.archived || isThreadAtWork(thread))
-  if (asks && !(await askToDeleteWorktree(name, threads))) return
+  if (asks) return deleteWorktreeIfAgreed(project, worktreePath, { name, threads, beforeDeletion })
   beforeDeletion?.()
   deleteWorktreeGroup(projectId, worktreePath, threads)
 }

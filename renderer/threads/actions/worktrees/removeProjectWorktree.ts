@@ -51,7 +51,7 @@ export async function removeProjectWorktree(
       return false
     }
   }
-  return !branch || keepsBranch || deleteWorktreeBranch(project, { branch, force, ...owner })
+  return !branch || keepsBranch || deleteLocalBranch(project, { branch, force, ...owner })
 }
 
 /** The forge has merged all of it, which the repository itself may not know yet. */
@@ -62,8 +62,8 @@ function isMerged(projectId: string, worktreePath: string, branch: string): bool
   return pullRequest?.state === 'merged' && pullRequest.headSha === local?.commit
 }
 
-/** Without `force` the host keeps it if commits would be lost. */
-async function deleteWorktreeBranch(
+/** Without `force` the host keeps it if commits would be lost, and the user is asked about those by name. */
+export async function deleteLocalBranch(
   project: Project,
   request: { branch: string; force: boolean; expectedOwnerToken?: string },
 ): Promise<boolean> {

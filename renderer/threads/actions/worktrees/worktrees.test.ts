@@ -1,3 +1,4 @@
+import type { ReactElement } from 'react'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { resolveWorktreeRoot } from '../../../contracts/settings/resolveWorktreeRoot.ts'
@@ -7,12 +8,13 @@ import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
-import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
+import { deleteThreadWithWorktree, requestThreadDeletion } from '../removal/deleteThreadWithWorktree.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { hostGone, startFakeHost, startOwningHost, stopFakeHosts, threadOf } from '../testActions.ts'
 import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
+import type { LossLook } from './worktreeLosses.tsx'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
 import { runWorktreeSetupShell } from './worktreeSetup.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
@@ -124,36 +126,64 @@ it('stops only the agents of which the user knew when they were asked', async ()
   stopFakeHosts()
 })
 
+const holding = (kind: string, path: string) => ({ repositories: [], onlyHere: [{ kind, paths: [path] }] })
+
 const damagedIndex = () => {
   throw new RemoteRequestError('The index of /cake is damaged.', 422, 'git_failed')
 }
 
 it.each([
-  ['repositories', () => ({ repositories: ['clones/cake'] })],
-  ['changes beside the project', () => ({ repositories: [], changesOutside: ['lib/cake'] })],
-  ['what the host could not read', damagedIndex],
-])(
-  'asks before what nobody thinks of is lost, also those who want no questions: %s',
-  async (_name, gitListOwnWorkInside) => {
-    const { commands } = startOwningHost()
-    startFakeHost({ gitListOwnWorkInside })
-    useAppStore.setState({
-      projects: [testProject('p1')],
-      threads: [testThread('a', { worktreePath: '/wt' })],
-    })
-    for (const isAgreed of [false, true]) {
-      deleteThreadWithWorktree('a', '/wt', 'p1')
-      // A host may look for a while.
-      expect(threadOf('a')).toMatchObject({ archived: true })
-      await vi.waitFor(() => expect(useAskedQuestion.getState().asked?.question.body).toMatch('/cake'))
-      expect(commands).toHaveLength(0)
-      useAskedQuestion.getState().asked?.answer(isAgreed)
-      if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
-    }
-    await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
-    stopFakeHosts()
-  },
-)
+  ['files', { gitListOwnWorkInside: () => holding('changes', 'src/cake') }],
+  ['repositories', { gitListOwnWorkInside: () => holding('repositories', 'clones/cake') }],
+  [
+    'files, of an earlier host',
+    {
+      gitListOwnWorkInside: () => ({ repositories: [] }),
+      getGitStatus: () => ({ staged: [], unstaged: [{ path: 'src/cake' }] }),
+    },
+  ],
+  ['what the host could not read', { gitListOwnWorkInside: damagedIndex }],
+])('asks before uncommitted work is lost, also those who want no questions: %s', async (_name, functions) => {
+  const { commands } = startOwningHost()
+  startFakeHost(functions)
+  useAppStore.setState({
+    projects: [testProject('p1')],
+    threads: [testThread('a', { worktreePath: '/wt' })],
+  })
+  for (const isAgreed of [false, true]) {
+    deleteThreadWithWorktree('a', '/wt', 'p1')
+    // A host may look for a while.
+    expect(threadOf('a')).toMatchObject({ archived: true })
+    await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
+    const { props } = useAskedQuestion.getState().asked!.question.body as ReactElement<{ look: LossLook }>
+    expect(JSON.stringify(await props.look.found)).toMatch('/cake')
+    expect(commands).toHaveLength(0)
+    useAskedQuestion.getState().asked?.answer(isAgreed)
+    if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
+  }
+  await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
+  stopFakeHosts()
+})
+
+it('asks about files, and not twice, after the question about the thread', async () => {
+  const { commands } = startOwningHost()
+  startFakeHost({ gitListOwnWorkInside: () => holding('changes', 'src/cake') })
+  useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
+  for (const wasShown of [false, true]) {
+    requestThreadDeletion('a', '/wt', 'p1', { anchorPosition: { x: 0, y: 0 } })
+    const dialog = useDeleteDialogStore.getState().dialog
+    const look = (dialog?.kind === 'single-thread' && dialog.look) || undefined
+    if (wasShown) look?.noteShown()
+    deleteThreadWithWorktree('a', '/wt', 'p1', look)
+    if (wasShown) break
+    await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
+    useAskedQuestion.getState().asked?.answer(false)
+    await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))
+  }
+  await vi.waitFor(() => expect(commands).toMatchObject([{ kind: 'delete-worktree-group' }]))
+  expect(useAskedQuestion.getState().asked).toBeNull()
+  stopFakeHosts()
+})
 
 it('deletes no worktree of which the host could not say what would be lost', async () => {
   const { commands } = startOwningHost()

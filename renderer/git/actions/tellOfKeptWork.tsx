@@ -1,0 +1,48 @@
+import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
+import { formatTime } from '../../frame/text/formatTime.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+
+type KeptWork = HostEventOf<'work-kept'>
+
+/** Shown at the moment. One press may delete several worktrees with their branches, which makes one notice. */
+let shown: { key: string; kept: readonly KeptWork[] } | undefined
+
+/** Says where deleted work can be found again, until the user has closed that. */
+export function tellOfKeptWork(event: KeptWork): void {
+  const kept = [...(shown?.kept ?? []).filter(({ commit }) => commit !== event.commit), event]
+  if (shown) toast.close(shown.key)
+  const commands = kept.map(commandOf).join('\n')
+  const leftOut = kept.flatMap((work) => work.leftOut)
+  // The last is kept longest, and all of them at least until the first day.
+  const until = formatTime(new Date(`${kept[0]!.until}T00:00`), { dateStyle: 'long' })
+  const key = toast.info(t('What was deleted is kept until {until}. This brings it back:', { until }), {
+    description: (
+      <>
+        <span className="block font-mono text-xs wrap-anywhere whitespace-pre-wrap">{commands}</span>
+        {leftOut.length > 0 && (
+          <span className="mt-1 block wrap-anywhere">
+            {t('Too large or unreadable, and not kept: {names}', { names: leftOut.join(', ') })}
+          </span>
+        )}
+      </>
+    ),
+    timeout: 0,
+    actionProps: {
+      children: t('Copy'),
+      isCopy: true,
+      onPress: () => void copyText(commands).catch(showFailure),
+    },
+    onClose: () => {
+      if (shown?.key === key) shown = undefined
+    },
+  })
+  shown = { key, kept }
+}
+
+const commandOf = ({ folder, branch, commit }: KeptWork) =>
+  `git -C ${quoted(folder)} ${branch === undefined ? 'stash apply' : `branch ${quoted(branch)}`} ${commit}`
+
+const quoted = (text: string) => (/^[\w./:\\-]+$/.test(text) ? text : `'${text.replaceAll("'", `'\\''`)}'`)

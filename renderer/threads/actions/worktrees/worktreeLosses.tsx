@@ -1,0 +1,163 @@
+import { LoaderCircle } from 'lucide-react'
+import { useEffect } from 'react'
+import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { FileNames } from '../../../frame/controls/FileNames.tsx'
+import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { t } from '../../../frame/text/t.ts'
+import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import {
+  isProcedureRefused,
+  isTransientHostError,
+  RemoteRequestError,
+} from '../../../runtime/client/errors.ts'
+import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.ts'
+
+/*
+ * What is lost with a worktree. Its user is told by name each time, whatever they don't want to be asked about otherwise: a tick
+ * in a question about a conversation says nothing about files.
+ */
+
+type Losses = {
+  /** Files with uncommitted changes. */
+  changes: readonly string[]
+  /** Repositories inside that hold work of their own. No copy is kept of those. */
+  repositories: readonly string[]
+  /** Hosts of earlier versions keep no copy of the changes. */
+  isCopied: boolean
+  /** Why the host can't say. */
+  failure?: string
+}
+
+/** What a question shows while the host looks. Who answers before that is asked again if anything is lost. */
+export type LossLook = {
+  id: string
+  found: Promise<Losses>
+  noteShown(): void
+  isShown(): boolean
+}
+
+let looks = 0
+
+export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
+  const found = Promise.all(worktrees.map(findLosses)).then((all): Losses => {
+    const [failure] = all.flatMap((losses) => losses.failure ?? [])
+    return {
+      changes: all.flatMap(({ changes }) => changes),
+      repositories: all.flatMap(({ repositories }) => repositories),
+      isCopied: all.every(({ isCopied }) => isCopied),
+      ...(failure !== undefined && { failure }),
+    }
+  })
+  found.catch(() => undefined) // Whoever deletes hears of it.
+  let isShown = false
+  return {
+    id: `losses-${(looks += 1)}`,
+    found,
+    noteShown: () => void (isShown = true),
+    isShown: () => isShown,
+  }
+}
+
+/** Asks unless the user has seen the losses or there are none. Rejects while the host is out of reach. */
+export async function agreesToLosses(look: LossLook): Promise<boolean> {
+  if (look.isShown()) return true
+  const { changes, repositories, failure } = await look.found
+  if (changes.length + repositories.length === 0 && failure === undefined) return true
+  return askToConfirm({
+    title: t('Delete worktree?'),
+    body: <WorktreeLosses look={look} />,
+    confirmLabel: t('Delete worktree'),
+  })
+}
+
+/** For the body of a question before worktrees go. */
+export function WorktreeLosses({ look }: { look: LossLook }) {
+  const { value, error } = useLoaded(look.id, () => look.found)
+  useEffect(() => {
+    if (value) look.noteShown()
+  }, [look, value])
+  if (error) return null // The deletion fails for the same reason, and says so.
+  if (!value) {
+    return (
+      <p className="flex items-center gap-2">
+        <LoaderCircle className="size-3.5 shrink-0 animate-spin" />
+        {t('Looking for uncommitted work…')}
+      </p>
+    )
+  }
+  const { changes, repositories, isCopied, failure } = value
+  const count = changes.length
+  return (
+    <div className="flex flex-col gap-2 wrap-anywhere">
+      {count > 0 && (
+        <div>
+          <p>
+            {t(
+              '{count, plural, one {Uncommitted changes to this file go with it:} other {Uncommitted changes to these # files go with it:}}',
+              { count },
+            )}
+          </p>
+          <FileNames names={changes} />
+          {isCopied && <p>{t('A copy of them is kept for 30 days.')}</p>}
+        </div>
+      )}
+      {repositories.length > 0 && (
+        <div>
+          <p>{t('Repositories inside it hold work that is nowhere else, and are lost for good:')}</p>
+          <FileNames names={repositories} />
+        </div>
+      )}
+      {failure !== undefined && (
+        <p>{t("It couldn't be checked whether more is lost than you see: {reason}", { reason: failure })}</p>
+      )}
+      {count + repositories.length === 0 && failure === undefined && (
+        <p>{t('Everything in it is committed.')}</p>
+      )}
+      <p>{branchStays()}</p>
+    </div>
+  )
+}
+
+export const branchStays = () => t('A branch stays if its commits are nowhere else.')
+
+async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
+  const nothing = { changes: [], repositories: [], isCopied: true }
+  try {
+    const { onlyHere, repositories, changesOutside = [] } = await lookInside(projectLocation)
+    if (!onlyHere) {
+      const { staged, unstaged } = await callHost('getGitStatus', { projectLocation })
+      const changes = new Set([...[...staged, ...unstaged].map(({ path }) => path), ...changesOutside])
+      return { changes: [...changes], repositories, isCopied: false }
+    }
+    const pathsOf = (areChanges: boolean) =>
+      onlyHere.flatMap(({ kind, paths }) => ((kind === 'changes') === areChanges ? paths : []))
+    return { changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
+  } catch (error) {
+    // The deletion itself may reach the host a moment later.
+    if (isTransientHostError(error)) throw error
+    if (isNothingThere(error)) return nothing
+    // Such as a damaged index. The worktree can still be deleted, but not as if it were empty.
+    return { ...nothing, failure: translateErrorMessage(error) }
+  }
+}
+
+async function lookInside(
+  projectLocation: ProjectLocation,
+): Promise<ProcedureResult<'gitListOwnWorkInside'>> {
+  try {
+    return await callHost('gitListOwnWorkInside', { projectLocation })
+  } catch (error) {
+    if (isUnknownToHost(error)) return { repositories: [] }
+    throw error
+  }
+}
+
+const isUnknownToHost = (error: unknown) =>
+  error instanceof HostCallUnavailableError || isProcedureRefused(error)
+
+/** The worktree is gone already, or the host knows no git. */
+const isNothingThere = (error: unknown) =>
+  isUnknownToHost(error) || (error instanceof RemoteRequestError && error.status === 404)
