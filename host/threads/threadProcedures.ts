@@ -1,6 +1,7 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { mayStartPrograms } from '../agents/mayStartPrograms.ts'
 import { refuseOverAgents } from '../git/refuseOverAgents.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
@@ -22,7 +23,10 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('prewarmAgent', async ({ projectLocation, agentKind, ...servers }) => {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
-      if (project) await threads.prewarm(project, agentKind, servers)
+      if (!project) return
+      // Nothing of a clone runs because the user has had a look at it. The first message starts the agent.
+      const isNew = host.catalog.threadsOf(project.id).length === 0
+      if (!isNew || !(await mayStartPrograms(path))) await threads.prewarm(project, agentKind, servers)
     }),
     procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
