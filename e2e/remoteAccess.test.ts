@@ -53,7 +53,10 @@ journey(
       await expect.poll(() => keptAbout(lost, /That was the tour|docs\/hours/)).toEqual([])
     }
     await press(page.getByRole('tab', { name: 'Work', exact: true }))
-    await phone.page.goto(await scanPairingCode(app))
+    const wayBack = await scanPairingCode(app)
+    // Without it only the address would change, and the page would not be loaded anew.
+    await phone.page.goto('about:blank')
+    await phone.page.goto(wayBack)
     await phone.openThread(question)
     await phone.page.getByText('Open on Sundays, too').waitFor()
     await press(page.locator('.settings-page__header [data-slot=switch-control]'))

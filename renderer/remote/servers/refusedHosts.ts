@@ -45,7 +45,12 @@ export function watchRefusedHosts(): () => void {
       toast.close(toastKey)
     }
   }
-  const stops = [remoteServers.subscribe(sync), useAppStore.persist.onFinishHydration(sync)]
+  const stops = [
+    remoteServers.subscribe(sync),
+    // Both, so that it is done before a new pairing begins: that waits for these stores, too, and would end with the old one.
+    remoteServers.persist.onFinishHydration(sync),
+    useAppStore.persist.onFinishHydration(sync),
+  ]
   sync()
   return () => stops.forEach((stop) => stop())
 }
