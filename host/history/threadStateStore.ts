@@ -31,7 +31,7 @@ export type ThreadStateStore = {
   read(threadId: string): ThreadState
   /** An absent value removes the member. */
   write(threadId: string, patch: { [Key in keyof ThreadState]: ThreadState[Key] | undefined }): void
-  /** Counts every change of the conversation, so that a client can ask whether its copy still holds. */
+  /** Another number after each change of the conversation, so that a client can ask whether its copy still holds. */
   revision(threadId: string): number
   touch(threadId: string): void
   remove(threadId: string): void
@@ -45,14 +45,17 @@ export type ThreadStateStore = {
   withUnheard(): string[]
 }
 
+/** Not a count, which would come to the same numbers again after a backup was restored. As large as a number can be here. */
+const NEW_REVISION = `random() & ${Number.MAX_SAFE_INTEGER}`
+
 export function createThreadStateStore(store: Store): ThreadStateStore {
   const get = store.prepare('SELECT revision, record FROM thread_states WHERE thread_id = ?')
   const put = store.prepare(`
-    INSERT INTO thread_states (thread_id, record, revision) VALUES (?, ?, 1)
-    ON CONFLICT (thread_id) DO UPDATE SET record = excluded.record, revision = revision + 1`)
+    INSERT INTO thread_states (thread_id, record, revision) VALUES (?, ?, ${NEW_REVISION})
+    ON CONFLICT (thread_id) DO UPDATE SET record = excluded.record, revision = excluded.revision`)
   const touch = store.prepare(`
-    INSERT INTO thread_states (thread_id, revision) VALUES (?, 1)
-    ON CONFLICT (thread_id) DO UPDATE SET revision = revision + 1`)
+    INSERT INTO thread_states (thread_id, revision) VALUES (?, ${NEW_REVISION})
+    ON CONFLICT (thread_id) DO UPDATE SET revision = excluded.revision`)
   const drop = store.prepare('DELETE FROM thread_states WHERE thread_id = ?')
   const open = store.prepare(
     "SELECT thread_id AS id FROM thread_states WHERE record ->> 'openTurnStartedAt' IS NOT NULL",

@@ -37,6 +37,19 @@ it('catches up after sleep, when its socket lost events without knowing it', asy
   proxy.eventsToSkip = 0
 })
 
+it('lets go of a thread that was there before the page was loaded, and that the host has lost', async () => {
+  const { useAppStore } = await import('../state/app/store.ts')
+  const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
+  const { client, connectionKey } = world
+  const lost = { remoteId: 'lost', title: 'Written after the backup', createdAt: '2020-01-01T00:00:00Z' }
+  useAppStore.setState(({ threads }) => ({
+    threads: [...threads, { ...threads[0]!, ...lost, id: remoteThreadId(connectionKey, 'lost') }],
+  }))
+  await client.servers().reconnectServer(connectionKey)
+  await expect.poll(() => client.rows().join()).not.toContain(lost.title)
+  expect(client.rows()).not.toEqual([])
+})
+
 it("knows the host's settings again after both were away", async () => {
   const { host, proxy } = world
   const { readSharedSettings } = await import('../contracts/settings/sharedSettingsStore.ts')

@@ -19,6 +19,7 @@ import { withClient } from '../clients/withClient.ts'
 import { applyManualOrder } from '../rows/applyManualOrder.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { forgetProjectLocally, forgetVisualThread } from '../rows/forgetRows.ts'
+import { unconfirmedThreads } from '../rows/unconfirmedThreads.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
@@ -49,6 +50,13 @@ const deps: CatalogSyncDeps = {
   runtimeThreads: (key) => hostOf(key)?.threads,
   runtimeProjects: (key) => hostOf(key)?.projects,
   runtimeStatus: (key) => hostOf(key)?.status,
+  restoredThreadIds(key) {
+    const state = useAppStore.getState()
+    const isUnconfirmed = unconfirmedThreads(key, state)
+    return state.threads.flatMap((thread) =>
+      thread.remoteServerId === key && thread.remoteId && !isUnconfirmed(thread) ? thread.remoteId : [],
+    )
+  },
 
   commitThreadRows(key, threads, preserveThreadIds, servedThreadIds) {
     setHostRows(key, { threads })

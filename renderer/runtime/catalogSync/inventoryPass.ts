@@ -151,5 +151,6 @@ function staleIdsOf(pass: CatalogPass, walk: InventoryWalk): string[] {
 }
 
 function localIdsOf({ deps, key, kind }: CatalogPass): string[] {
-  return idsOf(kind === 'threads' ? deps.runtimeThreads(key) : deps.runtimeProjects(key))
+  if (kind === 'projects') return idsOf(deps.runtimeProjects(key))
+  return [...new Set([...idsOf(deps.runtimeThreads(key)), ...(deps.restoredThreadIds?.(key) ?? [])])]
 }

@@ -21,6 +21,8 @@ export interface CatalogSyncDeps {
   ): { generation: number; identity: string; client: RemoteHostClient } | undefined
   runtimeThreads(connectionKey: string): readonly Thread[] | undefined
   runtimeProjects(connectionKey: string): readonly Project[] | undefined
+  /** Ids of threads that the window still shows from before it was reloaded, whether the host lists them or not. */
+  restoredThreadIds?(connectionKey: string): readonly string[]
   runtimeStatus(connectionKey: string): string | undefined
   /** Stores the whole list; rows among `staleThreadIds` keep their local state. */
   commitThreadRows(
