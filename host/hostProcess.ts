@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { createWriteStream, readFileSync } from 'node:fs'
+import { createWriteStream, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { isatty } from 'node:tty'
@@ -8,7 +9,8 @@ import { ERROR_DETAILS_SEPARATOR } from '../renderer/contracts/wire/names.ts'
 import { projectRoot } from './projectRoot.ts'
 import { endForGood } from './endForGood.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
-import { diskFullAtStart, StartError } from './startError.ts'
+import { damagedAtStart, diskFullAtStart, StartError } from './startError.ts'
+import { isDamage, isDiskFull } from './store/diskFailure.ts'
 import { followProxy } from './proxy/followProxy.ts'
 import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
@@ -26,9 +28,22 @@ export async function runProgram(start: () => Promise<void>): Promise<void> {
     await start()
     neverWaitForTerminal()
   } catch (error) {
-    console.error(error instanceof StartError ? error.message : error)
+    console.error(error instanceof StartError ? error.message : describeUnforeseen(error))
     // Not left to Node: what was started by then would go on as half a host, and hold the data folder.
     process.exit(1)
+  }
+}
+
+/** For the person who started it. What helps to mend it is in a file, which a report can come with. */
+function describeUnforeseen(error: unknown): string {
+  const { message, stack } = error instanceof Error ? error : new Error(String(error))
+  const file = join(tmpdir(), `quorvane-start-${process.pid}.txt`)
+  const sentence = `Quorvane couldn't start: ${message}`
+  try {
+    writeFileSync(file, stack ?? message, { mode: 0o600, flag: 'wx' })
+    return `${sentence}\nDetails are in ${file}`
+  } catch {
+    return sentence
   }
 }
 
@@ -88,7 +103,8 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
   }
   if (code === 'EACCES' && port > 0 && port < 1024)
     return new StartError(`Port ${port} needs special rights. Choose another with --port.`)
-  if (code === 'ENOSPC') return diskFullAtStart()
+  if (isDiskFull(error)) return diskFullAtStart()
+  if (isDamage(error)) return damagedAtStart(join(dataDir, 'quorvane.sqlite'), (error as Error).message)
   if (code && ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST', 'ENOENT'].includes(code)) {
     return new StartError(`The data folder ${dataDir} cannot be written. Choose another with --data.`)
   }

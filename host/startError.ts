@@ -5,5 +5,10 @@ export class StartError extends Error {
 
 export const diskFullAtStart = () => new StartError('The disk is full. Free some space, then start again.')
 
+export const damagedAtStart = (file: string, reason: string) =>
+  new StartError(
+    `The data file ${file} cannot be read (${reason}). It was left as it is: move it away, with the files whose names begin with its name, and put a backup in its place or begin anew.`,
+  )
+
 /** Another process holds the data folder. It may be about to end, or have just begun. */
 export class FolderTakenError extends StartError {}

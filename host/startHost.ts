@@ -15,7 +15,7 @@ import type { HostContext, HostLog } from './hostContext.ts'
 import type { CreateHostModule } from './hostModule.ts'
 import { createHostSignals } from './hostSignals.ts'
 import { createCommandReceipts } from './http/commandReceipts.ts'
-import { createDiscoveryRoute } from './http/discoveryRoute.ts'
+import { createDiscoveryRoutes } from './http/discoveryRoute.ts'
 import { joinProcedures, joinSocketMessages } from './http/hostTables.ts'
 import { createOwnProcedures, type OwnProcedures } from './http/ownProcedures.ts'
 import { createLaterAnswers } from './http/laterAnswers.ts'
@@ -35,6 +35,7 @@ import type { KeyStore } from './secrets/keyStore.ts'
 import { openSecretStore } from './secrets/secretStore.ts'
 import { createSettingsStore } from './settings/settingsStore.ts'
 import { createCatalog } from './store/catalog.ts'
+import { DAMAGED } from './store/diskFailure.ts'
 import { openStore } from './store/openStore.ts'
 
 export type HostOptions = {
@@ -70,8 +71,12 @@ export type RunningHost = {
 export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { dataDir, port, clientDir, appVersion, log } = options
   makeFolder(dataDir)
-  const store = openStore(join(dataDir, 'quorvane.sqlite'))
   const events = createEventHub()
+  const store = openStore(join(dataDir, 'quorvane.sqlite'), {
+    onForeignLog: (path) =>
+      log('store', `quorvane.sqlite is a backup. The log of the file before it was kept as ${path}.`),
+    onDamage: () => events.publish({ type: 'data-damaged', reason: DAMAGED }),
+  })
   const secrets = await openSecretStore(dataDir, options.keyStore)
   const signals = createHostSignals()
   const settings = createSettingsStore(store)
@@ -101,7 +106,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const later = createLaterAnswers(events)
   const routes = createRouteTable([
     ...createSessionRoutes(sessions, tickets),
-    createDiscoveryRoute(host, modules),
+    ...createDiscoveryRoutes(host, modules),
     ...createCatalogRoutes(host, modules),
     createProcedureRoute(procedures),
     later.route,

@@ -25,10 +25,18 @@ export function isDiskFull(error: unknown): boolean {
   return code === 'ENOSPC' || errcode === DATABASE_FULL
 }
 
+/** By its words: reads of several rows fail without a number. */
+export const isDamage = (error: unknown): boolean =>
+  error instanceof Error && /^(?:database disk image is malformed|file is not a database)/.test(error.message)
+
+export const DAMAGED =
+  "A part of the host's data file is damaged and can't be read. End Quorvane there, and put a backup of quorvane.sqlite in its place."
+
 /** What users are told. Nothing of what was asked has happened. */
 export function explainDiskFailure(error: unknown): HostError | undefined {
   if (isDiskFull(error))
     return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')
+  if (isDamage(error)) return new HostError(500, 'data_damaged', DAMAGED)
   return isDiskFailure(error) ? unwritable() : undefined
 }
 

@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
@@ -14,6 +22,15 @@ function openIn(prepare: (file: string) => void = () => undefined) {
     rmSync(folder, { recursive: true })
   })
   return { folder, store }
+}
+
+function openOnce(file: string, sql: string): Record<string, unknown> {
+  const store = openStore(file)
+  try {
+    return store.prepare(sql).get<Record<string, unknown>>()!
+  } finally {
+    store.close()
+  }
 }
 
 it.each([
@@ -33,6 +50,42 @@ it('gives the room of what was deleted back to the disk at the next start', () =
     expect(statSync(file).size).toBeGreaterThan(40_000_000)
   })
   expect(statSync(join(folder, 'data')).size).toBeLessThan(1_000_000)
+})
+
+it('opens a backup beside the log of the file that it replaces, and says where that went', () => {
+  const foreignLogs: string[] = []
+  const { folder } = openIn((file) => {
+    openStore(file).close()
+    copyFileSync(file, `${file}.backup`)
+    const earlier = openStore(file)
+    earlier.prepare('CREATE TABLE notes AS SELECT zeroblob(9000) AS text').run()
+    copyFileSync(`${file}-wal`, `${file}.log`)
+    earlier.close()
+    copyFileSync(`${file}.backup`, file)
+    copyFileSync(`${file}.log`, `${file}-wal`)
+    openStore(file, { onForeignLog: (path) => foreignLogs.push(path) }).close()
+    const { notes } = openOnce(file, "SELECT count(*) AS notes FROM sqlite_schema WHERE name = 'notes'")
+    expect(notes).toBe(0)
+  })
+  expect(foreignLogs).toEqual([expect.stringContaining(join(folder, 'data-wal-'))])
+  expect(statSync(foreignLogs[0]!).size).toBeGreaterThan(9000)
+})
+
+it('tells once of damage that it comes upon later', () => {
+  let told = 0
+  const folder = mkdtempSync(join(tmpdir(), 'quorvane-store-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'data')
+  const earlier = openStore(file)
+  earlier.prepare('CREATE TABLE pages AS SELECT randomblob(60000) AS text').run()
+  earlier.close()
+  const bytes = readFileSync(file)
+  writeFileSync(file, bytes.fill(7, bytes.length - 40_000))
+  const store = openStore(file, { onDamage: () => (told += 1) })
+  onTestFinished(() => store.close())
+  const read = () => store.prepare('SELECT text FROM pages').all()
+  for (let time = 0; time < 2; time += 1) expect(read).toThrow('malformed')
+  expect(told).toBe(1)
 })
 
 it('waits for the disk except in a quick transaction, also after one that failed', () => {

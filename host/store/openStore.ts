@@ -1,7 +1,16 @@
-import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  existsSync,
+  openSync,
+  readSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { diskFullAtStart, FolderTakenError, StartError } from '../startError.ts'
-import { isDiskFull } from './diskFailure.ts'
+import { damagedAtStart, diskFullAtStart, FolderTakenError, StartError } from '../startError.ts'
+import { isDamage, isDiskFull } from './diskFailure.ts'
 import { migrations } from './migrations.ts'
 
 export type SqlValue = string | number | null | Uint8Array
@@ -29,9 +38,23 @@ export type Store = {
 
 const WRITE_ANEW = 'VACUUM; PRAGMA wal_checkpoint(TRUNCATE)'
 
+/** Files that this process has open. To open and close one of them in any other way would give up its lock. */
+const openFiles = new Set<string>()
+
+type StoreEvents = {
+  /** A log of another data file lay beside this one, and is at `path` now. */
+  onForeignLog?: (path: string) => void
+  /** A part of the file can't be read. Called once. */
+  onDamage?: () => void
+}
+
 /** Opens the host's one database file and brings it up to date. */
-export function openStore(file: string): Store {
-  if (file !== ':memory:') keepPrivate(file)
+export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents = {}): Store {
+  if (file !== ':memory:') {
+    keepPrivate(file)
+    const foreignLog = openFiles.has(file) ? undefined : setAsideForeignLog(file)
+    if (foreignLog) onForeignLog?.(foreignLog)
+  }
   let database: InstanceType<typeof DatabaseSync>
   try {
     database = new DatabaseSync(file)
@@ -52,12 +75,29 @@ export function openStore(file: string): Store {
       throw new FolderTakenError(
         `Another running host uses the data file ${file}. End it first, or choose another folder with --data.`,
       )
-    throw new StartError(
-      `The data file ${file} cannot be read (${reason}). It was left as it is: put a backup in its place, or move it away to begin anew.`,
-    )
+    throw damagedAtStart(file, reason)
   }
+  openFiles.add(file)
 
   const statements = new Map<string, Statement>()
+  let isDamageTold = false
+
+  function watched(statement: Statement): Statement {
+    const watch =
+      <Values extends unknown[], Result>(work: (...values: Values) => Result) =>
+      (...values: Values): Result => {
+        try {
+          return work.apply(statement, values)
+        } catch (error) {
+          if (isDamage(error) && !isDamageTold) {
+            isDamageTold = true
+            onDamage?.()
+          }
+          throw error
+        }
+      }
+    return { run: watch(statement.run), get: watch(statement.get), all: watch(statement.all) } as Statement
+  }
   let open = false
   let committed: (() => void)[] = []
 
@@ -88,7 +128,7 @@ export function openStore(file: string): Store {
   return {
     prepare(sql) {
       let statement = statements.get(sql)
-      if (!statement) statements.set(sql, (statement = database.prepare(sql) as Statement))
+      if (!statement) statements.set(sql, (statement = watched(database.prepare(sql) as Statement)))
       return statement
     },
     transaction: (work) => transaction(work, true),
@@ -107,6 +147,7 @@ export function openStore(file: string): Store {
         'PRAGMA journal_mode = DELETE; PRAGMA locking_mode = NORMAL; SELECT count(*) FROM sqlite_schema',
       )
       database.close()
+      openFiles.delete(file)
     },
   }
 }
@@ -116,6 +157,28 @@ function keepPrivate(file: string): void {
   // Closing a file gives up all locks that this process has on it, so one that exists is not opened.
   if (!existsSync(file)) writeFileSync(file, '', { mode: 0o600, flag: 'a' })
   for (const part of [file, `${file}-wal`]) if (existsSync(part)) chmodSync(part, 0o600)
+}
+
+/**
+ * After a crash the database writes what the log beside the file says into that file, also into a backup that was put in its
+ * place. One that a host has closed says in its header that it has no log.
+ */
+function setAsideForeignLog(file: string): string | undefined {
+  const log = `${file}-wal`
+  if (!statSync(log, { throwIfNoEntry: false })?.size || !isWithoutLog(file)) return undefined
+  const aside = `${log}-${new Date().toISOString().replace(/\D/g, '')}`
+  renameSync(log, aside)
+  return aside
+}
+
+function isWithoutLog(file: string): boolean {
+  const header = Buffer.alloc(20)
+  const descriptor = openSync(file, 'r')
+  try {
+    return readSync(descriptor, header) === header.length && header[18] === 1 && header[19] === 1
+  } finally {
+    closeSync(descriptor)
+  }
 }
 
 const WORTH_WAITING = 32 * 1024 * 1024

@@ -1,3 +1,4 @@
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import {
   DEFAULT_HOST_CAPABILITIES,
   type HostCapabilities,
@@ -10,6 +11,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { resetCatalogSyncPasses } from '../../runtime/catalogSync/catalogSync.ts'
 import { isHostConnectionError, RemoteRequestError } from '../../runtime/client/errors.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { requireClient } from '../clients/clientFor.ts'
@@ -19,6 +21,7 @@ import { environmentEndpointOf } from '../environments/environmentEndpoint.ts'
 import { environmentTransportParent } from '../environments/environmentTransportParent.ts'
 import { parentClient } from '../environments/parentAuthority.ts'
 import { normalizePairingEndpoint } from '../pairing/pairingLink.ts'
+import { provenHostKey } from '../pairing/provenHostKey.ts'
 import { applyRemoteRows } from '../rows/applyRemoteRows.ts'
 import { checkHostUpdateInBackground, noteSshVersions } from '../servers/hostUpdates.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
@@ -90,6 +93,7 @@ async function describeHost(
     if (!isCurrent() || endpointOf() !== endpoint) return undefined
     noteHostFlags(key, host)
     updateServerRecord(key, (server) => describeAnew(server, host, hostCapabilities))
+    ignoreFailure(pinHostKey(key, client, host))
     return host
   } catch (error) {
     if (!isCurrent()) return undefined
@@ -104,6 +108,24 @@ async function describeHost(
     }
     return undefined
   }
+}
+
+/** For hosts that were paired before they had a key, and for one whose data came back without it. */
+async function pinHostKey(
+  key: string,
+  client: RemoteHostClient,
+  host: HostEnvironmentDescriptor,
+): Promise<void> {
+  const server = findRemoteServer(remoteServers.getState(), key)
+  const { identity, desktopId } = host
+  if (!identity || server?.transport?.kind === 'environment' || server?.desktopId !== desktopId) return
+  if (server.hostKey === identity.key && server.hostPlace === identity.place) return
+  const hostKey = await provenHostKey(client, host)
+  const isThere = (present: RemoteServer) => present.endpoint === server.endpoint
+  if (hostKey)
+    updateServerRecord(key, (present) =>
+      isThere(present) ? { ...present, hostKey, hostPlace: identity.place } : present,
+    )
 }
 
 function describeAnew(

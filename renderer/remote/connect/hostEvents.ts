@@ -24,6 +24,7 @@ import { takeSettingsNews } from '../settings/settingsNews.ts'
 import { applyHostGitPatch } from './hostGitState.ts'
 import { followedThreadIds } from './followedThreadIds.ts'
 import { noteCatalogChangeSequence, noteChangedRowSequence, noteThreadStateSequence } from './rowSequences.ts'
+import { noteDamagedData } from './noteDamagedData.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 import { noteTerminalEvent } from '../../terminal/feed/terminalFeeds.ts'
 import { noteEndedOperation } from '../../runtime/client/endedOperations.ts'
@@ -84,6 +85,7 @@ function deliver(
   noteCleanupEvent(event)
   noteGitEvent(event)
   noteStalledHistory(event, connectionKey)
+  noteDamagedData(event)
   noteEndedOperation(event)
   noteScheduleEvent(event)
   noteThreadCommandEvent(event, connectionKey)

@@ -30,6 +30,7 @@ import {
 import { noteEndedOperation } from '../client/endedOperations.ts'
 import { noteCleanupEvent } from '../../terminal/shell/reportCleanupFailure.ts'
 import { noteGitEvent } from '../../git/actions/noteGitEvent.ts'
+import { noteDamagedData } from '../../remote/connect/noteDamagedData.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 
 /** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
@@ -53,6 +54,7 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
       noteCleanupEvent(event)
       noteGitEvent(event)
       noteStalledHistory(event)
+      noteDamagedData(event)
       noteEndedOperation(event)
       transport.dispatchSequencedEvent(event, sequence, space)
     },

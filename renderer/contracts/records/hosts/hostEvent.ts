@@ -115,6 +115,8 @@ export const hostEventSchema = lazy(() =>
     }),
     /** What agents say can't be stored, so it isn't shown either. Null once it can. */
     z.object({ type: z.literal('history-stalled'), reason: text.nullable() }),
+    /** Found while the host runs: a part of its data can't be read. */
+    z.object({ type: z.literal('data-damaged'), reason: text }),
     JudgeProgressEventSchema,
     z.looseObject({ type: z.literal('lsp-message') }),
     z.looseObject({ type: z.literal('lsp-status') }),
