@@ -1,7 +1,6 @@
-import { X509Certificate } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { createPublicKey, X509Certificate } from 'node:crypto'
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { openHostKey, readAccessFile, writeAccessFile } from './hostKey.ts'
 
 export type Certificate = {
   key: string
@@ -16,16 +15,19 @@ const LIFETIME_MS = 10 * 365 * DAY_MS
 
 /** The host's own certificate. It is made once; clients know it by the fingerprint in their pairing link. */
 export async function openCertificate(dataDir: string): Promise<Certificate> {
-  const folder = join(dataDir, 'access')
-  const path = join(folder, 'certificate.pem')
-  const stored = readStored(path)
+  const key = openHostKey(dataDir)
+  const stored = readStored(dataDir, key)
   if (stored) return stored
   // Needed once in the host's life, and slow to load.
   const { generate } = await import('selfsigned')
   const name = hostname() || 'quorvane'
-  const made = await generate([{ name: 'commonName', value: 'Quorvane' }], {
+  const { cert } = await generate([{ name: 'commonName', value: 'Quorvane' }], {
     keyType: 'ec',
     algorithm: 'sha256',
+    keyPair: {
+      privateKey: key,
+      publicKey: createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString(),
+    },
     notAfterDate: new Date(Date.now() + LIFETIME_MS),
     extensions: [
       { name: 'basicConstraints', cA: false },
@@ -40,24 +42,19 @@ export async function openCertificate(dataDir: string): Promise<Certificate> {
       },
     ],
   })
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const draft = `${path}.${process.pid}`
-  writeFileSync(draft, made.private + made.cert, { mode: 0o600, flush: true })
-  renameSync(draft, path)
-  return describe(made.private, made.cert)
+  writeAccessFile(dataDir, key + cert)
+  return describe(key, cert)
 }
 
-function readStored(path: string): Certificate | undefined {
+function readStored(dataDir: string, key: string): Certificate | undefined {
+  const [cert] =
+    /-----BEGIN CERTIFICATE-----[^]+?-----END CERTIFICATE-----\n?/.exec(readAccessFile(dataDir)) ?? []
+  if (!cert) return undefined
   try {
-    const text = readFileSync(path, 'utf8')
-    const [key] =
-      /-----BEGIN [A-Z ]*PRIVATE KEY-----[^]+?-----END [A-Z ]*PRIVATE KEY-----\n?/.exec(text) ?? []
-    const [cert] = /-----BEGIN CERTIFICATE-----[^]+?-----END CERTIFICATE-----\n?/.exec(text) ?? []
-    if (!key || !cert) return undefined
     const isFresh = Date.parse(new X509Certificate(cert).validTo) > Date.now() + DAY_MS
     return isFresh ? describe(key, cert) : undefined
   } catch {
-    // There is none yet, or it is damaged: then clients have to pair again.
+    // It is damaged: then clients have to pair again.
     return undefined
   }
 }

@@ -50,7 +50,7 @@ const FOR_WATCHING = {
     /api/threads/x/turns
   `,
   POST: `
-    /api/auth/end-session /api/auth/websocket-ticket /api/catalog/membership
+    /api/auth/end-session /api/auth/prove-identity /api/auth/websocket-ticket /api/catalog/membership
     /api/environments/x/media-release /api/environments/x/media-renew /api/environments/x/media-ticket /api/environments/x/websocket-ticket
     /api/files/image-ticket /api/files/media-release /api/files/media-renew /api/files/media-ticket
     /api/git/call /api/profile/core-stats /api/profile/token-stats /api/push/register /api/push/unregister

@@ -1,5 +1,5 @@
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
-import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
+import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer, RemoteServersState } from '../servers/types.ts'
 import { boundServerChoice, readBindingRecord } from './boundServerChoice.ts'
@@ -24,7 +24,7 @@ export function selectBrowserBridgeServer({
   const isOnline = (server: RemoteServer) => runtime[remoteServerConnectionKey(server)]?.status === 'online'
   const pageOrigin = globalThis.location?.origin
   return (
-    usable.find((server) => isNamed(server, chosenDesktopId)) ??
+    findNamed(usable, chosenDesktopId) ??
     // The newest pairing comes last: a machine that was set up anew is another host at the same address.
     usable.findLast(({ endpoint }) => endpoint === pageOrigin) ??
     usable.find(isOnline) ??
@@ -33,7 +33,7 @@ export function selectBrowserBridgeServer({
 }
 
 export function isDesktopOnline({ servers, runtime }: State, desktopId: string): boolean {
-  const server = servers.find((each) => isNamed(each, desktopId))
+  const server = findNamed(servers, desktopId)
   return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online'
 }
 
@@ -49,7 +49,7 @@ export function selectBrowserBridgeDesktop(desktopId: string): void {
 export function selectBrowserBridgeClientServer(state: State): RemoteServer | undefined {
   const { connectionKey, hasBeenOnline } = boundServerChoice
   const standard = selectBrowserBridgeServer(state)
-  if (standard && isNamed(standard, state.chosenDesktopId)) return standard
+  if (standard && standard === findNamed(state.servers, state.chosenDesktopId)) return standard
   const record = connectionKey === undefined ? readBindingRecord() : undefined
   const candidate = state.servers.filter(hasUsableCredentials).find((server) => {
     const key = remoteServerConnectionKey(server)
@@ -68,6 +68,8 @@ export function selectBrowserPanelAvailable(state: State): boolean {
   return selectBrowserBridgeClientServer(state)?.hostCapabilities?.browserPanel === true
 }
 
-function isNamed(server: RemoteServer, id: string | null): boolean {
-  return id !== null && (server.desktopId === id || remoteServerConnectionKey(server) === id)
+/** Several machines may have one `desktopId`: the key of the connection counts first. */
+function findNamed(servers: readonly RemoteServer[], id: string | null): RemoteServer | undefined {
+  if (id === null) return undefined
+  return findRemoteServer({ servers }, id) ?? servers.find(({ desktopId }) => desktopId === id)
 }

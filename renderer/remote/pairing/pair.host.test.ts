@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
@@ -195,7 +195,8 @@ it('refuses a link that was used before', async () => {
 it("doesn't take in the window's own back end a second time", async () => {
   const { desktopId } = await pairServer(invitation())
   remoteServers.setState({ servers: [], runtime: {} })
-  publishManagedAuthority({ ref: { kind: 'managed', hostDesktopId: desktopId } } as never)
+  const client = new RemoteHostClient(host.address)
+  publishManagedAuthority({ ref: { kind: 'managed', hostDesktopId: desktopId }, client } as never)
   await expect(pairServer(invitation())).rejects.toThrow('this computer itself')
   expect(state().servers).toEqual([])
 })
@@ -225,6 +226,49 @@ it('forgets the host that a machine had before it was set up anew', async () => 
   const { desktopId } = await pairSshServer(connection)
   expect(state().servers.map((server) => server.desktopId)).toEqual(['other', desktopId])
   expect(sshDisconnect).not.toHaveBeenCalledWith({ connectionId: 'new' })
+})
+
+it('keeps machines with the same id beside each other, and knows each of them again', async () => {
+  const folders = [1, 2].map(() => mkdtempSync(join(tmpdir(), 'quorvane-copies-')))
+  const first = await startTestHost({ dataDir: folders[0]! })
+  await first.restart(() => cpSync(folders[0]!, folders[1]!, { recursive: true }))
+  const copy = await startTestHost({ dataDir: folders[1]! })
+  const liar = await startTestHost()
+  const pair = ({ address, pairingLink }: TestHost) => pairServer({ endpoint: address, token: pairingLink() })
+  const endpoints = () => state().servers.map(({ endpoint }) => endpoint)
+  try {
+    const { desktopId, hostKey } = await pair(first)
+    expect((await pair(copy)).desktopId).toBe(desktopId)
+    expect(endpoints()).toEqual([first.address, copy.address])
+    // Both have moved. The first is out of reach meanwhile, at its old address and for the second's new pairing.
+    await copy.restart()
+    await pair(copy)
+    expect(endpoints()).toEqual([first.address, copy.address])
+    await first.restart()
+    await pair(first)
+    expect(endpoints()).toEqual([copy.address, first.address])
+
+    const { clientFactory } = state()
+    const { identity } = await clientFactory(first.address).environment()
+    remoteServers.setState({
+      clientFactory(endpoint, accessToken) {
+        const client = clientFactory(endpoint, accessToken)
+        const environment = async () => ({
+          ...(await clientFactory(liar.address).environment()),
+          desktopId,
+          identity,
+        })
+        return endpoint === liar.address ? Object.assign(client, { environment }) : client
+      },
+    })
+    await Promise.all([first.stop(), copy.stop()])
+    expect((await pair(liar)).hostKey).toBeUndefined()
+    expect(endpoints()).toEqual([copy.address, first.address, liar.address])
+    expect(state().servers.filter((server) => server.hostKey === hostKey)).toHaveLength(2)
+  } finally {
+    await Promise.all([first, copy, liar].map((each) => each.stop()))
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+  }
 })
 
 it('pairs a window with the server that it belongs to', async () => {

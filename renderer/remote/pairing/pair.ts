@@ -1,7 +1,9 @@
 import type { HostSnapshot } from '../../contracts/records/hosts/catalogPages.ts'
+import type { HostEnvironmentDescriptor } from '../../contracts/records/hosts/hostEnvironment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { mergeRowsById } from '../../runtime/catalogSync/rows.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
@@ -9,6 +11,7 @@ import { setConnectionResumePoint } from '../../runtime/connections/connectionSe
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { setKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { scheduleTokenRenewal } from '../clients/clientFor.ts'
 import { setRemoteServerStatus } from '../clients/serverStatus.ts'
 import { applyGitState } from '../connect/applySnapshot.ts'
@@ -21,6 +24,7 @@ import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.
 import { rehydrateRemoteServers, remoteServers } from '../servers/state.ts'
 import type { RemoteServer, RemoteServerRuntime, RemoteTransport } from '../servers/types.ts'
 import { connectionIncarnation } from '../vault/connectionIncarnation.ts'
+import { describe, findKnownPairing, isSamePlace, namesakesOf } from './findKnownPairing.ts'
 import { normalizePairingEndpoint } from './pairingLink.ts'
 import { readPairedHost, type PairedHost } from './readPairedHost.ts'
 import { storePairingRecord, storePairingTokens } from './storePairing.ts'
@@ -43,27 +47,37 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   const endpoint = normalizePairingEndpoint(invitation.endpoint)
   const { certFingerprint, transport } = invitation
   const [{ grant, paired }] = await Promise.all([redeem(invitation, endpoint), readStores()])
-  const { host, snapshot, agentStatuses, hostCapabilities } = paired
+  const { host, snapshot, agentStatuses, hostCapabilities, hostKey } = paired
+  const { desktopId, identity } = host
 
-  const key = host.desktopId
-  if (getManagedAuthority()?.ref.hostDesktopId === key) {
+  const own = await readOwnNamesake(desktopId)
+  if (own && (!own.identity || own.identity.run === identity?.run)) {
     unfinishedPairing.forget()
     // Each of its threads would be listed twice.
     throw new Error(t('That is this computer itself. Its projects and threads are here already.'))
   }
+  const place = {
+    desktopId,
+    endpoint,
+    transport,
+    ...(hostKey && { hostKey }),
+    ...(identity && { hostPlace: identity.place }),
+  }
+  const known = await findKnownPairing({ ...place, run: identity?.run })
+  const namesake = known ? undefined : (namesakesOf(place, remoteServers.getState().servers)[0] ?? own)
+  // Copies of a host's data have its id. Each needs a place of its own here.
+  const key = known ? remoteServerConnectionKey(known) : namesake ? crypto.randomUUID() : desktopId
   const incarnation = connectionIncarnation.begin(key)
   const isCurrent = () => connectionIncarnation.isCurrent(key, incarnation)
   const server: RemoteServer = {
+    ...place,
     connectionId: key,
-    desktopId: key,
     recentHistoryCacheId: crypto.randomUUID(),
     label: chosenLabel(transport) ?? ownLabel(key, host.label),
     remoteLabel: host.label,
-    endpoint,
     accessToken: grant.accessToken,
     scopes: normalizeScopes(grant.scopes),
     ...describedServer(host),
-    transport,
     ...(certFingerprint && { certFingerprint }),
     ...(hostCapabilities && { hostCapabilities }),
   }
@@ -82,27 +96,37 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   scheduleTokenRenewal(key, grant.expiresAt)
   await takeIn(server, paired)
   await forgetFormerHosts(server)
+  if (namesake) tellOfNamesake(server, namesake)
   return server
+}
+
+/** This window's own back end, where it has the same id. One that doesn't answer counts as the host of the link. */
+async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironmentDescriptor> | undefined> {
+  const authority = getManagedAuthority()
+  return authority?.ref.hostDesktopId === desktopId ? ((await describe(authority.client)) ?? {}) : undefined
+}
+
+function tellOfNamesake({ label: host }: RemoteServer, { label: first = '' }: { label?: string }): void {
+  toast.warning(t('{host} reports the same identity as {first}', { host, first }), {
+    description: t(
+      'It may be a copy of it. Both are kept. If {first} has moved there, remove the old entry in the list of hosts.',
+      { first },
+    ),
+    timeout: 0,
+    actionProps: {
+      children: t('Open settings'),
+      onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
+    },
+  })
 }
 
 /** A host that was set up anew has another id, and nothing answers for the old one at its address any more. */
 async function forgetFormerHosts(server: RemoteServer): Promise<void> {
-  const former = remoteServers
-    .getState()
-    .servers.filter((other) => other.desktopId !== server.desktopId && isSamePlace(other, server))
-  for (const each of former) {
-    await removeServer(remoteServerConnectionKey(each), { cascadeEnvironments: true })
+  const isFormer = (other: RemoteServer) =>
+    remoteServerConnectionKey(other) !== server.connectionId && isSamePlace(other, server)
+  for (const former of remoteServers.getState().servers.filter(isFormer)) {
+    await removeServer(remoteServerConnectionKey(former), { cascadeEnvironments: true })
   }
-}
-
-function isSamePlace(one: RemoteServer, other: RemoteServer): boolean {
-  if (one.transport?.kind === 'ssh' && other.transport?.kind === 'ssh') {
-    const [a, b] = [one.transport.connection, other.transport.connection]
-    return a.target === b.target && a.port === b.port
-  }
-  return (
-    one.transport?.kind === 'direct' && other.transport?.kind === 'direct' && one.endpoint === other.endpoint
-  )
 }
 
 /** What the user called the machine when they added it. */

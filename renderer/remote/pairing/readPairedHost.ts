@@ -5,6 +5,7 @@ import { isTransientHostError } from '../../runtime/client/errors.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { fetchAgentStatuses } from '../connect/agentStatuses.ts'
 import type { RemoteAgentStatuses } from '../servers/types.ts'
+import { provenHostKey } from './provenHostKey.ts'
 
 export interface PairedHost {
   host: HostEnvironmentDescriptor
@@ -12,6 +13,7 @@ export interface PairedHost {
   agentStatuses: RemoteAgentStatuses
   /** Nothing when the host can't say: it is asked again at the next connect. */
   hostCapabilities: HostCapabilities | undefined
+  hostKey: string | undefined
 }
 
 const RETRY_DELAYS_MS = [500, 1500, 4000]
@@ -24,7 +26,8 @@ export async function readPairedHost(client: RemoteHostClient, endpoint: string)
     patiently(() => fetchAgentStatuses(client, endpoint)),
     client.describeHost().catch(() => undefined),
   ])
-  return { host, snapshot, agentStatuses, hostCapabilities }
+  const hostKey = await patiently(() => provenHostKey(client, host))
+  return { host, snapshot, agentStatuses, hostCapabilities, hostKey }
 }
 
 /** The link's credential is used up by now: giving up over a short failure would cost the user a new link. */

@@ -73,7 +73,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const state = stored
         ? migrateRemoteServersPersistedState(stored.state)
         : { ...emptyStoredServers, servers: legacy }
-      const moved = await Promise.all(state.servers.map(moveTokenIntoVault))
+      const keys = new Set(state.servers.map(remoteServerConnectionKey))
+      const moved = await Promise.all(state.servers.map((server) => moveTokenIntoVault(server, keys)))
       const hasMoved = moved.some(({ outcome }) => outcome === 'moved')
       const isPending = moved.some(({ outcome }) => outcome === 'refused')
       if (stored ? hasMoved : !isPending) {
@@ -235,7 +236,7 @@ type MovedToken = {
   outcome: 'moved' | 'refused' | 'none'
 }
 
-async function moveTokenIntoVault(server: RemoteServer): Promise<MovedToken> {
+async function moveTokenIntoVault(server: RemoteServer, keys: ReadonlySet<string>): Promise<MovedToken> {
   const key = remoteServerConnectionKey(server)
   const { accessToken: token } = server
   if (token) {
@@ -244,7 +245,8 @@ async function moveTokenIntoVault(server: RemoteServer): Promise<MovedToken> {
   }
   const stored =
     (await readVaultAccessToken(key)) ??
-    (key === server.desktopId ? undefined : await readVaultAccessToken(server.desktopId))
+    // Former versions filed it there. It is another machine's where that has the same id.
+    (keys.has(server.desktopId) ? undefined : await readVaultAccessToken(server.desktopId))
   return { live: stored ? { ...server, accessToken: stored } : server, token: '', outcome: 'none' }
 }
 

@@ -45,6 +45,8 @@ const StoredServerSchema = lazy(() =>
     hostMode: text.optional().catch(undefined),
     transport: RemoteTransportSchema.optional().catch(undefined),
     certFingerprint: text.optional().catch(undefined),
+    hostKey: text.optional().catch(undefined),
+    hostPlace: text.optional().catch(undefined),
     browserForwardAvailable: flag.optional().catch(undefined),
     memoryCatalogAvailable: flag.optional().catch(undefined),
     hostCapabilities: HostCapabilitiesSchema.optional().catch(undefined),

@@ -46,6 +46,10 @@ export interface RemoteServer {
   transport?: RemoteTransport
   /** The certificate that the host must show. */
   certFingerprint?: string
+  /** The host's public key, which it has proved to have. Other machines may report the same `desktopId`. */
+  hostKey?: string
+  /** Tells the host from copies of its data, which have the same key. */
+  hostPlace?: string
   browserForwardAvailable?: boolean
   memoryCatalogAvailable?: boolean
   hostCapabilities?: HostCapabilities

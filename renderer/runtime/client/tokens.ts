@@ -41,6 +41,7 @@ const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
 const END_SESSION_MS = 3000
 
 export const TicketSchema = lazy(() => z.object({ ticket: nonEmpty }))
+const SignatureSchema = lazy(() => z.object({ signature: nonEmpty }))
 
 /** Meeting a host: who it is, the tokens it gives for a pairing, and its one-time tickets. */
 export class HostSession extends HostRequests {
@@ -86,6 +87,19 @@ export class HostSession extends HostRequests {
       this.onCertFingerprintValidated?.(served.toLowerCase())
     }
     return { ...grant, scopes: normalizeScopes(grant.scopes) }
+  }
+
+  /** The host's signature under the challenge (`signedIdentity`), in Base64. */
+  async proveIdentity(challenge: string): Promise<string> {
+    const answer = await this.ask({
+      method: 'POST',
+      path: '/api/auth/prove-identity',
+      body: { challenge },
+      readsOnly: true,
+      record: SignatureSchema,
+      label: 'identity',
+    })
+    return answer.signature
   }
 
   async websocketTicket(timeoutMs?: number): Promise<string> {

@@ -4,6 +4,18 @@ import { PROTOCOL_VERSION } from '../../wire/names.ts'
 
 const CapabilitySchema = lazy(() => z.looseObject({ versions: z.array(z.number()).optional() }))
 
+export const HostIdentitySchema = lazy(() =>
+  z.object({
+    /** The public half of the key that proves the host's `desktopId`: P-256 as SPKI, in Base64. */
+    key: nonEmpty,
+    /** Another one after each start. */
+    run: nonEmpty,
+    /** Another one for a copy of the host's data, which has the same key. */
+    place: nonEmpty,
+  }),
+)
+export type HostIdentity = z.infer<typeof HostIdentitySchema>
+
 /** What a host tells about itself before anything else is asked of it. */
 export const HostEnvironmentSchema = lazy(() =>
   z.looseObject({
@@ -15,6 +27,8 @@ export const HostEnvironmentSchema = lazy(() =>
     hostMode: text.optional(),
     auth: z.looseObject({ scopes: z.array(text).default([]) }),
     capabilities: z.record(text, CapabilitySchema).default({}),
+    /** Older hosts have none. */
+    identity: HostIdentitySchema.optional().catch(undefined),
   }),
 )
 export type HostEnvironmentDescriptor = z.infer<typeof HostEnvironmentSchema>

@@ -1,0 +1,57 @@
+import type { HostEnvironmentDescriptor } from '../../contracts/records/hosts/hostEnvironment.ts'
+import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
+import { remoteServers } from '../servers/state.ts'
+import type { RemoteServer } from '../servers/types.ts'
+
+/** The user waits for the pairing, and a host that is away never answers. */
+const PATIENCE_MS = 3000
+
+type NewHost = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'transport' | 'hostKey' | 'hostPlace'> & {
+  run: string | undefined
+}
+
+/**
+ * The former pairing with this very host, whose place a new one takes. Others may report the same `desktopId`: a copy of the
+ * host's data, a cloned machine, or a host that lies.
+ */
+export async function findKnownPairing(host: NewHost): Promise<RemoteServer | undefined> {
+  const { servers } = remoteServers.getState()
+  // The newest pairing comes last.
+  for (const known of namesakesOf(host, servers).toReversed())
+    if (isSamePlace(known, host) || (await isSameHost(known, host))) return known
+  return undefined
+}
+
+export const namesakesOf = (
+  { desktopId }: Pick<RemoteServer, 'desktopId'>,
+  servers: readonly RemoteServer[],
+): RemoteServer[] =>
+  servers.filter((server) => server.desktopId === desktopId && server.transport?.kind !== 'environment')
+
+/** Nothing else can answer there any more. */
+export function isSamePlace(
+  one: Pick<RemoteServer, 'endpoint' | 'transport'>,
+  other: Pick<RemoteServer, 'endpoint' | 'transport'>,
+): boolean {
+  if (one.transport?.kind === 'ssh' && other.transport?.kind === 'ssh') {
+    const [a, b] = [one.transport.connection, other.transport.connection]
+    return a.target === b.target && a.port === b.port
+  }
+  return (
+    one.transport?.kind === 'direct' && other.transport?.kind === 'direct' && one.endpoint === other.endpoint
+  )
+}
+
+async function isSameHost(known: RemoteServer, host: NewHost): Promise<boolean> {
+  if (known.hostKey && known.hostKey !== host.hostKey) return false
+  const client = remoteServers.getState().clientFactory(known.endpoint)
+  client.setCertFingerprintPin(known.certFingerprint)
+  const present = await describe(client)
+  if (present?.desktopId === host.desktopId && present.identity && host.run)
+    return present.identity.run === host.run
+  // It is away, or has another address by now.
+  return !known.hostPlace || !host.hostPlace || known.hostPlace === host.hostPlace
+}
+
+export const describe = (client: RemoteHostClient): Promise<HostEnvironmentDescriptor | undefined> =>
+  client.environment({ timeoutMs: PATIENCE_MS }).catch(() => undefined)
