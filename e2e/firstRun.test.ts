@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import encodeQr from 'qr'
 import { expect } from 'vitest'
@@ -7,6 +7,8 @@ import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { chooseToAddProject, installFolderDialog } from './steps/projects.ts'
 import { projectPath } from './world/repositories.ts'
+import { startAgentRegistry } from './world/agentRegistry.ts'
+import type { Place } from './world/place.ts'
 import { installSeveralAgents } from './world/standInAgent.ts'
 import type { World } from './world/world.ts'
 
@@ -21,9 +23,10 @@ journey(
   {
     on: ['desktop'],
     fresh: true,
-    prepare(place) {
+    async prepare(place) {
       installSeveralAgents(place)
       installFolderDialog(place, projectPath(place, 'bakery'))
+      await installClaudeWithoutAdapter(place)
     },
   },
   async (app) => {
@@ -31,6 +34,8 @@ journey(
     await press(page.getByRole('button', { name: 'Start' }))
     const agents = page.getByRole('dialog', { name: 'Your agents' })
     await agents.getByText('Qwen').waitFor()
+    await press(agents.getByRole('button', { name: 'Install the adapter of Claude' }))
+    await agents.getByRole('listitem').filter({ hasText: 'Claude' }).getByText('Ready').waitFor()
     await page.keyboard.press('Escape')
 
     await chooseToAddProject(app, 'Add folder')
@@ -62,6 +67,31 @@ journey(
       .first()
       .waitFor()
     expect(await page.getByRole('dialog').count()).toBe(0)
+  },
+)
+
+async function installClaudeWithoutAdapter(place: Place) {
+  await startAgentRegistry(place)
+  writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
+}
+
+journey(
+  'leads to a first project, and to an answer of the Claude that is there, whose adapter comes with the message',
+  { on: ['browser', 'phone'], fresh: true, prepare: installClaudeWithoutAdapter },
+  async (app) => {
+    const { page, press, world } = app
+    await press(page.getByRole('button', { name: 'Add a project' }))
+    await press(page.getByText('Add folder'))
+    const picker = page.getByRole('dialog', { name: /^Choose a folder/ })
+    for (const name of projectPath(world, 'bakery').slice(world.home.length).split('/').filter(Boolean))
+      await press(picker.getByRole('button', { name, exact: true }))
+    await press(picker.getByRole('button', { name: 'Use this folder' }))
+
+    await page.getByText('Claude needs its adapter').waitFor()
+    await app.send('files')
+    await page.getByText('Working').first().waitFor()
+    await app.reload()
+    await page.getByText(/There are \d+ entries here/).waitFor()
   },
 )
 

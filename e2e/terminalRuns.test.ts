@@ -235,7 +235,7 @@ journey(
     const install = page.getByRole('button', { name: 'Install adapter' })
     await press(install)
     await app.reload()
-    await install.and(page.locator('[aria-busy=true], [data-pending]')).waitFor()
+    await page.getByText('Claude gets its adapter.').waitFor()
     writeFileSync(join(world.home, 'go'), '')
     await page.getByText('No network for 1.0.0').waitFor()
     await press(install)

@@ -17,6 +17,11 @@ export const stops: Stops = {
       await press(page.getByRole('listitem').first())
     },
   },
+  'first-project': {
+    on: ['browser', 'phone'],
+    fresh: true,
+    reach: ({ page }) => page.getByRole('button', { name: 'Add a project' }).waitFor(),
+  },
   pairing: {
     on: ['browser', 'phone'],
     unpaired: true,

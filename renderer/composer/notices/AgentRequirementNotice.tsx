@@ -4,6 +4,7 @@ import { installAdapter } from '../../agents/runs/installAdapter.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
+import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { translateKnownMessage } from '../../frame/text/knownMessages.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -29,10 +30,12 @@ type Props = {
   agentStatus: AgentStatus
   project?: Project
   multilineDescription?: boolean
+  /** Another notice tells it. */
+  hidesFailure?: boolean
 }
 
 export function AgentRequirementNotice(props: Props) {
-  const { requirement, agentStatus, project, multilineDescription } = props
+  const { requirement, agentStatus, project, multilineDescription, hidesFailure } = props
   const [isAsked, setIsAsked] = useState(false)
   // The host goes on when this notice is gone, and may do it for another window.
   const isInstalling = isAsked || agentStatus.isInstalling === true
@@ -57,20 +60,18 @@ export function AgentRequirementNotice(props: Props) {
     <ThreadDock ariaLabel={title}>
       <ThreadDockHeader
         icon={Download}
-        iconClassName="text-warning"
+        iconClassName={isInstalling ? 'text-muted' : 'text-warning'}
         title={title}
         stackedContent={multilineDescription}
         actions={
-          <Button
-            size="sm"
-            variant="secondary"
-            isDisabled={isInstalling}
-            isPending={isInstalling}
-            onPress={handleInstall}
-          >
-            <Download aria-hidden />
-            {t(requirement.installLabel)}
-          </Button>
+          isInstalling ? (
+            <PixelLoader size="xs" />
+          ) : (
+            <Button size="sm" variant="secondary" onPress={handleInstall}>
+              <Download aria-hidden />
+              {t(requirement.installLabel)}
+            </Button>
+          )
         }
       >
         <span
@@ -80,7 +81,7 @@ export function AgentRequirementNotice(props: Props) {
           {description}
         </span>
       </ThreadDockHeader>
-      {agentStatus.installFailure && !isInstalling && (
+      {agentStatus.installFailure && !isInstalling && !hidesFailure && (
         <ThreadDockBody>
           <p className="max-h-24 overflow-y-auto wrap-anywhere whitespace-pre-wrap text-muted select-text">
             {translateKnownMessage(agentStatus.installFailure)}

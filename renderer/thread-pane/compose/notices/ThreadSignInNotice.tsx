@@ -27,6 +27,7 @@ export function ThreadSignInNotice(props: DockSurroundings & { multilineDescript
         agentStatus={agentStatus}
         project={project}
         multilineDescription={props.multilineDescription}
+        hidesFailure={docks.errorDockStates.some(({ message }) => message === agentStatus.installFailure)}
       />
     )
   if (!agentStatus || !needsSignIn(props)) return null

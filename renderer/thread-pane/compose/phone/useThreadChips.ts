@@ -2,6 +2,7 @@ import {
   Activity,
   Bot,
   CircleAlert,
+  Download,
   Info,
   KeyRound,
   ListChecks,
@@ -68,7 +69,8 @@ export function useThreadChips(surroundings: DockSurroundings): Partial<Record<C
     : errors.every(({ severity }) => severity === 'warning')
       ? { icon: TriangleAlert, label: t('Warnings'), tone: 'warning' }
       : { icon: CircleAlert, label: t('Errors'), tone: 'danger' }
-  const lacksSomething = needsSignIn(surroundings) || agentRequirementOf(agentStatus) !== undefined
+  const lacksAdapter = agentRequirementOf(agentStatus) !== undefined
+  const isInstalling = agentStatus?.isInstalling === true
   return {
     errors: errors.length > 0 ? { ...errorLook, count: errors.length > 1 && errors.length } : undefined,
     plan: plan
@@ -89,7 +91,15 @@ export function useThreadChips(surroundings: DockSurroundings): Partial<Record<C
       label: t('Usage of {label}', { label: usageLabel }),
       meter: { providerId, ringGroup, windows: snapshot.windows },
     },
-    auth: lacksSomething ? { icon: KeyRound, label: t('Sign in'), tone: 'warning' } : undefined,
+    auth: lacksAdapter
+      ? {
+          icon: Download,
+          label: t(isInstalling ? 'Installing…' : 'Not installed'),
+          ...(isInstalling ? { active: true } : { tone: 'warning' }),
+        }
+      : needsSignIn(surroundings)
+        ? { icon: KeyRound, label: t('Sign in'), tone: 'warning' }
+        : undefined,
   }
 }
 
