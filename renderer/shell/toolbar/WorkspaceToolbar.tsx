@@ -7,7 +7,6 @@ import {
 } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability, isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
-import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { MobileThreadListHeader } from '../../sidebar/MobileThreadListHeader.tsx'
 import { FirstProjectActions } from '../firstRun/FirstProjectActions.tsx'
@@ -55,11 +54,9 @@ export function WorkspaceToolbar() {
 
 function BrowserButton() {
   const isShown = useIsBrowserPanelShown()
-  const hasKeyboardOnGlass = useKeyboardOnGlass()
   return (
     <IconButton
       {...SMALL}
-      preventFocusOnPress={!hasKeyboardOnGlass}
       label={isShown ? t('Hide browser') : t('Show browser')}
       tooltip={t('Browser')}
       onPress={toggleBrowserPanel}
@@ -72,14 +69,7 @@ function BrowserButton() {
 function TerminalButton() {
   const isShown = useIsGlobalTerminalShown()
   return (
-    <IconButton
-      {...SMALL}
-      label={t('Terminal')}
-      isActive={isShown}
-      // With the focus, the next blank that is written would open a closed terminal again, and the shell would get the rest.
-      preventFocusOnPress
-      onPress={toggleGlobalTerminalPanel}
-    >
+    <IconButton {...SMALL} label={t('Terminal')} isActive={isShown} onPress={toggleGlobalTerminalPanel}>
       <SquareTerminal />
     </IconButton>
   )

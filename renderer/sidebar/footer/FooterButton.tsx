@@ -18,7 +18,6 @@ export function FooterButton({
   label,
   tooltip = label,
   isActive,
-  preventFocusOnPress,
   onPress,
   onPreload,
   suffix,
@@ -35,7 +34,6 @@ export function FooterButton({
       tooltipPlacement={form}
       aria-current={isActive ? 'page' : undefined}
       className={isActive ? 'bg-row-active text-foreground' : ''}
-      preventFocusOnPress={preventFocusOnPress}
       onFocus={onPreload}
       onHoverStart={onPreload}
       onPress={() => onPress()}

@@ -16,8 +16,6 @@ export type FooterItem = {
   label: string
   tooltip?: string
   isActive: boolean
-  /** Of an icon alone. */
-  preventFocusOnPress?: boolean
   onPress: () => void
   onPreload?: () => void
 }

@@ -14,7 +14,6 @@ import { useShallow } from 'zustand/shallow'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import { DiffStatChip } from '../../frame/controls/DiffStatChip.tsx'
 import { t } from '../../frame/text/t.ts'
-import { keepFocusInPlace } from '../../frame/util/keepFocusInPlace.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import type { DragSource } from '../../shell/drag/dragData.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
@@ -67,7 +66,6 @@ export function SidebarGitBadge(props: SidebarGitBadgeProps) {
       label={label}
       title={tooltip}
       data-shown={isActive || undefined}
-      onMouseDown={keepFocusInPlace}
       onClick={onPress}
     >
       {content}

@@ -5,7 +5,6 @@ import { t } from '../../frame/text/t.ts'
 import { selectBrowserPanelAvailable } from '../../remote/browserClient/selectBoundServer.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
-import { useKeyboardOnGlass } from '../../runtime/values/hardwareKeyboard.ts'
 import { usePaletteStore } from '../../shell/palette/usePaletteStore.ts'
 import {
   toggleBrowserPanel,
@@ -28,7 +27,6 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
   const hasBrowser = useRemoteServersStore(selectBrowserPanelAvailable)
   const showsBrowser = useIsBrowserPanelShown()
   const showsTerminal = useIsGlobalTerminalShown()
-  const hasKeyboardOnGlass = useKeyboardOnGlass()
   const { shortcuts, settings, remoteAccess } = useFooterItems()
   const top = [
     {
@@ -44,7 +42,6 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       icon: <Globe />,
       label: t('Browser'),
       isActive: showsBrowser,
-      preventFocusOnPress: !hasKeyboardOnGlass,
       onPress: toggleBrowserPanel,
     },
     hasClientCapability('localBackend') && {
@@ -52,8 +49,6 @@ export function SidebarRail({ onExpand }: { onExpand: () => void }) {
       icon: <SquareTerminal />,
       label: t('Terminal'),
       isActive: showsTerminal,
-      // With the focus, the next blank that is written would open a closed terminal again.
-      preventFocusOnPress: true,
       onPress: toggleGlobalTerminalPanel,
     },
     {

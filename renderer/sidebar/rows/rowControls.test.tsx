@@ -5,13 +5,17 @@ import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { returnLostFocus } from '../../shell/effects/returnLostFocus.ts'
+import { writeOnAfterPress } from '../../shell/effects/writeOnAfterPress.ts'
 import { FilesButton } from './rowControls.tsx'
 
 async function showFiles() {
+  onTestFinished(returnLostFocus())
+  onTestFinished(writeOnAfterPress())
   useAppStore.setState({ projects: [testProject('p1')] })
   await render(
     <>
-      <input aria-label="Message" />
+      <input aria-label="Message" data-writes-on />
       <FilesButton projectId="p1" name="Bakery" />
     </>,
   )
@@ -34,5 +38,6 @@ it("puts a tablet's keyboard away when it shows files, of which that would cover
     refreshViewportAttributes()
   })
   await showFiles()
+  await new Promise((resolve) => setTimeout(resolve, 250))
   await expect.element(page.getByRole('textbox')).not.toHaveFocus()
 })

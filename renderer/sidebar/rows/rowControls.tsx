@@ -4,7 +4,6 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { RelativeTime } from '../../frame/controls/RelativeTime.tsx'
 import { t } from '../../frame/text/t.ts'
-import { keepFocusInPlace } from '../../frame/util/keepFocusInPlace.ts'
 import { toOwnIso } from '../../runtime/connections/hostClocks.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useAreaDraggable } from '../../shell/drag/useDragMember.ts'
@@ -45,7 +44,6 @@ function SidebarPanelButton({
   return (
     <RowControl
       ref={ref}
-      onMouseDown={keepFocusInPlace}
       onClick={() => open(projectId, worktreePath, { toggleCloseIfActive: true })}
       {...props}
     />

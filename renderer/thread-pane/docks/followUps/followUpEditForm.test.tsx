@@ -54,6 +54,7 @@ it('writes on after a look at the conversation: the next words were lost, and a 
   await page.getByRole('textbox').click()
   await userEvent.keyboard('{End}')
   await page.getByRole('button', { name: 'Read' }).click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
   await userEvent.keyboard(' and bread')
   await expect.element(page.getByRole('textbox')).toHaveValue('Bake rolls and bread')
 })

@@ -3,8 +3,12 @@ import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState }
 import { Button } from '../../../frame/controls/Button.tsx'
 import { Tooltip } from '../../../frame/controls/Tooltip.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { focusAtCaret } from '../../../frame/util/focusAtCaret.ts'
 import { isComposing } from '../../../frame/util/isComposing.ts'
 import { hasKeyboardOnGlass, useEnterSends } from '../../../runtime/values/hardwareKeyboard.ts'
+import { lastFieldInSight, textOf } from '../../../shell/effects/returnLostFocus.ts'
+import { typesText } from '../../../shell/keys/keyChords.ts'
+import { isTextField } from '../../../shell/phone/useKeyboardOffset.ts'
 import { handleOptionKeys, hasModifier, QUESTION_OPTION, stopKey } from './handleOptionKeys.ts'
 
 type Props = {
@@ -47,6 +51,7 @@ export function QuestionFormShell(props: Props) {
     const target = event.target as Element
     const isForTabs = target.closest('[role=tablist]') && (event.key === 'Home' || event.key === 'End')
     if (!isDisabled && !isForTabs && handleOptionKeys(event, event.currentTarget, QUESTION_OPTION)) return
+    if (typesText(event)) return writeOn(event)
     if (event.key !== 'Enter' || isComposing(event) || target.closest('[data-question-enter-local]')) return
     const isText = target.matches('textarea')
     // For those who have no Shift+Enter it begins a new line, as in the composer.
@@ -77,6 +82,15 @@ export function QuestionFormShell(props: Props) {
       {props.footer}
     </form>
   )
+}
+
+/** The form keeps the keys after a press by mouse, since Enter answers. What it has no use for goes on in the message. */
+function writeOn({ key, target }: KeyboardEvent): void {
+  const pressed = target as Element
+  const isByKeys = document.documentElement.hasAttribute('data-keyboard-navigation')
+  const field = isByKeys || isTextField(pressed) ? undefined : lastFieldInSight(pressed)
+  // No message begins with a blank.
+  if (field && (key !== ' ' || textOf(field).trim())) focusAtCaret(field)
 }
 
 export function QuestionFormFooter(props: {
