@@ -56,6 +56,7 @@ journey(
     await expect
       .poll(() => bakery.git('show', '--name-only', '--format=%s', 'origin/main'))
       .toBe('Give a discount\n\nsrc/discounts.ts\n')
+    await page.getByText('Pushed “Give a discount”').waitFor()
     await page.getByRole('region', { name: 'Staged' }).waitFor({ state: 'detached' })
     // The list may hear of the commit before the form does.
     await expect.poll(() => messageField(app).inputValue()).toBe('')

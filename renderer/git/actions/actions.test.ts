@@ -232,6 +232,28 @@ it('no longer offers a former message once the new one is committed', async () =
   expect(close).toHaveBeenCalledWith(offer)
 })
 
+it.each([
+  ['pushed', '', 'Pushed “SHOP-7 Bake”', 'Open commit'],
+  ['only committed, as the push was refused', 'gitPush', 'Committed “SHOP-7 Bake”', 'Copy commit ID'],
+])('names a commit whose message an agent wrote, once it is %s', async (_, refused, told, way) => {
+  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+  const remoteInfo = { url: 'https://github.com/o/r', platform: 'github', owner: 'o', repo: 'r' }
+  const status = testStatus({ remoteInfo, unstaged: [testChange('a.ts')] })
+  setTargetStatus(review, status)
+  patchPanel(review, { commitMessage: '' })
+  const success = vi.spyOn(toast, 'success')
+  hostAnswers((name) => {
+    if (name === refused) throw new Error('The remote has moved on.')
+    // A hook has put the issue in front.
+    if (name === 'gitCommit') return { commit: { sha: 'abc', subject: 'SHOP-7 Bake' } }
+    return name === WRITE ? { message: 'Bake' } : name === 'getGitStatus' ? status : {}
+  })
+  await shipAll()
+  expect(success.mock.calls).toMatchObject([[told, { actionProps: { children: way } }]])
+  success.mock.lastCall![1]!.actionProps!.onPress!()
+  if (!refused) expect(callHost).toHaveBeenLastCalledWith('openExternal', 'https://github.com/o/r/commit/abc')
+})
+
 it('stops an agent that takes too long over a message, and commits nothing', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
   patchPanel(review, { commitMessage: '' })

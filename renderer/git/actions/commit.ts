@@ -45,6 +45,7 @@ import { offerFormerText } from './offerFormerText.ts'
 import { isOfOpenConflicts, settleOpenConflicts, tellOpenConflicts } from './openConflicts.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { needsPush, push } from './sync.ts'
+import { tellOfWrittenCommit, type WrittenCommit } from './tellOfWrittenCommit.ts'
 import { untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 import { whileWriting } from './whileWriting.ts'
@@ -58,6 +59,9 @@ type CommitOptions = {
 /** What a commit takes, as the user saw it when they pressed. */
 type Wanted = { addAll: boolean; shown: string[] | undefined }
 
+/** Commands of git that wait for whatever was changed at each of their steps. */
+const STEPWISE: readonly unknown[] = ['rebase', 'am']
+
 /**
  * Commits what is staged, or else all changes. Without a message an agent writes one first, where one can. A message that
  * wasn't committed stays in its field.
@@ -67,7 +71,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
   // Changes beside a merge are no part of it. A rebase began without any, and goes on only when none are left. That isn't
   // so of new files: notes that were always there would become a part of the step that had conflicts.
-  const isWhole = !status?.mergeInProgress || status.unfinishedCommand === 'rebase'
+  const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
   const shown = status && pathsOf([...(staged.length > 0 ? staged : meant), ...conflictFiles])
@@ -82,19 +86,26 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
     await withFlag('isCommitting', async () => {
       const fill = () =>
         fillMessage(review, handle, { isForCommit: true, ...(addAll && { contentsOf: { shown } }) })
-      const written = generates ? await whileWriting(review, 'commit', fill) : undefined
+      const filled = generates ? await whileWriting(review, 'commit', fill) : undefined
       advance('committing')
-      await commitTypedMessage(review, {
+      const written = await commitTypedMessage(review, {
         addAll,
         shown,
-        contents: written?.contents,
+        contents: filled?.contents,
         wasGenerated: generates,
         pushAfter: options.pushAfter,
       })
-      if (!options.pushAfter || !getTargetStatus(review)?.hasRemote) return
-      advance('pushing')
-      await withFlag('isSyncing', () => push(review))
-      await options.afterPush?.(handle)
+      let isPushed = false
+      try {
+        if (options.pushAfter && getTargetStatus(review)?.hasRemote) {
+          advance('pushing')
+          await withFlag('isSyncing', () => push(review))
+          isPushed = true
+        }
+      } finally {
+        if (written) tellOfWrittenCommit(review, written, { isPushed })
+      }
+      if (isPushed) await options.afterPush?.(handle)
     }).catch((error: unknown) => showCommitFailure(review, error))
     // Also after a failure: a hook may have changed files.
     void rereadGitStatus(review)
@@ -145,6 +156,7 @@ function tellOfMissingPush(status: GitStatusEntry): void {
   if (needsPush(status)) toast.info(t('Your changes are committed, but not pushed yet.'), { timeout: 10_000 })
 }
 
+/** Answers the commit if an agent wrote its message. */
 async function commitTypedMessage(
   review: ReviewTarget,
   {
@@ -154,7 +166,7 @@ async function commitTypedMessage(
     pushAfter,
     wasGenerated,
   }: Wanted & { contents: string | undefined; pushAfter: boolean; wasGenerated: boolean },
-) {
+): Promise<WrittenCommit | undefined> {
   const {
     commitMessage,
     commitGen,
@@ -192,7 +204,8 @@ async function commitTypedMessage(
   // The host knows of changes that were set aside before this window was opened.
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
-  if (commitGen?.text.trim() === message) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
+  const isWritten = commitGen?.text.trim() === message
+  if (isWritten) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
   patchPanel(review, { commitMessage: '', commitGen: null, sentCommit: null })
   // Unless the host has told of the commit already.
   if (before && before.headSha === getTargetStatus(review)?.headSha) {
@@ -203,7 +216,10 @@ async function commitTypedMessage(
       ...(addAll && { unstaged: [] }),
     })
   }
+  return isWritten ? (outcome.commit ?? { subject: subjectOf(message) }) : undefined
 }
+
+const subjectOf = (message: string) => message.split('\n', 1)[0]!
 
 /** The line broke, or the host was started anew, before it could answer. */
 const isOpen = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
@@ -240,7 +256,15 @@ export async function followCommit(review: ReviewTarget): Promise<void> {
     )
     if (!made) return
     reportStashOutcome(review, made)
-    const isLeft = getGitReviewPanelState(review.storeKey).commitMessage.trim() === sentCommit.message
+    const { commitMessage, commitGen } = getGitReviewPanelState(review.storeKey)
+    const isLeft = commitMessage.trim() === sentCommit.message
+    const isWritten = commitGen?.text.trim() === sentCommit.message
+    if (isWritten) {
+      recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
+      tellOfWrittenCommit(review, made.commit ?? { subject: subjectOf(sentCommit.message) }, {
+        isPushed: false,
+      })
+    }
     patchPanel(review, { sentCommit: null, ...(isLeft && { commitMessage: '', commitGen: null }) })
     await rereadGitStatus(review)
     const status = getTargetStatus(review)

@@ -1,0 +1,33 @@
+import type { GitRemoteInfo } from '../../contracts/records/git/gitStatus.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast, type ToastAction } from '../../frame/toast/toast.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+import { openExternalWithToast } from '../../runtime/values/links.ts'
+import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
+
+export type WrittenCommit = {
+  subject: string
+  /** Hosts of earlier versions don't tell it. */
+  sha?: string | undefined
+}
+
+/** For a message that an agent wrote: it stands in the user's name, who may never have read it. */
+export function tellOfWrittenCommit(
+  review: ReviewTarget,
+  { subject, sha }: WrittenCommit,
+  { isPushed }: { isPushed: boolean },
+): void {
+  const remote = isPushed && getTargetStatus(review)?.remoteInfo
+  const sentence = isPushed ? t('Pushed “{subject}”', { subject }) : t('Committed “{subject}”', { subject })
+  toast.success(sentence, { timeout: 10_000, ...(sha && { actionProps: wayTo(sha, remote || undefined) }) })
+}
+
+function wayTo(sha: string, remote: GitRemoteInfo | undefined): ToastAction {
+  if (!remote) {
+    const copy = () => void copyText(sha).catch(showFailure)
+    return { children: t('Copy commit ID'), isCopy: true, onPress: copy }
+  }
+  const page = `${remote.url}/${remote.platform === 'bitbucket' ? 'commits' : 'commit'}/${sha}`
+  return { children: t('Open commit'), variant: 'secondary', onPress: () => openExternalWithToast(page) }
+}
