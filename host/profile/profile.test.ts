@@ -50,7 +50,11 @@ it('counts what the practice agent did and used up, also when its thread is gone
     const answer = await host.client.post(`/api/profile/${kind}-stats`, utc)
     return (kind === 'core' ? ProfileCoreStatsSchema : ProfileTokenStatsSchema).parse(answer)
   }
+  // A browser has had a commit message written.
+  const events = [{ ts: Date.now(), kind: 'ai_commit', provider: 'practice', model: 'one', value: 1 }]
+  await host.client.post('/api/profile/usage-events', { events })
   const core = await stats('core')
+  expect(core.aiActions).toMatchObject([{ type: 'commit', count: 1 }])
   expect(core.totals).toMatchObject({
     totalThreads: 1,
     totalPrompts: 2,

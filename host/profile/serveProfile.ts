@@ -6,8 +6,10 @@ import {
   type ProfileStatsRequest,
   ProfileStatsRequestSchema,
   type ProfileTokenStats,
+  UsageEventsSchema,
 } from '../../renderer/contracts/records/usage/profile.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { UsageLog } from '../agents/usage/usageLog.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -23,6 +25,7 @@ import { describeDevice, readIdentity, saveIdentity } from './userIdentity.ts'
 export function serveProfile(
   { store }: Pick<HostContext, 'store'>,
   agents: Pick<AgentRegistry, 'report'>,
+  usage: Pick<UsageLog, 'append'>,
 ): Required<Pick<HostModule, 'routes' | 'procedures'>> {
   const rows = createActivityRows(store)
 
@@ -72,6 +75,10 @@ export function serveProfile(
       ),
       post('/api/profile/identity', 'session:operate', '64 KB', ProfileIdentitySchema, ({ body }) =>
         changeIdentity(body),
+      ),
+      // From browsers, which have no desktop shell that counts for them.
+      post('/api/profile/usage-events', 'session:operate', '1 MB', UsageEventsSchema, ({ body }) =>
+        usage.append(body.events),
       ),
     ],
     procedures: [

@@ -48,7 +48,7 @@ export function createThreadsModule(host: HostContext): HostModule {
   const installer = createAgentInstaller(host)
   const usage = createUsageLog(host.store, (provider) => publishProviderUsage(host, provider))
   const activity = createActivityLog(host.store)
-  const profile = serveProfile(host, agents)
+  const profile = serveProfile(host, agents, usage)
   const memory = serveMemory(host, agents, histories)
   const followUps = createFollowUps(host, histories)
   const threads = withFirstMessages(

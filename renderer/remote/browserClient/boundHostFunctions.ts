@@ -33,6 +33,7 @@ export const boundHostFunctions = {
   getProfileCoreStats: async (request) => (await whenHostBound()).profileCoreStats(request),
   getProfileTokenStats: async (request) => (await whenHostBound()).profileTokenStats(request),
   setProfileIdentity: async (identity) => (await whenHostBound()).setProfileIdentity(identity),
+  appendUsageEvents: async ({ events }) => (await whenHostBound()).appendUsageEvents(events),
 
   async saveClipboardImage(image) {
     const [client, { uploadClipboardImage }] = await Promise.all([whenHostBound(), import('./files.ts')])

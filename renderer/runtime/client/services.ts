@@ -41,6 +41,7 @@ import {
   type ProfileIdentityUpdate,
   type ProfileStatsRequest,
   type ProfileTokenStats,
+  type UsageEvent,
 } from '../../contracts/records/usage/profile.ts'
 import {
   ProviderUsageAnswerSchema,
@@ -211,5 +212,9 @@ export class HostServices extends HostNotes {
       record: ProfileIdentityUpdateSchema,
       label: 'profile identity',
     })
+  }
+
+  appendUsageEvents(events: readonly UsageEvent[]): Promise<void> {
+    return this.tell({ path: '/api/profile/usage-events', body: { events } })
   }
 }

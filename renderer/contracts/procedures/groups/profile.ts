@@ -6,7 +6,7 @@ import {
   type ProfileIdentityUpdate,
   ProfileStatsRequestSchema,
   type ProfileTokenStats,
-  UsageEventSchema,
+  UsageEventsSchema,
 } from '../../records/usage/profile.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
@@ -16,7 +16,7 @@ export const profileProcedures = defineProcedureGroup('main-local', {
   setProfileIdentity: { payload: ProfileIdentitySchema, result: unchecked<ProfileIdentityUpdate>() },
   getProfileCoreStats: { payload: ProfileStatsRequestSchema, result: unchecked<ProfileCoreStats>() },
   getProfileTokenStats: { payload: ProfileStatsRequestSchema, result: unchecked<ProfileTokenStats>() },
-  appendUsageEvents: { payload: () => z.object({ events: z.array(UsageEventSchema) }) },
+  appendUsageEvents: { payload: UsageEventsSchema },
   /** Copies an area of the calling window, in its own pixels, to the clipboard. */
   copyShareImage: {
     payload: () =>

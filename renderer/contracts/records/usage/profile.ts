@@ -69,6 +69,7 @@ export const UsageEventSchema = lazy(() =>
   }),
 )
 export type UsageEvent = z.infer<typeof UsageEventSchema>
+export const UsageEventsSchema = lazy(() => z.object({ events: z.array(UsageEventSchema) }))
 
 /** One line of a ranking. A model's key joins provider and model with U+001F. */
 export const ShareEntrySchema = lazy(() =>
