@@ -11,6 +11,7 @@ import { agentSearchPath } from './agents/agentSearchPath.ts'
 import { createDeviceSessions } from './devices/deviceSessions.ts'
 import { createEventHub } from './events/eventHub.ts'
 import { serveEventSockets } from './events/eventSockets.ts'
+import { followMovedFolder } from './files/followMovedFolder.ts'
 import type { HostContext, HostLog } from './hostContext.ts'
 import type { CreateHostModule } from './hostModule.ts'
 import { createHostSignals } from './hostSignals.ts'
@@ -77,6 +78,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
       log('store', `quorvane.sqlite is a backup. The log of the file before it was kept as ${path}.`),
     onDamage: () => events.publish({ type: 'data-damaged', reason: DAMAGED }),
   })
+  followMovedFolder(store, dataDir)
   const secrets = await openSecretStore(dataDir, options.keyStore)
   const signals = createHostSignals()
   const settings = createSettingsStore(store)
