@@ -203,7 +203,10 @@ async function listOwnCommits(folder: string, branch: string): Promise<string[]>
 async function deleteRemoteBranch(folder: string, remote: string, branch: string): Promise<void> {
   const known = `refs/remotes/${remote}/${branch}`
   const isKnown = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', known])
-  if (!isKnown) return void (await git(folder, ['push', '--delete', '--', remote, `refs/heads/${branch}`]))
+  if (!isKnown) {
+    await git(folder, ['push', '--delete', '--', remote, `refs/heads/${branch}`])
+    return
+  }
   const commit = (await git(folder, ['rev-parse', known])).trim()
   const lease = `--force-with-lease=refs/heads/${branch}:${commit}`
   const remove = () =>

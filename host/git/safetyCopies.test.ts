@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
-import { clearOldCopies, keepCopy, listUncommitted } from './safetyCopies.ts'
+import { clearOldCopies, keepCopy } from './safetyCopies.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
 type Told = Extract<HostSocketFrame, { type: 'event' }> & { event: HostEventOf<'work-kept'> }
@@ -41,8 +41,6 @@ function worktreeAtWork() {
 
 it('keeps all work of a worktree, for any other checkout', async () => {
   const { project, worktree } = worktreeAtWork()
-  const uncommitted = ['deleted', 'folder', 'folder/inner', 'new file ü\n', 'overlooked', 'plain', 'staged']
-  expect(await listUncommitted(worktree.path)).toEqual([...uncommitted, 'uncached'])
   const before = worktree.git('status', '--porcelain')
   const copy = await keepCopy(worktree.path)
   expect(worktree.git('status', '--porcelain')).toBe(before)
@@ -86,6 +84,15 @@ it('says which files it could not keep, and works before the first commit', asyn
   const copy = await keepCopy(folder.path)
   expect(copy?.leftOut).toEqual(process.getuid?.() === 0 ? [] : ['closed'])
   expect(folder.git('show', `${copy!.commit}:open`)).toBe('x')
+})
+
+it('keeps no ignored files where a push would publish them', async () => {
+  const folder = testRepository({ '.gitignore': '.env' })
+  folder.write({ '.env': 'KEY=1', new: 'new' })
+  folder.git('config', 'remote.backup.mirror', 'true')
+  const copy = await keepCopy(folder.path)
+  expect(copy?.leftOut).toEqual(['.env'])
+  expect(folder.git('ls-tree', '-r', '--name-only', `${copy!.commit}^3`)).toBe('new\n')
 })
 
 it('keeps changes also where the index is damaged', async () => {

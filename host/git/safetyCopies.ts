@@ -1,10 +1,11 @@
-import { lstatSync, readFileSync, type Stats } from 'node:fs'
-import { access, constants, readdir } from 'node:fs/promises'
+import { accessSync, constants, lstatSync, readFileSync, type Stats } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { requireAnswer } from '../files/silentFolders.ts'
+import { decodeLines } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
-import { decodeLines } from '../files/textEncoding.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
 import { git, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
@@ -31,6 +32,9 @@ const DAY_MS = 24 * 60 * 60_000
 
 const MB = 1024 * 1024
 const MAX_FILE_BYTES = 100 * MB
+const MAX_NEW_BYTES = 1000 * MB
+/** New ones, too, where nobody has ignored them yet. */
+const DEPENDENCIES = /(^|\/)(node_modules|bower_components)\//
 /** Ignored files are mostly results of a build. Settings and keys, which are nowhere else, are small and few. */
 const MAX_IGNORED_BYTES = MB
 const MAX_IGNORED_IN_FOLDER = 50
@@ -105,55 +109,53 @@ export async function withCommitsKept<T>(
 }
 
 /**
- * Keeps the uncommitted work of a checkout for 30 days: changed and new files, small ignored ones such as `.env`, and what is
- * staged. `only` names files or folders from the folder's view. Answers nothing when there is none. Call it before you delete or overwrite
- * any of that, and let a failure stop you.
+ * Keeps the uncommitted work in a folder for 30 days: changed and new files, small ignored ones such as `.env`, and what is staged.
+ * `only` names files or folders in it. Answers nothing when there is none. Call it before you delete or overwrite any of that, and
+ * let a failure stop you.
  */
 export async function keepCopy(
   folder: string,
   { only }: { only?: readonly string[] | undefined } = {},
 ): Promise<SafetyCopy | undefined> {
-  const { root, prefix } = await requireRepository(folder)
-  const wanted =
-    only && new Set(only.map((path) => Buffer.from(prefix + path.replace(/\/$/, '')).toString('latin1')))
-  const head = (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])).output
+  const head = (await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])).output
     .toString()
     .trim()
   const readHead = (env: { GIT_INDEX_FILE: string }) =>
-    git(root, ['read-tree', head || '--empty'], { env, isPrivate: true })
-  const work = await findWork(root, wanted).catch(() =>
+    git(folder, ['read-tree', head || '--empty'], { env, isPrivate: true })
+  const work = await findWork(folder, only).catch(() =>
     // With a damaged index, the last commit still tells what has changed.
-    withPrivateIndex(root, async (env) => {
+    withPrivateIndex(folder, async (env) => {
       await readHead(env)
-      return findWork(root, wanted, env)
+      return findWork(folder, only, env)
     }),
   )
-  const { index, tree, apart } = await withPrivateIndex(root, async (env) => {
-    const writeTree = async () => (await git(root, ['write-tree'], { env })).trim()
-    const staged = wanted ? undefined : (await runGit(root, ['write-tree'], { env })).output.toString().trim()
+  const { prefix, root } = await requireRepository(folder)
+  const isWhole = !only && prefix === ''
+  const trees = await withPrivateIndex(folder, async (env) => {
+    const writeTree = async () => (await git(folder, ['write-tree'], { env })).trim()
+    // With conflicts, an index makes no tree.
+    const staged = isWhole && (await runGit(folder, ['write-tree'], { env })).output.toString().trim()
     await readHead(env)
     const base = await writeTree()
-    await take(root, work.deleted, env, '--force-remove')
-    await take(root, work.changed, env, '--replace')
-    const tree = await writeTree()
-    await git(root, ['read-tree', '--empty'], { env, isPrivate: true })
-    await take(root, [...work.added, ...work.ignored], env, '--replace')
-    // With conflicts, an index makes no tree.
-    return { index: staged || base, tree: { base, changed: tree }, apart: await writeTree() }
+    await take(folder, work.deleted, env, '--force-remove')
+    await take(folder, work.changed, env, '--replace')
+    const changed = await writeTree()
+    await git(folder, ['read-tree', '--empty'], { env, isPrivate: true })
+    await take(folder, [...work.added, ...work.ignored], env, '--replace')
+    return { base, staged: staged || base, changed, apart: await writeTree() }
   })
   const isNothingApart = work.added.length + work.ignored.length === 0
-  if (isNothingApart && tree.changed === tree.base && index === tree.base) return undefined
+  if (isNothingApart && trees.changed === trees.base && trees.staged === trees.base) return undefined
 
-  const name = `Copy of ${basename(root)}`
-  const commit = async (of: string, ...parents: string[]) => {
-    const args = ['commit-tree', of, ...parents.flatMap((parent) => ['-p', parent]), '-m', name]
-    return (await git(root, args, { env: OWN_IDENTITY })).trim()
+  const commit = async (tree: string, ...parents: string[]) => {
+    const args = ['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent])]
+    return (await git(folder, [...args, '-m', `Copy of ${basename(root)}`], { env: OWN_IDENTITY })).trim()
   }
-  const start = head || (await commit(tree.base))
-  const parents = [start, await commit(index, start)]
-  if (!isNothingApart) parents.push(await commit(apart))
-  const kept = await keepCommit(root, await commit(tree.changed, ...parents))
-  return { ...kept, leftOut: work.leftOut.map(shown) }
+  const start = head || (await commit(trees.base))
+  const parents = [start, await commit(trees.staged, start)]
+  if (!isNothingApart) parents.push(await commit(trees.apart))
+  const kept = await keepCommit(folder, await commit(trees.changed, ...parents))
+  return { ...kept, leftOut: work.leftOut.map((name) => decodeLines(Buffer.from(name, 'latin1'))) }
 }
 
 /** Keeps a commit, with all that leads to it, that no branch may name soon. */
@@ -167,13 +169,6 @@ export async function keepCommit(folder: string, commit: string): Promise<Safety
 }
 
 const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${commit}`
-
-/** The files whose uncommitted work would be lost with a checkout, ignored ones left out. Paths are from its top. */
-export async function listUncommitted(folder: string): Promise<string[]> {
-  const { root } = await requireRepository(folder)
-  const { changed, deleted, added, leftOut } = await findWork(root)
-  return [...new Set([...changed, ...deleted, ...added, ...leftOut])].map(shown).sort()
-}
 
 /** Git refuses two removals at once. */
 const inClearingQueue = createKeyedQueue()
@@ -196,20 +191,25 @@ export async function clearOldCopies(commonDir: string): Promise<void> {
 }
 
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
-const shown = (name: string) => decodeLines(Buffer.from(name, 'latin1'))
 
+/** More don't fit into a command. */
+const MAX_NAMED = 100
+
+/** Looks nowhere above the folder: some users have their whole home in a repository. */
 async function findWork(
-  root: string,
-  only?: ReadonlySet<string>,
+  folder: string,
+  only: readonly string[] | undefined,
   env?: Record<string, string>,
 ): Promise<Work> {
+  const places = only && only.length <= MAX_NAMED ? only : ['.']
   const list = async (...args: string[]) => {
-    const result = await runGit(root, args, env && { env })
-    if (result.exitCode !== 0) throw new GitFailure(args, result)
+    const all = [LITERAL, ...args, '--', ...places]
+    const result = await runGit(folder, all, env && { env })
+    if (result.exitCode !== 0) throw new GitFailure(all, result)
     return result.output.toString('latin1').split('\0').filter(Boolean)
   }
   const others = ['ls-files', '--others', '--exclude-standard', '-z']
-  const compared = ['--name-status', '--no-renames', '--ignore-submodules=dirty', '-z']
+  const compared = ['--name-status', '--no-renames', '--ignore-submodules=dirty', '--relative', '-z']
   const [compare, flagged, untracked, ignored] = await Promise.all([
     // Before the first commit there is nothing to compare with.
     list('diff', ...compared, 'HEAD').catch(async () =>
@@ -220,39 +220,61 @@ async function findWork(
     list(...others),
     list(...others, '--ignored', '--directory'),
   ])
-  const isWanted = (name: string) => !only || isAmong(only, name)
+  const named = only && new Set(only.map((path) => Buffer.from(path.replace(/\/$/, '')).toString('latin1')))
+  const isWanted = (name: string) => !named || isAmong(named, name)
   const work: Work = { changed: [], deleted: [], added: [], ignored: [], leftOut: [] }
+  let room = MAX_NEW_BYTES
+
   const letters = new Map<string, string>()
   for (let at = 0; at < compare.length; at += 2) letters.set(compare[at + 1]!, compare[at]!)
   for (const line of flagged) if (/^[a-zS] /.test(line)) letters.set(line.slice(2), 'overlooked')
   for (const [name, letter] of letters) {
     if (!isWanted(name)) continue
-    const stats = letter === 'D' ? undefined : statsOf(root, name)
+    const stats = letter === 'D' ? undefined : statsOf(folder, name)
     if (stats) {
       // A folder is a submodule.
-      const isKept = stats.isDirectory() || (await isReadable(root, name, stats, MAX_FILE_BYTES))
+      const isKept = stats.isDirectory() || isReadable(folder, name, stats, MAX_FILE_BYTES)
       work[isKept ? 'changed' : 'leftOut'].push(name)
       // One that a sparse checkout leaves out isn't deleted.
     } else if (letter !== 'overlooked') work.deleted.push(name)
   }
+
   const known = new Set(work.changed)
-  for (const name of untracked) {
+  for (const [index, name] of untracked.entries()) {
+    // Somebody forgot an ignore file, and there are fifty thousand: the host goes on with other work meanwhile.
+    if (index % 500 === 499) await nextTurn()
     // Repositories inside this one end with a slash. They have a history of their own, which is asked about by itself.
-    if (!isWanted(name) || name.endsWith('/') || known.has(name)) continue
-    const stats = statsOf(root, name)
-    if (stats) work[(await isReadable(root, name, stats, MAX_FILE_BYTES)) ? 'added' : 'leftOut'].push(name)
+    if (!isWanted(name) || name.endsWith('/') || known.has(name) || DEPENDENCIES.test(name)) continue
+    const stats = statsOf(folder, name)
+    if (!stats) continue
+    const isKept = isReadable(folder, name, stats, Math.min(MAX_FILE_BYTES, room))
+    if (isKept) room -= stats.size
+    work[isKept ? 'added' : 'leftOut'].push(name)
   }
-  const mainRoot = mainRootOf(await requireRepository(root))
+
+  const { root, commonDir, prefix } = await requireRepository(folder)
+  const mainRoot = mainRootOf({ root, commonDir })
+  const small: string[] = []
   for (const name of ignored) {
-    const files = name.endsWith('/') ? await smallFolder(root, name) : [name]
+    const files = name.endsWith('/') ? await smallFolder(folder, name) : [name]
     for (const file of files) {
       if (!isWanted(file) || MADE_BY_TOOLS.test(basename(file)) || known.has(file)) continue
-      const stats = statsOf(root, file)
-      if (!stats || !(await isReadable(root, file, stats, MAX_IGNORED_BYTES))) continue
-      if (!mainRoot || !isSame(placeOf(root, file), placeOf(mainRoot, file), stats)) work.ignored.push(file)
+      const stats = statsOf(folder, file)
+      if (!stats || !isReadable(folder, file, stats, MAX_IGNORED_BYTES)) continue
+      if (!mainRoot || !isSame(placeOf(folder, file), placeOf(join(mainRoot, prefix), file), stats))
+        small.push(file)
     }
   }
+  const isPublished = small.length > 0 && (await hasMirror(folder))
+  work[isPublished ? 'leftOut' : 'ignored'].push(...small)
   return work
+}
+
+/** A push to such a remote publishes all references, and ignored files often hold keys. */
+async function hasMirror(folder: string): Promise<boolean> {
+  const args = ['config', '--get-regexp', String.raw`^remote\..*\.(mirror|push)$`]
+  const settings = (await runGit(folder, args)).output.toString()
+  return /\.mirror( (true|yes|on|1))?$|\.push \+?refs\/\*/im.test(settings)
 }
 
 /** By itself or with one of its folders. */
@@ -307,13 +329,15 @@ function statsOf(root: string, name: string): Stats | undefined {
   }
 }
 
-async function isReadable(root: string, name: string, stats: Stats, maxBytes: number): Promise<boolean> {
+function isReadable(root: string, name: string, stats: Stats, maxBytes: number): boolean {
   if (stats.isSymbolicLink()) return true
   if (!stats.isFile() || stats.size > maxBytes) return false
-  return access(placeOf(root, name), constants.R_OK).then(
-    () => true,
-    () => false,
-  )
+  try {
+    accessSync(placeOf(root, name), constants.R_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 async function take(

@@ -7,7 +7,11 @@ import { rich } from '../../frame/text/rich.ts'
 import { t } from '../../frame/text/t.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import { setConfirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
-import { type LossLook, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
+import {
+  branchStays,
+  type LossLook,
+  WorktreeLosses,
+} from '../../threads/actions/worktrees/worktreeLosses.tsx'
 
 type Props = {
   anchorPosition: { x: number; y: number }
@@ -35,7 +39,8 @@ export function ThreadDeleteConfirmation({
       {rich('Its worktree on {branch} goes with it.', {
         branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
       })}
-      <div className="mt-1.5">{look && <WorktreeLosses look={look} />}</div>
+      <div className="my-1.5">{look && <WorktreeLosses look={look} />}</div>
+      {branchStays()}
     </>
   ) : (
     t("Its conversation goes with it. This can't be undone.")

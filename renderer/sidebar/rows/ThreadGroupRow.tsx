@@ -2,7 +2,7 @@ import { Archive, Columns2, FlaskConical, Pencil, Trash2, Ungroup } from 'lucide
 import {
   askToDiscardExperiment,
   useIsDiscardingExperiment,
-} from '../../automation/experiments/askToDiscardExperiment.ts'
+} from '../../automation/experiments/askToDiscardExperiment.tsx'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { InlineRenameField } from '../../frame/controls/InlineRenameField.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'

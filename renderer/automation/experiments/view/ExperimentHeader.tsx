@@ -8,7 +8,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { MAC_TRAFFIC_LIGHT_PAD_CLASS, titleBarAreaStyle } from '../../../shell/chrome/titleBar.ts'
 import { useAppStore } from '../../../state/app/store.ts'
-import { askToDiscardExperiment } from '../askToDiscardExperiment.ts'
+import { askToDiscardExperiment } from '../askToDiscardExperiment.tsx'
 import type { ExperimentOperation } from './useOperation.ts'
 
 type Props = {

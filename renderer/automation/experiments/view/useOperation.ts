@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { useIsDiscardingExperiment } from '../askToDiscardExperiment.ts'
+import { useIsDiscardingExperiment } from '../askToDiscardExperiment.tsx'
 
 /** Judging counts as `crown`. */
 export type ExperimentOperation = 'crown' | 'merge' | 'discard' | 'cleanup' | 'pr'

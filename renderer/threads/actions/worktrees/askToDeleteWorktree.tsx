@@ -1,7 +1,7 @@
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
-import { type LossLook, WorktreeLosses } from './worktreeLosses.tsx'
+import { branchStays, type LossLook, WorktreeLosses } from './worktreeLosses.tsx'
 
 const MAX_NAMED = 5
 
@@ -22,6 +22,7 @@ export function askToDeleteWorktree(
           )}
         </p>
         <WorktreeLosses look={look} />
+        <p>{branchStays()}</p>
         <NamedThreads heading={t('Still at work')} threads={threads.filter(isThreadAtWork)} />
         <NamedThreads heading={t('Archived threads')} threads={threads.filter(({ archived }) => archived)} />
       </div>

@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react'
 import { useEffect } from 'react'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
-import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { type ProjectLocation, projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { FileNames } from '../../../frame/controls/FileNames.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
@@ -13,6 +13,7 @@ import {
   isTransientHostError,
   RemoteRequestError,
 } from '../../../runtime/client/errors.ts'
+import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.ts'
 
 /*
@@ -44,9 +45,14 @@ let looks = 0
 export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
   const found = Promise.all(worktrees.map(findLosses)).then((all): Losses => {
     const [failure] = all.flatMap((losses) => losses.failure ?? [])
+    // Several have files of the same path.
+    const places = worktrees.map((worktree) =>
+      worktrees.length > 1 ? `${pathBaseName(projectLocationPath(worktree))}: ` : '',
+    )
+    const named = (names: readonly string[], index: number) => names.map((name) => places[index]! + name)
     return {
-      changes: all.flatMap(({ changes }) => changes),
-      repositories: all.flatMap(({ repositories }) => repositories),
+      changes: all.flatMap(({ changes }, index) => named(changes, index)),
+      repositories: all.flatMap(({ repositories }, index) => named(repositories, index)),
       isCopied: all.every(({ isCopied }) => isCopied),
       ...(failure !== undefined && { failure }),
     }
@@ -68,7 +74,12 @@ export async function agreesToLosses(look: LossLook): Promise<boolean> {
   if (changes.length + repositories.length === 0 && failure === undefined) return true
   return askToConfirm({
     title: t('Delete worktree?'),
-    body: <WorktreeLosses look={look} />,
+    body: (
+      <div className="flex flex-col gap-2">
+        <WorktreeLosses look={look} />
+        <p>{branchStays()}</p>
+      </div>
+    ),
     confirmLabel: t('Delete worktree'),
   })
 }
@@ -116,7 +127,6 @@ export function WorktreeLosses({ look }: { look: LossLook }) {
       {count + repositories.length === 0 && failure === undefined && (
         <p>{t('Everything in it is committed.')}</p>
       )}
-      <p>{branchStays()}</p>
     </div>
   )
 }

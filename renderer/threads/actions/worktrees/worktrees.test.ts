@@ -155,8 +155,10 @@ it.each([
     // A host may look for a while.
     expect(threadOf('a')).toMatchObject({ archived: true })
     await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
-    const { props } = useAskedQuestion.getState().asked!.question.body as ReactElement<{ look: LossLook }>
-    expect(JSON.stringify(await props.look.found)).toMatch('/cake')
+    const { props } = useAskedQuestion.getState().asked!.question.body as ReactElement<{
+      children: [ReactElement<{ look: LossLook }>]
+    }>
+    expect(JSON.stringify(await props.children[0].props.look.found)).toMatch('/cake')
     expect(commands).toHaveLength(0)
     useAskedQuestion.getState().asked?.answer(isAgreed)
     if (!isAgreed) await vi.waitFor(() => expect(threadOf('a')).toMatchObject({ archived: false }))

@@ -1,7 +1,11 @@
 import { create } from 'zustand'
+import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
+import { getProject } from '../../state/selectors/records.ts'
+import { lookForLosses, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
 
 const useDiscarding = create<Readonly<Record<string, true>>>(() => ({}))
@@ -14,7 +18,14 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
   if (experimentId in useDiscarding.getState()) return
   const isConfirmed = await askToConfirm({
     title: t('Discard this experiment?'),
-    body: t("Its threads, worktrees and branches are deleted, with all work in them that wasn't merged."),
+    body: (
+      <div className="flex flex-col gap-2">
+        <p>
+          {t("Its threads, worktrees and branches are deleted, with all work in them that wasn't merged.")}
+        </p>
+        <WorktreeLosses look={lookForLosses(worktreesOf(experimentId))} />
+      </div>
+    ),
     confirmLabel: t('Discard'),
   })
   if (!isConfirmed) return
@@ -23,4 +34,14 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
     .then(({ discardExperiment }) => discardExperiment(experimentId))
     .catch(showFailure)
   useDiscarding.setState((discarding) => dropKey(discarding, experimentId), true)
+}
+
+function worktreesOf(experimentId: string): ProjectLocation[] {
+  const experiment = getExperimentById(experimentId)
+  const project = experiment && getProject(experiment.projectId)
+  return (experiment?.candidates ?? []).flatMap(({ worktreePath, worktreeState }) =>
+    project && worktreePath && worktreeState !== 'removed'
+      ? locationAtPath(project.location, worktreePath)
+      : [],
+  )
 }
