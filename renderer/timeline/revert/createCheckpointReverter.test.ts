@@ -3,6 +3,7 @@ import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/e
 import { toast } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { askForRevertedMessage } from './askForRevertedMessage.ts'
+import { testThread } from '../../state/app/testStore.ts'
 import { createCheckpointReverter, type CheckpointActions } from './createCheckpointReverter.ts'
 import { isRevertOpen, useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
@@ -103,13 +104,28 @@ test('leaves it to the conversation whether a message was taken back once the ho
   expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })
 
+test('offers the files only beside their thread, and until the user goes on there', async () => {
+  const close = vi.spyOn(toast, 'close')
+  const offered = vi.spyOn(toast, 'info').mockReturnValueOnce('first').mockReturnValueOnce('second')
+  const threads = [testThread('thread'), testThread('other')]
+  const view = (id: string) => ({ view: { kind: 'thread' as const, panes: [id] } })
+  useAppStore.setState({ threads, ...view('thread') })
+  await revertOneFile()
+  useAppStore.setState(view('other'))
+  expect(close).toHaveBeenLastCalledWith('first')
+  useAppStore.setState(view('thread'))
+  expect(offered).toHaveBeenCalledTimes(2)
+  useAppStore.setState({ threads: [testThread('thread', { status: 'working' })] })
+  expect(close).toHaveBeenLastCalledWith('second')
+  useAppStore.setState({ threads })
+  expect(offered).toHaveBeenCalledTimes(2)
+  offered.mockRestore()
+})
+
 test('offers the files again when they could not be brought back, but not those that others have changed since', async () => {
   const offered = vi.spyOn(toast, 'info')
-  const projectLocation = { kind: 'posix', path: '/bakery' } as const
-  await createCheckpointReverter('thread')(
-    { ...request, projectLocation },
-    { revertCheckpoint: async () => ({ outcome: 'completed', files: ['README.md'], copyItemId: 'copy' }) },
-  )
+  useAppStore.setState({ view: { kind: 'thread', panes: ['thread'] } })
+  await revertOneFile()
   const pressUndo = () => offered.mock.lastCall![1]!.actionProps!.onPress!()
   callHost.mockRejectedValueOnce(hostUnreachableError())
   pressUndo()
@@ -120,6 +136,14 @@ test('offers the files again when they could not be brought back, but not those 
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce())
   expect(offered).toHaveBeenCalledTimes(2)
 })
+
+function revertOneFile(): Promise<boolean> {
+  const projectLocation = { kind: 'posix', path: '/bakery' } as const
+  return createCheckpointReverter('thread')(
+    { ...request, projectLocation },
+    { revertCheckpoint: async () => ({ outcome: 'completed', files: ['README.md'], copyItemId: 'copy' }) },
+  )
+}
 
 function addPrompt(): void {
   useAppStore.getState().applyRuntimeEvents('thread', [

@@ -12,6 +12,7 @@ import { trackCheckpointReverted } from '../../threads/actions/analytics/trackTh
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { itemPayloadOfType } from '../../state/conversation/projection/itemPayload.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
+import { showWhileAtRest } from './showWhileAtRest.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
 export type CheckpointActions = {
@@ -121,27 +122,28 @@ function listed(files: readonly string[], separator: string): string {
   return [...names, ...(unnamed > 0 ? [t('{count} more', { count: unnamed })] : [])].join(separator)
 }
 
-/** Stays until it is closed: nothing else brings them back. */
+/** Nothing else brings them back, so there is no time limit. */
 function offerFilesBack(
   files: readonly string[],
   copy: ProcedurePayload<'restoreFileCheckpoint'>,
   notTakenBack?: string,
 ): void {
-  toast.info(
-    t('{count, plural, one {# file went back} other {# files went back}}', { count: files.length }),
-    {
-      description: [listed(files, '\n'), notTakenBack].filter(Boolean).join('\n'),
-      timeout: 0,
-      actionProps: {
-        children: t('Undo'),
-        onPress: () =>
-          void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
-            // Then all others are back already, and another press could bring nothing more.
-            const isDone = isRecord(error) && error.code === 'files_changed'
-            if (!isDone) offerFilesBack(files, copy)
-            showFailure(error)
-          }),
+  const undo = () =>
+    void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
+      // Then all others are back already, and another press could bring nothing more.
+      const isDone = isRecord(error) && error.code === 'files_changed'
+      if (!isDone) offerFilesBack(files, copy)
+      showFailure(error)
+    })
+  showWhileAtRest(copy.threadId, (onClose) =>
+    toast.info(
+      t('{count, plural, one {# file went back} other {# files went back}}', { count: files.length }),
+      {
+        description: [listed(files, '\n'), notTakenBack].filter(Boolean).join('\n'),
+        timeout: 0,
+        actionProps: { children: t('Undo'), onPress: undo },
+        onClose,
       },
-    },
+    ),
   )
 }
