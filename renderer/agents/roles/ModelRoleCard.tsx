@@ -5,9 +5,8 @@ import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
-import { sortByUtilityOrder } from '../utilityTask.ts'
 import type { UtilityTaskSelectionEdit } from '../utilityTaskSelection.ts'
-import type { ModelRoleChoice, ModelRoleValues } from './modelRole.ts'
+import { firstChoice, type ModelRoleChoice, type ModelRoleValues } from './modelRole.ts'
 import { ModelRolePicker } from './ModelRolePicker.tsx'
 
 export type ModelRoleCardProps = {
@@ -56,6 +55,8 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
       ? props.getCandidates(agentStatuses, 'auto')[0]
       : eligible.find(({ kind }) => kind === provider)
 
+  const isSignedOut = mode === 'custom' && chosen?.authState === 'missing'
+
   // One that is not installed may come back, and one that gave no answer may give it later. One that cannot do the task
   // never will do it.
   const present = agentStatuses.find(({ kind, installed }) => installed && kind === provider)
@@ -72,7 +73,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
   function changeMode(next: Mode): void {
     if (isReadOnly || next === mode) return
     if (next !== 'custom') return onConfigChange({ provider: next, ...UNSET }, { kind: 'reset' })
-    const [first] = sortByUtilityOrder(eligible)
+    const first = firstChoice(agentStatuses, eligible, props.getCandidates)
     if (!first) return
     const { model, effort } = resolve(first, '', '')
     onConfigChange(
@@ -122,6 +123,11 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
           resolve={resolve}
           onConfigChange={onConfigChange}
         />
+      )}
+      {isSignedOut && (
+        <p className="text-xs text-warning">
+          {t('{name} is signed out. Sign in on its page in the settings.', { name: chosen.label })}
+        </p>
       )}
       {!chosen && mode !== 'disabled' && (
         <p className={`text-xs ${mode === 'custom' ? 'text-warning' : 'text-muted'}`}>

@@ -1,6 +1,9 @@
 import { expect, it } from 'vitest'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
+import { commitGenCandidates } from '../../git/agents/commitGen.ts'
 import type { UtilityTaskSelectionEdit } from '../utilityTaskSelection.ts'
-import { applyModelRoleChange, type ModelRoleChoice } from './modelRole.ts'
+import { applyModelRoleChange, firstChoice, type ModelRoleChoice } from './modelRole.ts'
 
 const owner = { agentKind: 'devin', presentationMode: 'gui' } as const
 const selectionBinding = {
@@ -49,4 +52,23 @@ it.each<[string, Partial<ModelRoleChoice>, UtilityTaskSelectionEdit, object | un
   ],
 ])('stores %s', (_name, change, edit, stored) => {
   expect(applyModelRoleChange(current, { ...current, ...change }, edit, 'gui')).toStrictEqual(stored)
+})
+
+it.each([
+  ['the one that did it until now', ['codex', 'claude', 'gemini'], 'claude'],
+  ['one that is signed in', ['codex', PRACTICE_AGENT_KIND], PRACTICE_AGENT_KIND],
+  ['any, if nobody is signed in', ['codex'], 'codex'],
+])('begins a custom choice with %s', (_name, kinds, chosen) => {
+  const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
+  const statuses = kinds.map(
+    (kind) =>
+      ({
+        kind,
+        label: kind,
+        installed: true,
+        authState: kind === 'codex' ? 'missing' : 'authenticated',
+        capabilities,
+      }) as unknown as AgentStatus,
+  )
+  expect(firstChoice(statuses, statuses, commitGenCandidates)?.kind).toBe(chosen)
 })

@@ -1,9 +1,10 @@
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import type { DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import type { GeneratorSelection } from '../../contracts/settings/generatorSettings.ts'
 import { SELECTION_BINDING_AXES } from '../threadConfig/selectionBinding.ts'
 import type { ModelConfig } from '../modelPickerChange.ts'
-import type { UtilityTaskChoice } from '../utilityTask.ts'
+import { sortByUtilityOrder, type UtilityTaskChoice } from '../utilityTask.ts'
 import {
   bindUtilityTaskSelectionEdit,
   readUtilityTaskSelection,
@@ -98,4 +99,15 @@ function editedSelection(
     else Object.assign(edited, { [axis]: values[axis] })
   }
   return edited
+}
+
+/** The agent with which a custom choice begins: the one that did the task until now, else one that can do it. */
+export function firstChoice(
+  statuses: readonly AgentStatus[],
+  eligible: readonly AgentStatus[],
+  getCandidates: (statuses: readonly AgentStatus[], provider: string) => AgentStatus[],
+): AgentStatus | undefined {
+  const [automatic] = getCandidates(statuses, 'auto')
+  const inOrder = sortByUtilityOrder(eligible)
+  return automatic ?? inOrder.find(({ kind }) => getCandidates(statuses, kind).length > 0) ?? inOrder[0]
 }
