@@ -1,16 +1,19 @@
 import { useEffect, useRef } from 'react'
+import { useAppStore } from '../../state/app/store.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { isFolderThere, syncRightPanelToFocusedThread } from '../../state/panels/followFocusedThread.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { selectFocusedProjectId } from '../../state/selectors/panes.ts'
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
-/** Points the tab in sight at the focused thread's folder, unless the user has just chosen another for it. */
+/** Points the tab in sight at the folder of the focused thread or draft, unless the user has just chosen another for it. */
 export function useFollowFocusedThread(
   visible: boolean,
   { activeTab, thread, gitContext, filesRoot, deviceThread }: AuxiliaryPanelState,
 ): void {
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
-  const { id, projectId, worktreePath } = thread ?? {}
+  const { id, worktreePath } = thread ?? {}
+  const projectId = useAppStore(selectFocusedProjectId)
   const folderKey = (folder: { projectId: string; worktreePath?: string | undefined } | null) =>
     folder && `${folder.projectId}:${folder.worktreePath}`
   const choices: Record<string, string | null | undefined> = {

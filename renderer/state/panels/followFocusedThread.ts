@@ -9,7 +9,7 @@ import { worktreeKey } from '../git/prKeys.ts'
 import { useGitStatusStore } from '../git/useGitStatusStore.ts'
 import { hasUnsavedFileEditorChanges } from '../files/hasUnsavedFileEditorChanges.ts'
 import { useFileEditorStore } from '../files/useFileEditorStore.ts'
-import { selectFocusedPaneId, useFocusedPaneId } from '../selectors/panes.ts'
+import { selectFocusedPaneId, selectFocusedProjectId, useFocusedPaneId } from '../selectors/panes.ts'
 import { getProject, threadsById, useThread } from '../selectors/records.ts'
 import type { RightPanelTab } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
@@ -17,11 +17,12 @@ import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellT
 
 /* Panels that are open on a project or worktree move along with the focused thread, unless the user pinned them. */
 
-/** Points the panel of a tab at the focused thread's folder. */
+/** Points the panel of a tab at the focused thread's folder, or at a draft's project. */
 export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
   const panels = usePanelStore.getState()
+  if (!panels.rightPanelFollowsThread) return
   const thread = focusedThread()
-  if (!panels.rightPanelFollowsThread || !thread) return
+  if (!thread) return leaveOtherProjects(tab)
   if (tab === 'devices') {
     const shownId = panels.deviceWorkspaceThreadId
     if (shownId !== null && shownId !== thread.id) panels.setDeviceWorkspaceThreadId(thread.id)
@@ -37,6 +38,26 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
   if (tab === 'terminal') {
     const terminal = useShellTabStore.getState()
     if (terminal.isOpen && terminal.source === 'project') scopeTerminal(terminal, thread)
+  }
+}
+
+/**
+ * Beside a draft, nobody expects to commit, edit or type commands in another project. A worktree of its own project stays: the draft
+ * may be about it.
+ */
+function leaveOtherProjects(tab: RightPanelTab): void {
+  const projectId = selectFocusedProjectId(useAppStore.getState())
+  if (!projectId || isHomeProjectId(projectId)) return
+  const panels = usePanelStore.getState()
+  const isElsewhere = (shown: { projectId: string } | null) => shown !== null && shown.projectId !== projectId
+  const folder = { projectId }
+  if (tab === 'git' && panels.gitReviewAsPanel && isElsewhere(panels.gitReviewContext))
+    showGitReviewPanelFor(folder)
+  if (tab === 'files' && isElsewhere(panels.filesPanelContext) && !hasUnsavedFileEditorChanges())
+    showFilesPanelFor(folder)
+  const terminal = useShellTabStore.getState()
+  if (tab === 'terminal' && terminal.isOpen && terminal.source === 'project') {
+    if (terminal.activeProjectId !== projectId) scopeTerminal(terminal, folder)
   }
 }
 
@@ -110,7 +131,7 @@ export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder)
 }
 
 /** The editor works in the folder that the panel shows. */
-function showFilesPanelFor(folder: ThreadFolder & Pick<Thread, 'worktreeBranch'>): void {
+function showFilesPanelFor(folder: ThreadFolder & Partial<Pick<Thread, 'worktreeBranch'>>): void {
   const { projectId, worktreePath, worktreeBranch } = folder
   const project = getProject(projectId)
   if (!project) return

@@ -137,6 +137,29 @@ it('moves open panels along with the focused thread', async () => {
   expect(useFileEditorStore.getState().rootContext?.projectLocation).toMatchObject({ path: '/trees/b' })
 })
 
+it('leaves the folders of another project beside a draft, and stays in a worktree of its own', () => {
+  const panels = usePanelStore.getState()
+  panels.setGitReviewAsPanel(true)
+  const shownBeside = (projectId: string) => {
+    const worktree = { projectId: 'p2', worktreePath: '/trees/b' }
+    panels.setGitReviewContext(worktree)
+    panels.setFilesPanelContext({ ...worktree, projectName: 'p2', rootLabel: 'fix' })
+    useAppStore.setState({ view: { kind: 'draft', projectId } })
+    syncRightPanelToFocusedThread('git')
+    syncRightPanelToFocusedThread('files')
+    const { gitReviewContext, filesPanelContext } = usePanelStore.getState()
+    return [gitReviewContext, filesPanelContext].map((shown) => [shown?.projectId, shown?.worktreePath])
+  }
+  expect(shownBeside('p2')).toEqual([
+    ['p2', '/trees/b'],
+    ['p2', '/trees/b'],
+  ])
+  expect(shownBeside('p1')).toEqual([
+    ['p1', undefined],
+    ['p1', undefined],
+  ])
+})
+
 it('shows the changes and files of the focused thread again once the worktree in the panel was tidied away', () => {
   const panels = usePanelStore.getState()
   const shown = () => {
