@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import encodeQr from 'qr'
 import { expect } from 'vitest'
@@ -9,7 +9,7 @@ import { chooseToAddProject, installFolderDialog } from './steps/projects.ts'
 import { projectPath } from './world/repositories.ts'
 import { startAgentRegistry } from './world/agentRegistry.ts'
 import type { Place } from './world/place.ts'
-import { installSeveralAgents } from './world/standInAgent.ts'
+import { installClaudeAlone, installSeveralAgents } from './world/standInAgent.ts'
 import type { World } from './world/world.ts'
 
 const projectNames = async ({ client }: World) =>
@@ -26,7 +26,7 @@ journey(
     async prepare(place) {
       installSeveralAgents(place)
       installFolderDialog(place, projectPath(place, 'bakery'))
-      await installClaudeWithoutAdapter(place)
+      await offerAdapterOfClaude(place)
     },
   },
   async (app) => {
@@ -34,7 +34,7 @@ journey(
     await press(page.getByRole('button', { name: 'Start' }))
     const agents = page.getByRole('dialog', { name: 'Your agents' })
     await agents.getByText('Qwen').waitFor()
-    await press(agents.getByRole('button', { name: 'Install the adapter of Claude' }))
+    await press(agents.getByRole('button', { name: 'Install adapter of Claude' }))
     await agents.getByRole('listitem').filter({ hasText: 'Claude' }).getByText('Ready').waitFor()
     await page.keyboard.press('Escape')
 
@@ -70,14 +70,14 @@ journey(
   },
 )
 
-async function installClaudeWithoutAdapter(place: Place) {
+async function offerAdapterOfClaude(place: Place) {
   await startAgentRegistry(place)
-  writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
+  installClaudeAlone(place)
 }
 
 journey(
   'leads to a first project, and to an answer of the Claude that is there, whose adapter comes with the message',
-  { on: ['browser', 'phone'], fresh: true, prepare: installClaudeWithoutAdapter },
+  { on: ['browser', 'phone'], fresh: true, prepare: offerAdapterOfClaude },
   async (app) => {
     const { page, press, world } = app
     await press(page.getByRole('button', { name: 'Add a project' }))

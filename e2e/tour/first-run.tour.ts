@@ -1,5 +1,5 @@
 import type { Stops } from '../harness/walkStop.ts'
-import { installSeveralAgents } from '../world/standInAgent.ts'
+import { installClaudeAlone, installSeveralAgents } from '../world/standInAgent.ts'
 
 export const stops: Stops = {
   welcome: {
@@ -10,11 +10,13 @@ export const stops: Stops = {
   'agents-found': {
     on: ['desktop'],
     fresh: true,
-    prepare: installSeveralAgents,
+    prepare(place) {
+      installSeveralAgents(place)
+      installClaudeAlone(place)
+    },
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: 'Start' }))
       await page.getByRole('heading', { name: 'Your agents' }).waitFor()
-      await press(page.getByRole('listitem').first())
     },
   },
   'first-project': {

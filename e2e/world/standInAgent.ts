@@ -80,3 +80,8 @@ export function installPracticeAgentAs(place: Pick<Place, 'bin'>, command: strin
   const line = [program, ...args].map((part) => `'${part}'`).join(' ')
   writeFileSync(join(place.bin, command), `#!/bin/sh\nexec ${line} "$@"\n`, { mode: 0o755 })
 }
+
+/** Claude's program without the adapter that connects it. */
+export function installClaudeAlone(place: Pick<Place, 'bin'>): void {
+  writeFileSync(join(place.bin, 'claude'), '#!/bin/sh\n', { mode: 0o755 })
+}

@@ -72,7 +72,7 @@ function AgentState({ status }: { status: AgentStatus }) {
   const { kind, label, authState, requiredRegistryAgentId, startFailure } = status
   const way = chooseSignInWay(status, { isRemote: isRemoteHttpWebsocketTransport(), isOnThisDesktop: true })
   if (requiredRegistryAgentId) return <AdapterState status={status} agentId={requiredRegistryAgentId} />
-  if (kind === PRACTICE_AGENT_KIND) return t('Shows you around, without a model')
+  if (kind === PRACTICE_AGENT_KIND) return t('Only shows you around')
   if (startFailure) return <Dot tone="bg-warning" text={t("Didn't answer")} />
   if (authState !== 'missing') return <Dot tone="bg-success" text={t('Ready')} />
   if (way.kind === 'elsewhere') return <Dot tone="bg-warning" text={t('Not signed in')} />
@@ -116,7 +116,7 @@ function AdapterState({ status, agentId }: { status: AgentStatus; agentId: strin
     <Button
       size="sm"
       className="mt-1.5"
-      aria-label={t('Install the adapter of {label}', { label })}
+      aria-label={t('Install adapter of {label}', { label })}
       aria-description={installFailure && translateKnownMessage(installFailure)}
       onPress={install}
     >

@@ -49,27 +49,34 @@ export function WelcomePage() {
     <FirstRunLayer isOpen={!isSeen} label={t('Welcome')}>
       <WelcomeHero>{t('Run coding agents on your projects, side by side.')}</WelcomeHero>
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
-        <Button autoFocus fullWidth size="lg" onPress={start}>
-          {t(hasHost ? 'Start' : 'Connect to a host')}
-          {isLocal && (
-            // With its icon: the word alone passes for the key of that name.
-            <span className="flex items-center gap-1 rounded-sm bg-black/15 px-1.5 text-2xs">
-              <House className="size-3" />
-              {t(HOME_LABEL)}
-            </span>
-          )}
-        </Button>
+        {/* Agents work in folders: most who start in the home folder meant another one. */}
         {isLocal && (
           <FirstProjectActions
             onSelect={finishWelcome}
             trigger={
-              <Button fullWidth size="lg" variant="secondary">
+              <Button autoFocus fullWidth size="lg">
                 <FolderPlus />
                 {t('Add a project')}
               </Button>
             }
           />
         )}
+        <Button
+          autoFocus={!isLocal}
+          fullWidth
+          size="lg"
+          variant={isLocal ? 'secondary' : 'primary'}
+          onPress={start}
+        >
+          {t(hasHost ? 'Start' : 'Connect to a host')}
+          {isLocal && (
+            // With its icon: the word alone passes for the key of that name.
+            <span className="flex items-center gap-1 rounded-sm bg-default-soft px-1.5 text-2xs">
+              <House className="size-3" />
+              {t(HOME_LABEL)}
+            </span>
+          )}
+        </Button>
       </div>
       {asksConsent && (
         <section className="mt-4 flex w-full max-w-96 flex-col gap-3">
