@@ -1,87 +1,51 @@
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
-import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import type { AgentSession } from '../agents/agentSession.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { Delegation } from '../crossagents/delegation.ts'
 import type { RuntimeChange } from './threadFeed.ts'
-import { ThreadSession } from './threadSession.ts'
+import { testSession } from './testSession.ts'
 import { watchSleep } from './watchSleep.ts'
 
 /** An agent that takes its time to be set up. */
 function setUp(more: object = {}, { crossagentMcp = false } = {}) {
   const changes: (() => void)[] = []
   const configs: object[] = []
-  let exit = () => {}
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const close = vi.fn<AgentSession['close']>(async () => {})
   const changeGoal = vi.fn<AgentSession['changeGoal']>(async () => undefined)
-  const agent = {
-    id: 'session',
-    about: { protocolVersion: 1 },
-    choices: [{ role: 'mode', via: 'mode', id: 'mode', current: 'as offered', values: [] }],
-    commands: [],
-    exited: new Promise<null>((resolve) => (exit = () => resolve(null))),
-    configure: (config) => {
-      configs.push(config)
-      return new Promise((resolve) => changes.push(() => resolve(false)))
-    },
-    prompt,
-    close,
-    cancel: async () => {},
-    changeGoal,
-    explain: async (error: unknown) => error,
-    takeSpent: () => ({ tokens: undefined, sessionCostUsd: undefined }),
-  } as Partial<AgentSession> as AgentSession
-  const nothing = () => undefined
   const statuses: RuntimeChange['status'][] = []
   const waits: RuntimeChange['turnWaitedMs'][] = []
   const record = vi.fn<(id: string, events: unknown[]) => void>()
   const recordNow = vi.fn<(id: string, events: unknown[]) => void>()
-  let listener: SessionListener | undefined
-  const options = {
-    threadId: 'thread',
-    definition: { kind: 'agent', label: 'Agent', ...more },
-    cwd: '/',
-    config: { model: 'any', crossagentMcp },
-    userMcpServers: { names: [], withheld: [] },
-    feed: {
-      record,
-      recordNow,
-      update(_id: string, { status, turnWaitedMs }: RuntimeChange) {
-        statuses.push(status)
-        if (turnWaitedMs) waits.push(turnWaitedMs)
+  const played = testSession(
+    {
+      choices: [{ role: 'mode', via: 'mode', id: 'mode', current: 'as offered', values: [] }],
+      configure: (config) => {
+        configs.push(config)
+        return new Promise((resolve) => changes.push(() => resolve(false)))
+      },
+      prompt,
+      close,
+      changeGoal,
+    },
+    more,
+    {
+      config: { crossagentMcp },
+      feed: {
+        record,
+        recordNow,
+        update(_id: string, { status, turnWaitedMs }: RuntimeChange) {
+          statuses.push(status)
+          if (turnWaitedMs) waits.push(turnWaitedMs)
+        },
       },
     },
-    agents: { noteSession: nothing, noteSignIn: nothing },
-    usage: { recordTurn: nothing },
-    activity: { noteRuns: nothing },
-    settings: { read: () => DEFAULT_SHARED_SETTINGS },
-    transcript: 'What was said before',
-    memories: () => [],
-    takeAppContext: nothing,
-    showApps: nothing,
-    hasUnseenEnd: () => false,
-    onGone: nothing,
-    startAgent: async (start: SessionStart) => {
-      listener = start.listener
-      return agent
-    },
-    nextInput: nothing,
-    shownGoal: nothing,
-    onHandedOver: nothing,
-    onTurnEnded: nothing,
-    onFailed: nothing,
-    onLeftRunning: () => void session.close(),
-    onResting: nothing,
-    keepFiles: async () => undefined,
-  }
-  const session: ThreadSession = new ThreadSession(options as never)
+  )
   return {
-    session,
-    agent,
+    ...played,
     prompt,
     close,
     changeGoal,
@@ -90,21 +54,6 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
     recordNow,
     statuses,
     waits,
-    send: (text: string) => session.send({ prompt: text, config: options.config }),
-    exit: () => exit(),
-    report: (update: object) => listener!.onUpdate(update as never, undefined),
-    failByItself: (message: string) => listener!.onOwnFailure!(message),
-    askToRun: (sessionId: string, withdrawn?: AbortSignal) =>
-      listener!.onPermission(
-        {
-          sessionId,
-          toolCall: { toolCallId: sessionId, title: 'Run it', kind: 'execute' },
-          options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
-        },
-        withdrawn,
-      ),
-    ask: (more?: object) =>
-      listener!.onElicitation({ mode: 'form', message: 'Which one?', ...more } as never),
     async finishSetup() {
       await vi.waitFor(() => expect(changes).toHaveLength(1))
       changes.pop()!()
@@ -458,6 +407,55 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
     await vi.waitFor(() => expect(changeGoal.mock.calls).toEqual([[{ action: 'pause' }]]))
   },
 )
+
+describe('work that nobody has asked for', () => {
+  const minutes = 60_000
+
+  it('stays stopped though its last words are still on their way', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { session, rows, say } = testSession({})
+    await session.open()
+    say('Baking')
+    expect(rows.at(-1)).toMatchObject({ status: 'working' })
+    await session.interrupt()
+    expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
+    say(' the')
+    await vi.advanceTimersByTimeAsync(11_000)
+    expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
+  })
+
+  it('counts as stopped also when its agent tells the cost before its helpers have ended', async () => {
+    onTestFinished(() => void vi.restoreAllMocks())
+    const { session, rows, events, say, tellCost } = testSession({}, {}, { config: { crossagentMcp: true } })
+    let helpersGone = () => {}
+    const gone = new Promise<void>((resolve) => (helpersGone = resolve))
+    vi.spyOn(Delegation.prototype, 'cancelAll').mockReturnValue(gone)
+    await session.open()
+    say('Baking')
+    const stopped = session.interrupt()
+    tellCost()
+    helpersGone()
+    await stopped
+    expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ state: 'cancelled' })
+    expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
+  })
+
+  it('has its time counted when somebody writes in the middle of it', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { session, spent, say, send } = testSession({})
+    await session.open()
+    for (let at = 0; at < 54 * minutes; at += 9000) {
+      say('Baking')
+      await vi.advanceTimersByTimeAsync(9000)
+    }
+    send('How far are you?')
+    await vi.advanceTimersByTimeAsync(100)
+    const workedMs = spent.reduce((sum, { durationMs = 0 }) => sum + durationMs, 0)
+    expect(workedMs).toBeGreaterThanOrEqual(54 * minutes)
+  })
+})
 
 function layGoal(home: string) {
   const database = new DatabaseSync(join(home, 'goals_1.sqlite'))

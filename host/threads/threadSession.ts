@@ -122,6 +122,7 @@ const CANCEL_LIMIT_MS = 10_000
 const ANSWER_WAY_MS = 100
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
+const SETTLING_MS = 1000
 
 /** Some agents go on by themselves. */
 type TurnEnd = 'failed' | 'rests' | 'goes on'
@@ -165,6 +166,8 @@ export class ThreadSession {
   /** What cuts a turn off: a person, unless the host itself ends. */
   #cutOffAs: 'cancelled' | 'interrupted' = 'cancelled'
   #isClosed = false
+  /** Its own work was stopped a moment ago, and what it still reports belongs to that. */
+  #settling: NodeJS.Timeout | undefined
   /** Runs while the agent works without having been asked. */
   #ownWork: NodeJS.Timeout | undefined
   #turnStartedAt = 0
@@ -446,6 +449,7 @@ export class ThreadSession {
     this.#mapper.stop()
     await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
+    if (this.#ownWork) this.#settling = setTimeout(() => this.#settle(), SETTLING_MS).unref()
     this.#endOwnWork('cancelled')
     void this.#goal?.rest()
     const turn = this.#turnStartedAt
@@ -454,6 +458,11 @@ export class ThreadSession {
       const goesOn = this.#isCancelled && this.#isWorking && this.#turnStartedAt === turn
       if (goesOn) session.close().catch(() => undefined)
     }, CANCEL_LIMIT_MS).unref()
+  }
+
+  #settle(): void {
+    this.#settling = undefined
+    this.#options.feed.record(this.#options.threadId, this.#mapper.endTurn('cancelled'))
   }
 
   async close(cutsOffAs: 'cancelled' | 'interrupted' = 'cancelled'): Promise<void> {
@@ -480,6 +489,8 @@ export class ThreadSession {
 
   async #workOff(): Promise<void> {
     this.#isWorking = true
+    clearTimeout(this.#settling)
+    this.#settling = undefined
     let end: TurnEnd | undefined
     try {
       while (!this.#isClosed) {
@@ -506,6 +517,7 @@ export class ThreadSession {
       ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
     this.#isCancelled = false
+    if (this.#ownWork) this.#recordSpent(this.#workedMs())
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     this.#config = this.#wanted = input.config
@@ -741,14 +753,15 @@ export class ThreadSession {
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // Agents that count what a turn cost do so at its end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
-    if (isEnd && !this.#delegation?.isOwed) this.#endOwnWork('completed')
+    if (isEnd && !this.#delegation?.isOwed && !this.#isCancelled) this.#endOwnWork('completed')
   }
 
   /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
   #report(events: RuntimeEvent[]): void {
     const { threadId, feed, definition, activity } = this.#options
     activity.noteRuns(threadId, definition.kind, endedRuns(events))
-    if (events.some(isWork)) this.#beginOwnWork()
+    if (this.#settling) this.#settling.refresh()
+    else if (events.some(isWork)) this.#beginOwnWork()
     if (events.length > 0) this.#ownWork?.refresh()
     feed.record(threadId, events)
     this.#options.showApps(events)
@@ -765,6 +778,7 @@ export class ThreadSession {
 
   #beginOwnWork(): void {
     if (this.#isWorking || this.#ownWork || this.#isClosed) return
+    this.#isCancelled = false
     this.#ownWork = setTimeout(() => void this.#checkOwnWork(), QUIET_MS).unref()
     this.#beginTurn()
     this.#warnOfEarlierMode()

@@ -306,6 +306,7 @@ export function createThreadSupervisor(
       },
       onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
       onTurnEnded() {
+        handedOver.delete(thread.id)
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
         if (movedTo) signals.filesChanged(movedTo)

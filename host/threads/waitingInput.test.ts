@@ -291,6 +291,22 @@ it('keeps what a stopped agent was handed and never read', async () => {
   expect(await thread.lines()).not.toContain('user: one')
 })
 
+it('takes a message back that an earlier turn was handed and never read', async () => {
+  const thread = await driveThread(host().client, script({ listen: 60_000 }))
+  const { threadId } = thread
+  await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
+  await thread.post('steer/set', { prompt: 'one', config })
+  await thread.post('interrupt')
+  await thread.until('finished')
+  const [item] = (await thread.history()).followUpQueue!.items
+  await thread.send(script({ ask: 'Wait?' }))
+  await thread.until('needs_approval')
+  await host().client.call('steerQueuedThreadFollowUp', { threadId, id: item!.id })
+  expect((await thread.history()).pendingSteer).toMatchObject({ prompt: 'one' })
+  await thread.post('steer/clear', { id: item!.id })
+  expect((await thread.history()).pendingSteer).toBeFalsy()
+})
+
 it('keeps what the agent never read in the order in which it was sent, however often it is stopped', async () => {
   const thread = await busyThread()
   const { threadId } = thread

@@ -123,7 +123,7 @@ async function playStep(
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
     // By then the host no longer takes its death for the cause of a failed turn.
-    setTimeout(() => void speakUnasked(turn, step), 800)
+    setTimeout(() => void speakUnasked(turn, step).catch(() => undefined), 800)
     return
   }
   if ('ask' in step) {

@@ -1,0 +1,304 @@
+import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk/unstable'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
+import type { AgentGoal } from '../agents/goals/codexGoal.ts'
+import { Delegation } from '../crossagents/delegation.ts'
+import { testSession } from './testSession.ts'
+
+/*
+ * An agent, its helpers, its user and the clock do what they like, in any order. Whatever that is, a few rules hold.
+ * QUORVANE_WALKS=40000 goes through more orders, QUORVANE_SEED=7 begins with the one that failed.
+ */
+const WALKS = Number(process.env.QUORVANE_WALKS ?? 300)
+const FIRST = Number(process.env.QUORVANE_SEED ?? 1)
+const STEPS = 16
+
+/** What the running walk has of each. */
+const world = vi.hoisted(() => ({
+  goal: undefined as AgentGoal | undefined,
+  helpers: { running: 0, done: 0, end: () => {} },
+}))
+vi.mock(import('../agents/goals/codexGoal.ts'), () => ({
+  readCodexGoal: async () => world.goal,
+  isCodexAtWork: async () => world.goal?.status === 'active',
+}))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  const { prototype } = Delegation
+  const { helpers } = world
+  vi.spyOn(prototype, 'isBusy', 'get').mockImplementation(() => helpers.running > 0)
+  vi.spyOn(prototype, 'isOwed', 'get').mockImplementation(() => helpers.running + helpers.done > 0)
+  vi.spyOn(prototype, 'permit').mockImplementation(() => (helpers.running > 0 ? ['Helper'] : []))
+  vi.spyOn(prototype, 'takeResults').mockImplementation(() => {
+    const { done } = helpers
+    helpers.done = 0
+    return done > 0 ? 'What the helpers found' : undefined
+  })
+  vi.spyOn(prototype, 'takeLateResults').mockImplementation(async function (this: Delegation, sooner) {
+    if (helpers.done === 0) await Promise.race([sooner, new Promise<void>((end) => (helpers.end = end))])
+    const results = this.takeResults()
+    return results ? [{ type: 'text', text: results }] : []
+  })
+  vi.spyOn(prototype, 'cancelAll').mockImplementation(async () => {
+    const hadAny = helpers.running > 0
+    Object.assign(helpers, { running: 0, done: 0 })
+    helpers.end()
+    if (hadAny) await new Promise((resolve) => setTimeout(resolve, 50))
+  })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+/** mulberry32 */
+function randomFrom(seed: number) {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
+  }
+}
+
+type Message = { id: number; text: string }
+
+/** Answers what was wrong, if anything. */
+async function walk(seed: number): Promise<string | undefined> {
+  const random = randomFrom(seed)
+  const log: string[] = []
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+  Object.assign(world.helpers, { running: 0, done: 0, end: () => {} })
+  world.goal = undefined
+  let isGone = false
+  /** Until then, the supervisor hands it what comes. */
+  let isForgotten = false
+  let promptsAfterEnd = 0
+  let answerPrompt: ((reason: StopReason | Error) => void) | undefined
+  let sent = 0
+  /** Sent while the agent worked, and not read yet. */
+  let waiting: Message | undefined
+  let isHeld = false
+  /** Taken by the agent for its running turn, and to be read with its next step. */
+  let offered: (() => void) | undefined
+  const heard: string[] = []
+  const hear = (blocks: ContentBlock[]) => {
+    const told = blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join()
+    heard.push(...(told.match(/message \d+/g) ?? []))
+  }
+  const restGoal = () => {
+    if (world.goal) world.goal.status = 'paused'
+  }
+  const { session, rows, events, say, tellCost, askToRun, report, exit } = testSession(
+    {
+      prompt: (blocks) => {
+        if (isGone) promptsAfterEnd += 1
+        else hear(blocks)
+        return new Promise<StopReason>((resolve, reject) => {
+          answerPrompt = (reason) => {
+            answerPrompt = undefined
+            if (reason === 'end_turn') offered?.()
+            offered = undefined
+            if (reason instanceof Error) reject(reason)
+            else resolve(reason)
+          }
+          if (isGone) answerPrompt(new Error('gone'))
+        })
+      },
+      async steer(blocks, onRead) {
+        const meant = answerPrompt
+        await new Promise((resolve) => setTimeout(resolve, 5))
+        if (!meant || answerPrompt !== meant || isGone || random() < 0.3) return false
+        offered = () => {
+          offered = undefined
+          hear(blocks)
+          onRead?.()
+        }
+        return true
+      },
+      async close() {
+        isGone = true
+        answerPrompt?.(new Error('closed'))
+        exit()
+      },
+      // It takes a moment to obey, and what it was saying is still on its way.
+      async cancel() {
+        offered = undefined
+        const meant = answerPrompt
+        setTimeout(() => answerPrompt === meant && meant?.('cancelled'), 80)
+      },
+      async changeGoal({ action }) {
+        if (action === 'pause') restGoal()
+      },
+      explain: (error) =>
+        new Promise((resolve) => setTimeout(() => resolve(error ?? new Error('gone')), 300)),
+    },
+    { permitsByTurn: true, keepsGoals: true },
+    {
+      config: { approvalPolicy: 'ask', crossagentMcp: true },
+      hasUnseenEnd: () => ['idle', 'error'].includes(statuses().at(-1) ?? ''),
+      onGone: () => void (isForgotten = true),
+      onFailed: () => void (isHeld = true),
+      nextInput() {
+        const next = isHeld ? undefined : waiting
+        waiting = next ? undefined : waiting
+        return next && { prompt: next.text, config }
+      },
+      onResting: () => void steer(),
+    },
+  )
+  let config = { model: 'any', approvalPolicy: 'ask', crossagentMcp: true }
+  const statuses = () => rows.flatMap(({ status }) => status ?? [])
+  let isStopped = false
+  const write = () => {
+    const id = (sent += 1)
+    return { id, text: `message ${id}` }
+  }
+  async function steer() {
+    const meant = waiting
+    if (!meant || !session.isWorking) return
+    const files = await session.findFiles({ prompt: meant.text, config })
+    if (waiting !== meant || !session.isWorking) return
+    await session.steer({ prompt: meant.text, config }, files, () => {
+      if (waiting === meant) waiting = undefined
+    })
+  }
+  await session.open()
+
+  /** Each does nothing, and answers false, where it makes no sense. */
+  const steps: Record<string, () => unknown> = {
+    send() {
+      // Else the supervisor keeps it in the queue.
+      if (session.isBusy || isForgotten || isGone) return false
+      isStopped = false
+      isHeld = false
+      session.send({ prompt: write().text, config })
+    },
+    steer() {
+      if (waiting || !session.isWorking || isStopped || isGone) return false
+      waiting = write()
+      void steer()
+    },
+    say() {
+      // What it begins anew after a stop is its own affair. Here only the last words are late.
+      if (isGone || isStopped) return false
+      offered?.()
+      say('word ')
+    },
+    'end turn'() {
+      // One that is stopped says its last words before it answers.
+      if (!answerPrompt || isStopped) return false
+      answerPrompt('end_turn')
+    },
+    'tell cost'() {
+      if (isGone) return false
+      tellCost()
+    },
+    'hand work on'() {
+      if (isGone || isStopped || !session.isAtWork) return false
+      world.helpers.running += 1
+    },
+    'helper reports'() {
+      const { helpers } = world
+      if (helpers.running === 0) return false
+      helpers.running -= 1
+      helpers.done += 1
+      helpers.end()
+    },
+    'take up a goal'() {
+      if (isGone || isStopped || !answerPrompt) return false
+      world.goal = { goalId: 'goal', objective: 'Bake', status: 'active' } as AgentGoal
+    },
+    'reach the goal'() {
+      if (world.goal?.status !== 'active') return false
+      world.goal.status = 'complete'
+    },
+    stop() {
+      if (!session.isAtWork || isGone || isStopped) return false
+      isStopped = true
+      isHeld = true
+      void session.interrupt()
+      // Was written before the agent heard of it.
+      if (random() < 0.5) setTimeout(() => !isGone && isStopped && say('late '), 30)
+    },
+    ask() {
+      if (isGone || isStopped || !session.isAtWork) return false
+      const toolCallId = `call ${log.length}`
+      const done = () => report({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed' })
+      void askToRun(toolCallId).then(() => setTimeout(() => !isGone && done(), 20))
+    },
+    answer() {
+      const [request] = session.requestItems
+      if (!request) return false
+      session.answer(String(request.payload.requestId), { optionId: 'yes' })
+    },
+    permit() {
+      const approvalPolicy = config.approvalPolicy === 'ask' ? 'bypass' : 'ask'
+      config = { ...config, approvalPolicy }
+      session.permit({ approvalPolicy })
+    },
+    die() {
+      if (isGone || random() < 0.7) return false
+      isGone = true
+      answerPrompt?.(new Error('gone'))
+      exit()
+    },
+    'a moment': () => pass(50),
+    'a while': () => pass(12_000),
+  }
+  const names = Object.keys(steps)
+  const fault = (what: string) =>
+    `${what}: QUORVANE_SEED=${seed}\n  ${log.join(', ')}\n  ${rows.flatMap((row) => (row.status ? row.status + (row.isStopped ? ' (stopped)' : '') : [])).join(', ')}`
+  for (let step = 0; step < STEPS; step += 1) {
+    const name = names[Math.floor(random() * names.length)]!
+    if ((await steps[name]!()) === false) continue
+    log.push(name)
+    await pass(0)
+    if (promptsAfterEnd > 0) return fault('A prompt for an agent that is gone')
+  }
+  // Then all that is asked is answered, all work ends, and time goes by.
+  while (steps.answer!() !== false) await pass(1)
+  steps['reach the goal']!()
+  while (steps['helper reports']!() !== false) await pass(1)
+  for (let turn = 0; turn < 5; turn += 1) {
+    await pass(200)
+    if (!isGone) answerPrompt?.('end_turn')
+    await pass(20_000)
+  }
+  const last = rows.findLast(({ status }) => status)!
+  if (isTurnActiveStatus(last.status!)) return fault('At work for ever')
+  if (session.isAtWork) return fault('At work, though its row rests')
+  if (isStopped && !isGone && !(last.status === 'idle' && last.isStopped))
+    return fault('Stopped by a person, and told as finished')
+  const turns = events.filter(({ type }) => type === 'turn.started' || type === 'turn.completed')
+  if (turns.length > 0 && turns.at(-1)!.type !== 'turn.completed') return fault('A turn without an end')
+  const open = new Set<string | undefined>()
+  const warnings = new Map<string | undefined, unknown>()
+  for (const { type, itemId, payload } of events) {
+    if (type === 'item.started') open.add(itemId)
+    if (type === 'item.completed') open.delete(itemId)
+    if (payload?.severity === 'warning' || (payload?.message === '' && warnings.has(itemId)))
+      warnings.set(itemId, payload.message)
+  }
+  if (open.size > 0) return fault('Something is shown at work where nobody works')
+  if ([...warnings.values()].some(Boolean)) return fault('A notice of earlier permissions where nobody works')
+  if (new Set(heard).size < heard.length) return fault('A message that its agent got twice')
+  if (waiting && heard.includes(waiting.text)) return fault('A message that waits, though it was read')
+  return undefined
+}
+
+it(`keeps its rules in whatever order things happen, from order ${FIRST} on`, async () => {
+  const faults: string[] = []
+  for (let seed = FIRST; seed < FIRST + WALKS; seed += 1) {
+    const found = await walk(seed).catch((error: unknown) => `${String(error)}: QUORVANE_SEED=${seed}`)
+    if (found) faults.push(found)
+  }
+  const kindOf = (found: string) => found.split(':')[0]
+  const shortest = [...new Set(faults.map(kindOf))].map((kind) => {
+    const all = faults.filter((found) => kindOf(found) === kind)
+    return `${all.length} × ${all.toSorted((a, b) => a.length - b.length)[0]}`
+  })
+  expect(shortest.join('\n')).toBe('')
+})
