@@ -54,6 +54,7 @@ import { findNamedFiles, type NamedFiles } from './namedFiles.ts'
 import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
+import { TurnClock } from './turnClock.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
 type Options = {
@@ -170,13 +171,7 @@ export class ThreadSession {
   #settling: NodeJS.Timeout | undefined
   /** Runs while the agent works without having been asked. */
   #ownWork: NodeJS.Timeout | undefined
-  #turnStartedAt = 0
-  /** How long it has waited for the user since the thread was at rest, and since when it does so now. */
-  #waitedMs = 0
-  #waitingSince: number | undefined
-  /** How much of that was before this turn. */
-  #waitedBefore = 0
-  #isAtRest = true
+  readonly #clock = new TurnClock()
   /** Tell of permissions that don't hold yet. */
   readonly #lateWarnings: RuntimeEvent[] = []
 
@@ -452,10 +447,10 @@ export class ThreadSession {
     if (this.#ownWork) this.#settling = setTimeout(() => this.#settle(), SETTLING_MS).unref()
     this.#endOwnWork('cancelled')
     void this.#goal?.rest()
-    const turn = this.#turnStartedAt
+    const turn = this.#clock.startedAt
     setTimeout(() => {
       // A later turn that was stopped as well has its own time.
-      const goesOn = this.#isCancelled && this.#isWorking && this.#turnStartedAt === turn
+      const goesOn = this.#isCancelled && this.#isWorking && this.#clock.startedAt === turn
       if (goesOn) session.close().catch(() => undefined)
     }, CANCEL_LIMIT_MS).unref()
   }
@@ -517,7 +512,7 @@ export class ThreadSession {
       ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
     this.#isCancelled = false
-    if (this.#ownWork) this.#recordSpent(this.#workedMs())
+    if (this.#ownWork) this.#recordSpent(this.#clock.workedMs)
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     this.#config = this.#wanted = input.config
@@ -561,7 +556,7 @@ export class ThreadSession {
     const isPursued = isCompleted && (await this.#goal?.isActive()) === true
     if (!isPursued) this.#requests.defer()
     const goesOn = isPursued || (isCompleted && this.#requests.status !== undefined)
-    this.#recordSpent(this.#workedMs())
+    this.#recordSpent(this.#clock.workedMs)
     const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
     const ofTurn = this.#mapper.endTurn(
       state,
@@ -602,7 +597,7 @@ export class ThreadSession {
 
   async #readLimits({ id }: AgentSession): Promise<void> {
     const { definition, usage } = this.#options
-    const windows = await readCodexLimits(definition, id, this.#turnStartedAt)
+    const windows = await readCodexLimits(definition, id, this.#clock.startedAt)
     if (windows.length > 0) usage.recordLimits(definition.kind, windows)
   }
 
@@ -768,7 +763,7 @@ export class ThreadSession {
   }
 
   #showIdle(end: Pick<RuntimeChange, 'isStopped' | 'errorMessage'> = {}): void {
-    this.#isAtRest = true
+    this.#clock.rest()
     const { threadId, feed } = this.#options
     if (this.#isClosed) feed.update(threadId, { status: 'inactive', attention: 'none' })
     else if (end.errorMessage && !end.isStopped)
@@ -809,7 +804,7 @@ export class ThreadSession {
     clearTimeout(this.#ownWork)
     this.#ownWork = undefined
     const { threadId, feed, onTurnEnded } = this.#options
-    this.#recordSpent(this.#workedMs())
+    this.#recordSpent(this.#clock.workedMs)
     const ended = { type: 'turn.completed' as const, threadId, state }
     feed.record(threadId, [...this.#mapper.endTurn(state, failure), ...this.#takeWarningsBack(), ended])
     if (state !== 'failed') this.#showIdle({ isStopped: state === 'cancelled' })
@@ -839,44 +834,32 @@ export class ThreadSession {
     // With its answer, the agent has its whole time to go on.
     this.#ownWork?.refresh()
     const status = this.#requests.status ?? 'working'
-    const now = Date.now()
-    // Somebody may have set the clock back.
-    this.#waitedMs += Math.max(0, now - (this.#waitingSince ?? now))
-    this.#waitingSince = this.#requests.status && now
+    this.#clock.wait(this.#requests.status !== undefined)
     // It was stopped while it asked. To say that it works again would take the thread back from those that are done.
     if (this.#isClosed && this.#cutOffAs === 'cancelled') return
     this.#options.feed.update(this.#options.threadId, {
       status,
       attention: status,
-      turnWaitedMs: this.#waitedMs,
+      turnWaitedMs: this.#clock.waitedMs,
     })
   }
 
   /** An agent does nothing while its computer sleeps. */
   noteSleep(sleptMs: number): void {
-    const hasBegunSince = Date.now() - this.#turnStartedAt < sleptMs
-    // The wait for an answer counts by itself.
-    if (!this.isAtWork || this.#waitingSince !== undefined || hasBegunSince) return
-    this.#waitedMs += sleptMs
-    this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#waitedMs })
+    if (!this.isAtWork || !this.#clock.sleep(sleptMs)) return
+    this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#clock.waitedMs })
   }
 
   #beginTurn(): void {
     const { threadId, feed } = this.#options
-    this.#turnStartedAt = Date.now()
-    // For the user, work that goes on by itself is one turn with what came before.
-    if (this.#isAtRest) this.#waitedMs = 0
-    this.#isAtRest = false
-    this.#waitedBefore = this.#waitedMs
+    this.#clock.begin()
     // A sub-agent may have asked in an earlier one.
     const asks = this.#requests.status
     const status = asks ?? 'working'
-    this.#waitingSince = asks && this.#turnStartedAt
+    this.#clock.wait(asks !== undefined)
     feed.record(threadId, [{ type: 'turn.started', threadId }])
     feed.update(threadId, { status, attention: status, interruptedTurn: null })
   }
-
-  #workedMs = () => Date.now() - this.#turnStartedAt - (this.#waitedMs - this.#waitedBefore)
 
   #tellOptions(): void {
     const { threadId, feed, agents, definition, projectFolder } = this.#options
@@ -901,7 +884,7 @@ export class ThreadSession {
       threadId,
       errorItem(threadId, { message, ...(needsSignIn && { reason: 'authentication_required' }) }),
     )
-    this.#isAtRest = true
+    this.#clock.rest()
     feed.update(threadId, { status: 'error', attention: 'error', errorMessage: message })
     onFailed()
   }
