@@ -21,7 +21,7 @@ function replay(recording: string): HostRuntimeItem[] {
       : mapper.mapQuestion(sent.toolCall, sent.sessionId)
   })
   const histories = createHistories(openStore(':memory:'))
-  histories.apply('t', [...events, ...mapper.endTurn()])
+  histories.apply('t', [...events, ...mapper.endTurn({ kind: 'completed' })])
   return [...histories.items.backwards('t')].map(({ item }) => item).reverse()
 }
 

@@ -172,15 +172,15 @@ it('tells what the user stopped from what failed by itself', () => {
     events.flatMap((event) => (event.type === 'item.completed' ? event.payload?.wasCancelled : []))
   run('1')
   run('2')
-  mapper.stop()
+  mapper.stopping('cancelled')
   expect(ends(mapper.map(update('1', { status: 'failed' })))).toEqual([true])
-  expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
+  expect(ends(mapper.endTurn({ kind: 'cancelled' }))).toEqual([true])
   run('3')
   expect(ends(mapper.map(update('3', { status: 'failed' })))).toEqual([undefined])
   run('4')
-  expect(ends(mapper.endTurn('cancelled'))).toEqual([true])
+  expect(ends(mapper.endTurn({ kind: 'cancelled' }))).toEqual([true])
   mapper.map(call('5', { kind: 'think', rawInput: { subagent_type: 'general', prompt: 'Look' } }))
-  mapper.stop()
+  mapper.stopping('cancelled')
   const [helper] = mapper.map(update('5', { status: 'failed' }))
   expect(helper).toMatchObject({ payload: { subAgentStatus: 'cancelled' } })
 })
@@ -189,7 +189,7 @@ it('leaves out of a stopped command what its model is told of that', () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'execute', rawInput: { command: 'make' } }))
   const note = "The user doesn't want to proceed with this tool use. STOP what you are doing."
-  mapper.stop()
+  mapper.stopping('cancelled')
   expect(mapper.map(update('1', { _meta: { terminal_output_delta: { data: note } } }))).toEqual([])
 })
 
@@ -235,7 +235,7 @@ it.each([
   const histories = createHistories(openStore(':memory:'))
   const mapper = createUpdateMapper('t')
   const events = [says('API Error: '), says('400 No')].flatMap((sent) => mapper.map(sent))
-  histories.apply('t', [...events, ...mapper.endTurn('failed', failure)])
+  histories.apply('t', [...events, ...mapper.endTurn({ kind: 'failed', message: failure, told: failure })])
   expect([...histories.items.backwards('t')].map(({ item }) => toLine(item))).toEqual(lines)
 })
 
@@ -252,10 +252,10 @@ it('calls no sub-agent failed or cancelled that ends with the host', () => {
     mapper.map({ sessionUpdate: 'subagent_update', sessionId, title: sessionId, state })
   reports('Count', { state: 'running' })
   reports('Sort', { state: 'running' })
-  mapper.cutOff()
+  mapper.stopping('interrupted')
   const interrupted = { payload: { subAgentStatus: 'failed', wasInterrupted: true } }
   expect(reports('Sort', { state: 'idle', stopReason: 'cancelled' }).at(-1)).toMatchObject(interrupted)
-  expect(mapper.endTurn('interrupted').at(-1)).toMatchObject(interrupted)
+  expect(mapper.endTurn({ kind: 'interrupted' }).at(-1)).toMatchObject(interrupted)
 })
 
 it('shows a sub-agent once, which Claude had to ask for', () => {
@@ -331,7 +331,7 @@ function readTurns(turns: readonly (readonly Report[])[]): string[] {
     for (const report of reports) {
       histories.apply('t', Array.isArray(report) ? mapper.terminalOutput(...report) : mapper.map(report))
     }
-    histories.apply('t', mapper.endTurn())
+    histories.apply('t', mapper.endTurn({ kind: 'completed' }))
   }
   return [...histories.items.backwards('t')].map(({ item }) => toLine(item)).reverse()
 }
@@ -344,7 +344,10 @@ it('makes one message of images that follow each other, as long as it can be sen
   const mapper = createUpdateMapper('t')
   const histories = createHistories(openStore(':memory:'))
   const updates = [shows(4), shows(4), says('And'), shows(4), shows(4_000_000), shows(4_000_000)]
-  histories.apply('t', [...updates.flatMap((sent) => mapper.map(sent)), ...mapper.endTurn()])
+  histories.apply('t', [
+    ...updates.flatMap((sent) => mapper.map(sent)),
+    ...mapper.endTurn({ kind: 'completed' }),
+  ])
   const items = [...histories.items.backwards('t')].map(({ item }) => item).reverse()
   expect(items.map(({ payload }) => (payload.content as unknown[] | undefined)?.length)).toEqual([
     2,

@@ -12,8 +12,8 @@ import type {
   RuntimeEvent,
   RuntimePayload,
   RuntimeStream,
-  TurnState,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { Failure, Outcome, StoppedAs } from '../threads/turnOutcome.ts'
 import { createSubAgentSessions } from './subAgentSessions.ts'
 import {
   commandOutput,
@@ -43,10 +43,8 @@ export type UpdateMapper = {
   itemOf(toolCallId: string): string | undefined
   /** The user said no. What the agent reports of the call afterwards is meant for its model. */
   refuse(toolCallId: string): void
-  /** The user stops the turn: no call that ends badly from now on has failed by itself. */
-  stop(): void
-  /** The host ends, and its agents with it: what they still call a failure is none. */
-  cutOff(): void
+  /** The agent is told to stop: no call that ends badly from now on has failed by itself. */
+  stopping(as: StoppedAs): void
   /** The agent asks its model's service again. Said in one place, until the model goes on. */
   retry(message: string): RuntimeEvent[]
   /** What a command prints that the host runs for the agent. */
@@ -56,8 +54,9 @@ export type UpdateMapper = {
   /** Whether the agent has begun something that it has not ended. */
   readonly hasOpenCalls: boolean
   /** Closes what is still open. Calls that never ended did not succeed. */
-  /** `failure`: what the thread tells of its end. `isSignedOut`: it failed since nobody is signed in. */
-  endTurn(state?: TurnState, failure?: string, isSignedOut?: boolean): RuntimeEvent[]
+  endTurn(outcome: Outcome): RuntimeEvent[]
+  /** Closes what an agent still said after its turn was stopped. */
+  endLastWords(): RuntimeEvent[]
 }
 
 /** How Claude tells that its service takes no login. */
@@ -197,10 +196,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
    * Some agents say what went wrong as if it were their answer, and then fail with the same words, or ask for a login. That
    * may be lost in the middle of an answer, too, which stays.
    */
-  function takeBack(failure: string, isSignedOut: boolean): RuntimeEvent[] {
+  function takeBack({ told = '', isSignedOut }: Failure): RuntimeEvent[] {
     const { itemId, stream, said = '' } = texts.get(undefined) ?? {}
     if (!itemId || stream !== 'assistant_text' || !said.trim()) return []
-    if (!failure.includes(said.trim()) && !(isSignedOut && REFUSAL.test(said.trim()))) return []
+    if (!told.includes(said.trim()) && !(isSignedOut && REFUSAL.test(said.trim()))) return []
     return [{ type: 'content.delta', threadId, itemId, stream, delta: '', replace: true }]
   }
 
@@ -302,7 +301,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /** Closes what is open of all who have stopped working. */
-  function settle(hasStopped: (speaker: Speaker) => boolean, subAgentStatus = 'failed'): RuntimeEvent[] {
+  function settle(
+    hasStopped: (speaker: Speaker) => boolean,
+    { subAgentStatus = 'failed', remembersPast = false } = {},
+  ): RuntimeEvent[] {
     const events = [...texts.keys()].filter(hasStopped).flatMap(closeText)
     for (const [speaker, itemId] of plans) {
       if (!hasStopped(speaker)) continue
@@ -318,8 +320,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
         ...(isCutOff && { wasInterrupted: true }),
         ...(call.payload.isSubAgent === true && { subAgentStatus }),
       }
-      if (isPast) calls.delete(id)
-      else if (!isDone) events.push({ type: 'item.completed', threadId, itemId, payload })
+      if (isPast && !remembersPast) calls.delete(id)
+      if (!isPast && !isDone) events.push({ type: 'item.completed', threadId, itemId, payload })
       call.isPast = true
     }
     return events
@@ -439,10 +441,12 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const call = calls.get(toolCallId)
       if (call) call.isRefused = true
     },
-    stop: () => void (isStopping = true),
-    cutOff() {
-      isCutOff = true
-      subAgents.cutOff()
+    stopping(as) {
+      if (as === 'cancelled') isStopping = true
+      else {
+        isCutOff = true
+        subAgents.cutOff()
+      }
     },
     terminalOutput(terminalId, output) {
       const known = terminals.get(terminalId)
@@ -454,15 +458,23 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     get hasOpenCalls() {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
-    endTurn(state = 'completed', failure = '', isSignedOut = false) {
-      const ofAnswer = takeBack(failure, isSignedOut)
+    endTurn(outcome) {
+      const { kind } = outcome
+      const ofAnswer = kind === 'failed' ? takeBack(outcome) : []
       // Only what a person stopped was cancelled.
-      const end = state === 'interrupted' ? 'failed' : state
+      const end = kind === 'interrupted' ? 'failed' : kind === 'unfinished' ? 'completed' : kind
       isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
-      const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), end === 'cancelled' ? end : 'failed')
+      const ofTurn = settle((speaker) => !subAgents.isRunning(speaker), {
+        subAgentStatus: end === 'cancelled' ? end : 'failed',
+      })
       isStopping = false
       return [...endRetry(), ...ofAnswer, ...ofTurn, ...ofSubAgents]
+    },
+    endLastWords() {
+      const events = settle(() => true, { subAgentStatus: 'cancelled', remembersPast: true })
+      isStopping = false
+      return events
     },
   }
 }

@@ -143,9 +143,10 @@ export class CrossagentRun {
       try {
         return await this.#attempt(selection)
       } catch (error) {
-        const state = this.#stopping.signal.aborted ? 'cancelled' : 'failed'
         const isSignedOut = error instanceof Error && isSignInMissing(error.cause)
-        this.#show(this.#mapper.endTurn(state, agentErrorMessage(error), isSignedOut))
+        const told = agentErrorMessage(error)
+        const failure = { kind: 'failed' as const, message: told ?? '', told, isSignedOut }
+        this.#show(this.#mapper.endTurn(this.#stopping.signal.aborted ? { kind: 'cancelled' } : failure))
         // Work that is half done is not begun again unasked.
         const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || this.#told.size === 0)
         if (!mayRetry || selection === selections.at(-1)) throw error
@@ -215,12 +216,12 @@ export class CrossagentRun {
           throw new Error(`${definition.label} stopped: it was not allowed to take a step.`)
         if (reason !== 'end_turn')
           throw new Error(`${definition.label} stopped before it was done (${reason}).`)
-        this.#show(this.#mapper.endTurn())
+        this.#show(this.#mapper.endTurn({ kind: 'completed' }))
         blocks = this.#messages.splice(0).map(text)
       }
       this.#hasAnswered = true
       // Sub-agents that it left at work end with it.
-      this.#show(this.#mapper.endTurn('cancelled'))
+      this.#show(this.#mapper.endTurn({ kind: 'cancelled' }))
     } catch (error) {
       if (!isSignInMissing(error)) throw await session.explain(error)
       agents.noteSignIn(agentKind, 'missing')

@@ -28,7 +28,7 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
         ? mapper.map({ sessionUpdate: 'subagent_update', sessionId, state })
         : [],
     )
-    return [...ends, ...mapper.endTurn('completed')]
+    return [...ends, ...mapper.endTurn({ kind: 'completed' })]
   }
 
   function endUserMessage(): void {

@@ -138,7 +138,6 @@ async function walk(seed: number): Promise<string | undefined> {
     { permitsByTurn: true, keepsGoals: true },
     {
       config: { approvalPolicy: 'ask', crossagentMcp: true },
-      hasUnseenEnd: () => ['idle', 'error'].includes(statuses().at(-1) ?? ''),
       onGone: () => void (isForgotten = true),
       onFailed: () => void (isHeld = true),
       nextInput() {
@@ -150,7 +149,6 @@ async function walk(seed: number): Promise<string | undefined> {
     },
   )
   let config = { model: 'any', approvalPolicy: 'ask', crossagentMcp: true }
-  const statuses = () => rows.flatMap(({ status }) => status ?? [])
   let isStopped = false
   const write = () => {
     const id = (sent += 1)
@@ -171,7 +169,7 @@ async function walk(seed: number): Promise<string | undefined> {
   const steps: Record<string, () => unknown> = {
     send() {
       // Else the supervisor keeps it in the queue.
-      if (session.isBusy || isForgotten || isGone) return false
+      if (session.isBusy || isForgotten) return false
       isStopped = false
       isHeld = false
       session.send({ prompt: write().text, config })

@@ -45,7 +45,6 @@ export function testSession(
     feed: {
       record: (_id: string, list: RuntimeEvent[]) => void events.push(...(list as Told[])),
       recordNow: nothing,
-      update: (_id: string, change: RuntimeChange) => void rows.push(change),
       ...(feed as object),
     },
     agents: { noteSession: nothing, noteSignIn: nothing },
@@ -56,7 +55,7 @@ export function testSession(
     memories: () => [],
     takeAppContext: nothing,
     showApps: nothing,
-    hasUnseenEnd: () => false,
+    showRow: (change: RuntimeChange) => void rows.push(change),
     onGone: nothing,
     startAgent: async (start: SessionStart) => ((listener = start.listener), played),
     nextInput: nothing,

@@ -34,13 +34,10 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
     more,
     {
       config: { crossagentMcp },
-      feed: {
-        record,
-        recordNow,
-        update(_id: string, { status, turnWaitedMs }: RuntimeChange) {
-          statuses.push(status)
-          if (turnWaitedMs) waits.push(turnWaitedMs)
-        },
+      feed: { record, recordNow },
+      showRow({ status, turnWaitedMs }: RuntimeChange) {
+        statuses.push(status)
+        if (turnWaitedMs) waits.push(turnWaitedMs)
       },
     },
   )
@@ -439,6 +436,44 @@ describe('work that nobody has asked for', () => {
     await stopped
     expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ state: 'cancelled' })
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
+  })
+
+  it('is asked about no more once it was stopped, and ends with its agent if that goes on all the same', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const close = vi.fn<AgentSession['close']>(async () => {})
+    const { session, rows, report, askToRun, ask } = testSession({ close })
+    await session.open()
+    const runSomething = (toolCallId: string) =>
+      report({ sessionUpdate: 'tool_call', toolCallId, title: 'Run', kind: 'execute', status: 'completed' })
+    runSomething('first')
+    await session.interrupt()
+    expect(await askToRun('second')).toEqual({ outcome: { outcome: 'cancelled' } })
+    expect(await ask()).toEqual({ action: 'cancel' })
+    for (let at = 0; at < 9500; at += 500) {
+      runSomething(`${at}`)
+      await vi.advanceTimersByTimeAsync(500)
+    }
+    expect(close).not.toHaveBeenCalled()
+    runSomething('last')
+    await vi.advanceTimersByTimeAsync(500)
+    expect(close).toHaveBeenCalledOnce()
+    expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
+  })
+
+  it('gets no message once its agent is gone, though nobody knows yet why', async () => {
+    const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+    let explained = () => {}
+    const explain = () => new Promise((resolve) => (explained = () => resolve(new Error('Gone'))))
+    const { session, rows, say, send, exit } = testSession({ prompt, explain })
+    await session.open()
+    say('Baking')
+    exit()
+    await vi.waitFor(() => expect(session.isGone).toBe(true))
+    send('How far are you?')
+    explained()
+    await vi.waitFor(() => expect(rows.at(-1)).toMatchObject({ status: 'error', errorMessage: 'Gone' }))
+    expect(prompt).not.toHaveBeenCalled()
   })
 
   it('has its time counted when somebody writes in the middle of it', async () => {

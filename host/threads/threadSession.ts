@@ -9,11 +9,7 @@ import type {
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
-import type {
-  HostRuntimeItem,
-  RuntimeEvent,
-  TurnState,
-} from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import {
   type AgentSelection,
@@ -54,7 +50,10 @@ import { findNamedFiles, type NamedFiles } from './namedFiles.ts'
 import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
+import { rowAfter, rowAtWork, ROW_ASLEEP } from './threadRow.ts'
+import { type Interjection, Turn } from './turn.ts'
 import { TurnClock } from './turnClock.ts'
+import { type Failure, type Outcome, stateOf, type StoppedAs } from './turnOutcome.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
 type Options = {
@@ -75,6 +74,8 @@ type Options = {
   takeAppContext(): string | undefined
   appVersion: string
   feed: ThreadFeed
+  /** Changes what the thread's row says, unless another agent has taken the thread over. */
+  showRow(change: RuntimeChange): void
   agents: AgentRegistry
   usage: UsageLog
   activity: ActivityLog
@@ -107,8 +108,6 @@ type Options = {
   onMoved(move: SessionMove): void
   /** Another agent has done what this one gave it. */
   onDelegated(selection: AgentSelection, wish: Wish): void
-  /** Whether the user has yet to see that the last turn is over, or why it failed. */
-  hasUnseenEnd(): boolean
   /** Stopped, the agent would leave a command running: only its end ends that. */
   onLeftRunning(): void
   /** The agent is gone, and this session with it. */
@@ -123,12 +122,17 @@ const CANCEL_LIMIT_MS = 10_000
 const ANSWER_WAY_MS = 100
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
+/** One that was stopped may go on reporting until it has said nothing for so long. */
 const SETTLING_MS = 1000
 
-/** Some agents go on by themselves. */
-type TurnEnd = 'failed' | 'rests' | 'goes on'
-
-type Interjection = { blocks: ContentBlock[]; onRead: () => void }
+/** What has become of the agent. */
+type Life =
+  | { at: 'starting' }
+  | { at: 'ready' }
+  /** It is being ended. */
+  | { at: 'leaving'; as: StoppedAs }
+  /** Its program has ended, from that moment on. To find out why takes longer. */
+  | { at: 'gone' }
 
 /**
  * A live conversation: one agent, and the inputs it works off one after the other. What was said and what the
@@ -144,11 +148,14 @@ export class ThreadSession {
   readonly #delegation: Delegation | undefined
   readonly #inputs: PromptInput[] = []
   /** An agent that hangs while it starts must end too. */
-  readonly #closing = new AbortController()
-  #session: AgentSession | undefined
+  readonly #starting = new AbortController()
+  #life: Life = { at: 'starting' }
+  #agent: AgentSession | undefined
   #goal: FollowedGoal | undefined
   #opening: Promise<void> | undefined
-  #isReady = false
+  /** The last of the agent's work: what it does, or what it was just stopped in and may still report of. */
+  #turn: Turn | undefined
+  readonly #clock = new TurnClock()
   #config: ThreadConfig
   /** The same before the agent has told what it made of it. */
   #wanted: ThreadConfig
@@ -156,22 +163,13 @@ export class ThreadSession {
   #modeInForce: string | undefined
   /** What the thread allowed at that time. */
   #permitted: ThreadPermissions | undefined
-  #work: Promise<void> | undefined
-  /** Takes what the user says to an agent that only waits for its helpers. */
-  #interject: ((message: Interjection) => void) | undefined
+  /** Settled once the turn that was asked for last has told its end. */
+  #told: Promise<void> | undefined
+  /** The same for the agent's own end. */
+  #left: Promise<void> | undefined
   /** What the agent asks, each until it has its answer. */
   readonly #asked = new Set<Promise<void>>()
   #isFirstTurn = true
-  #isWorking = false
-  #isCancelled = false
-  /** What cuts a turn off: a person, unless the host itself ends. */
-  #cutOffAs: 'cancelled' | 'interrupted' = 'cancelled'
-  #isClosed = false
-  /** Its own work was stopped a moment ago, and what it still reports belongs to that. */
-  #settling: NodeJS.Timeout | undefined
-  /** Runs while the agent works without having been asked. */
-  #ownWork: NodeJS.Timeout | undefined
-  readonly #clock = new TurnClock()
   /** Tell of permissions that don't hold yet. */
   readonly #lateWarnings: RuntimeEvent[] = []
 
@@ -197,19 +195,19 @@ export class ThreadSession {
     })
   }
 
-  /** Whether a turn runs or is about to. */
+  /** Whether it does what somebody has asked for. */
   get isWorking(): boolean {
-    return this.#isWorking
+    return this.isAtWork && this.#turn?.isAsked === true
   }
 
   /** Also when nobody has asked it to, as towards a goal. */
   get isAtWork(): boolean {
-    return this.#isWorking || this.#ownWork !== undefined
+    return this.#turn?.isOver === false
   }
 
   /** Whether a further message would have to wait. */
   get isBusy(): boolean {
-    return this.#isWorking || this.#inputs.length > 0
+    return this.isWorking || this.#inputs.length > 0
   }
 
   /** Helpers and commands may go on after their turn, and questions stay open. */
@@ -223,7 +221,16 @@ export class ThreadSession {
 
   /** Until the agent is set up, it takes no message, and can be ended but not interrupted. */
   get isReady(): boolean {
-    return this.#isReady
+    return this.#life.at === 'ready'
+  }
+
+  /** Its program has ended by itself. Another one has to take the next message. */
+  get isGone(): boolean {
+    return this.#life.at === 'gone'
+  }
+
+  get #isEnding(): boolean {
+    return this.#life.at === 'leaving' || this.#life.at === 'gone'
   }
 
   get requestItems(): HostRuntimeItem[] {
@@ -247,7 +254,7 @@ export class ThreadSession {
 
   /** What the composer can offer while the agent runs. */
   get offers(): Pick<Thread, 'sessionConfigOptions' | 'slashCommands'> {
-    const { choices = [], commands = [] } = this.#session ?? {}
+    const { choices = [], commands = [] } = this.#agent ?? {}
     return { sessionConfigOptions: toThreadOptions(choices), slashCommands: describeCommands(commands) }
   }
 
@@ -266,7 +273,7 @@ export class ThreadSession {
         resume,
         withheld: this.#options.withheld,
         appVersion,
-        signal: this.#closing.signal,
+        signal: this.#starting.signal,
         mcpServers: [],
         userMcpServers,
         instructions: VISUAL_FORMATS,
@@ -278,13 +285,14 @@ export class ThreadSession {
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOwnFailure: (message) => this.#failOwnWork(new Error(message.trim())),
           onSpentLate: () => {
-            if (!this.isAtWork && !this.#isClosed) this.#recordSpent()
+            if (!this.isAtWork && !this.#isEnding) this.#recordSpent()
           },
           onWithheld: (texts) => this.#options.onWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request, withdrawn) => this.#noteAsked(this.#askPermission(request, withdrawn)),
           onElicitation: (request, withdrawn) => {
             this.#beginToAsk()
+            if (this.#isStopped) return Promise.resolve({ action: 'cancel' })
             return this.#noteAsked(this.#requests.elicitation(request, withdrawn))
           },
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
@@ -292,37 +300,37 @@ export class ThreadSession {
       }
       const { browser, devices } = this.#options
       const tools = { crossagents: this.#delegation, browser, 'app-controls': devices }
-      this.#session = await this.#options.startAgent(start, tools)
-      if (this.#isClosed) return await this.#session.close()
-      this.#warnOfIdleCrew(this.#session)
+      this.#agent = await this.#options.startAgent(start, tools)
+      if (this.#isEnding) return await this.#agent.close()
+      this.#warnOfIdleCrew(this.#agent)
       this.#warnOfWithheldServers()
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
-      agents.noteSession(definition.kind, this.#session, this.#options.projectFolder)
-      this.#modeInForce = modeOf(this.#session)
-      await this.#configure(this.#session)
-      if (this.#isClosed) return
+      agents.noteSession(definition.kind, this.#agent, this.#options.projectFolder)
+      this.#modeInForce = modeOf(this.#agent)
+      await this.#configure(this.#agent)
+      if (this.#isEnding) return
     } catch (error) {
-      const reason = this.#session ? await this.#session.explain(error) : error
-      if (!this.#isClosed) this.#fail(reason)
+      const reason = this.#agent ? await this.#agent.explain(error) : error
+      if (!this.#isEnding) this.#fail(this.#failureOf(reason))
       await this.#closeTools()
-      await this.#session?.close()
+      await this.#agent?.close()
       throw error
     }
-    this.#isReady = true
-    const session = this.#session
-    this.#goal = this.#followGoal(session)
+    this.#life = { at: 'ready' }
+    const agent = this.#agent
+    this.#goal = this.#followGoal(agent)
     void this.#goal?.refresh()
-    session.exited.then(() => this.#onExit()).catch(() => undefined)
+    agent.exited.then(() => (this.#left = this.#leave())).catch(() => undefined)
     const sessionRef: SessionRef = {
-      providerSessionId: session.id,
+      providerSessionId: agent.id,
       discoveredAt: new Date().toISOString(),
       folder: this.cwd,
     }
     feed.record(threadId, [{ type: 'session.started', threadId }])
-    feed.update(threadId, {
+    this.#options.showRow({
       sessionRef,
       launchConfig: this.launchConfig,
-      ...(this.#inputs.length === 0 && { status: 'idle', attention: 'none' }),
+      ...(!this.isBusy && !this.isAtWork && { status: 'idle', attention: 'none' }),
     })
     this.#tellOptions()
   }
@@ -332,15 +340,22 @@ export class ThreadSession {
     this.wake()
   }
 
-  /** Works off what waits, unless it does already. */
+  /** Begins with what waits, unless the agent is at work on something else that was asked for. */
   wake(): void {
-    if (this.#isWorking || !this.#isReady || this.#isClosed) return
-    this.#work = this.#workOff().catch((error: unknown) => this.#fail(error))
+    if (this.isWorking || !this.isReady) return
+    try {
+      const input = this.#inputs.shift() ?? this.#options.nextInput()
+      if (input)
+        this.#told = this.#workOn(input).catch((error: unknown) => this.#fail(this.#failureOf(error)))
+    } catch (error) {
+      this.#fail(this.#failureOf(error))
+    }
   }
 
   /** Until then, what is to steer the agent had better wait. */
   get untilItListens(): Promise<unknown> | undefined {
-    const isDeaf = this.definition.isDeafWhileAsking && !this.#interject && this.#asked.size > 0
+    const isResting = this.#turn?.phase.at === 'awaiting helpers'
+    const isDeaf = this.definition.isDeafWhileAsking && !isResting && this.#asked.size > 0
     return isDeaf ? Promise.all(this.#asked) : undefined
   }
 
@@ -356,12 +371,13 @@ export class ThreadSession {
 
   /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */
   async steer(input: PromptInput, files: NamedFiles, onRead: () => void): Promise<boolean> {
-    if (!this.#session || !this.#isWorking) return false
-    if (this.#interject) {
-      this.#interject({ blocks: this.#toBlocks(input, files), onRead })
+    if (!this.#agent || !this.#turn || !this.isWorking) return false
+    const { phase } = this.#turn
+    if (phase.at === 'awaiting helpers') {
+      phase.tell({ blocks: this.#toBlocks(input, files), onRead })
       return true
     }
-    const isTaken = await this.#session.steer(this.#arrange(this.#toBlocks(input, files)), () => {
+    const isTaken = await this.#agent.steer(this.#arrange(this.#toBlocks(input, files)), () => {
       this.#delegation?.allowWaits()
       onRead()
     })
@@ -397,7 +413,7 @@ export class ThreadSession {
 
   /** The next turn tries again, and says why it can't begin. */
   #configureSoon(): void {
-    if (this.#session && this.#isReady && !this.#isClosed) ignoreFailure(this.#configure(this.#session))
+    if (this.#agent && this.isReady) ignoreFailure(this.#configure(this.#agent))
   }
 
   /** The user may choose anew while the agent still takes what was chosen before. */
@@ -407,20 +423,20 @@ export class ThreadSession {
       taken = this.#wanted
       const hasChanged = await session.configure(taken)
       // An agent that is being set up tells of them once it is ready.
-      if (hasChanged && this.#isReady && !this.#isClosed) this.#tellOptions()
+      if (hasChanged && this.isReady) this.#tellOptions()
     } while (taken !== this.#wanted)
   }
 
   answer(requestId: string, response: unknown): boolean {
     const isOpen = this.#requests.answer(requestId, response)
     // After its turn, the agent goes on with the answer, and may think for a while before it says so.
-    if (isOpen && this.#isReady) this.#beginOwnWork()
+    if (isOpen && this.isReady) this.#beginOwnWork()
     return isOpen
   }
 
   /** Does what a background task offers. Nothing while the agent starts. */
   act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown> | undefined {
-    return this.#session?.act(actionId, payload)
+    return this.#agent?.act(actionId, payload)
   }
 
   async changeGoal(change: GoalChange): Promise<void> {
@@ -435,95 +451,62 @@ export class ThreadSession {
   }
 
   async interrupt(): Promise<void> {
-    const session = this.#session
-    if (!session || !this.isAtWork) return
+    const agent = this.#agent
+    const turn = this.#turn
+    if (!agent || !turn || turn.isOver) return
     const { definition, onLeftRunning } = this.#options
     // A turn that was asked for sees to that at its end.
-    if (this.#ownWork && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) return onLeftRunning()
-    this.#isCancelled = true
-    this.#mapper.stop()
-    await Promise.all([session.cancel(), this.#delegation?.cancelAll()])
+    if (!turn.isAsked && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) return onLeftRunning()
+    turn.stop('cancelled')
+    this.#mapper.stopping('cancelled')
+    const stopped = Promise.all([agent.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
-    if (this.#ownWork) this.#settling = setTimeout(() => this.#settle(), SETTLING_MS).unref()
-    this.#endOwnWork('cancelled')
+    // Nothing answers for what nobody has asked for.
+    if (!turn.isAsked) this.#finish(turn, { kind: 'cancelled' })
+    await stopped
     void this.#goal?.rest()
-    const turn = this.#clock.startedAt
     setTimeout(() => {
-      // A later turn that was stopped as well has its own time.
-      const goesOn = this.#isCancelled && this.#isWorking && this.#clock.startedAt === turn
-      if (goesOn) session.close().catch(() => undefined)
+      if (this.#turn === turn) agent.close().catch(() => undefined)
     }, CANCEL_LIMIT_MS).unref()
   }
 
-  #settle(): void {
-    this.#settling = undefined
-    this.#options.feed.record(this.#options.threadId, this.#mapper.endTurn('cancelled'))
-  }
-
-  async close(cutsOffAs: 'cancelled' | 'interrupted' = 'cancelled'): Promise<void> {
-    const isStopped = cutsOffAs === 'cancelled' && this.isAtWork
-    this.#isClosed = true
-    this.#isCancelled = true
-    this.#cutOffAs = cutsOffAs
-    if (cutsOffAs === 'interrupted') this.#mapper.cutOff()
+  async close(as: StoppedAs = 'cancelled'): Promise<void> {
+    const turn = this.#turn
+    const isStopped = as === 'cancelled' && this.isAtWork
+    this.#life = { at: 'leaving', as }
+    turn?.stop(as)
+    if (isStopped || as === 'interrupted') this.#mapper.stopping(as)
     this.#requests.cancelAll()
-    this.#endOwnWork(cutsOffAs)
-    if (!this.#session) this.#closing.abort()
+    if (turn && !turn.isAsked) this.#finish(turn, { kind: as })
+    if (!this.#agent) this.#starting.abort()
     if (isStopped) await this.#restGoal()
-    await Promise.all([this.#session?.close(), this.#closeTools()])
-    // The turn still tells how it ended.
-    await this.#work
+    await Promise.all([this.#agent?.close(), this.#closeTools()])
+    await Promise.all([this.#told, this.#left])
   }
 
   /** The agent would go on with it after the next message, perhaps days later. One that hangs must end all the same. */
   async #restGoal(): Promise<void> {
     if (!this.#goal) return
-    ignoreFailure(this.#session!.cancel())
+    ignoreFailure(this.#agent!.cancel())
     await Promise.race([this.#goal.rest(), wait(GOAL_REST_LIMIT_MS, undefined, { ref: false })])
   }
 
-  async #workOff(): Promise<void> {
-    this.#isWorking = true
-    clearTimeout(this.#settling)
-    this.#settling = undefined
-    let end: TurnEnd | undefined
-    try {
-      while (!this.#isClosed) {
-        const input = this.#inputs.shift() ?? this.#options.nextInput()
-        if (!input) break
-        end = await this.#runTurn(input)
-        // What failed once would fail for every message that waits.
-        if (end === 'failed') break
-      }
-    } finally {
-      this.#isWorking = false
-    }
-    if (end !== 'goes on') return
-    if (this.#isClosed) this.#showIdle()
-    else this.#beginOwnWork()
-  }
-
-  async #runTurn(input: PromptInput): Promise<TurnEnd> {
-    const { threadId, feed, agents, definition } = this.#options
-    const session = this.#session!
-    const isNew = this.#isFirstTurn && !session.isResumed
+  async #workOn(input: PromptInput): Promise<void> {
+    const { agents, definition } = this.#options
+    const agent = this.#agent!
+    const isNew = this.#isFirstTurn && !agent.isResumed
     const transcript = isNew ? this.#options.transcript : undefined
     const told = isNew
-      ? [memoryBriefing(this.#options.memories()), session.hasInstructions ? undefined : VISUAL_FORMATS]
+      ? [memoryBriefing(this.#options.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
-    this.#isCancelled = false
-    if (this.#ownWork) this.#recordSpent(this.#clock.workedMs)
-    clearTimeout(this.#ownWork)
-    this.#ownWork = undefined
     this.#config = this.#wanted = input.config
-    this.#beginTurn()
-    let reason: StopReason | undefined
-    let failure: unknown
+    const turn = this.#begin(new Turn(true))
+    let outcome: Outcome
     try {
-      await this.#configure(session)
+      await this.#configure(agent)
       const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
       // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
-      if (this.#isCancelled) reason = 'cancelled'
+      if (turn.wasStopped) outcome = { kind: 'cancelled' }
       else {
         this.#isFirstTurn = false
         const appContext = this.#options.takeAppContext()
@@ -531,52 +514,39 @@ export class ThreadSession {
         this.#options.onHandedOver(Boolean(transcript))
         // One that the message itself sets would show only with the agent's first word, which may take minutes.
         const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
-        reason = await this.#converse(session, message, told).finally(() => clearInterval(looking))
+        const talk = this.#converse(turn, agent, message, told)
+        outcome = outcomeOf(await talk.finally(() => clearInterval(looking)))
         agents.noteSignIn(definition.kind, 'authenticated')
       }
     } catch (error) {
-      failure = await session.explain(error)
+      outcome = this.#failureOf(await agent.explain(error))
       // No model has read it. Once the user has signed in, the agent must be told all of it again.
-      if (isSignInMissing(failure)) {
+      if (outcome.isSignedOut) {
         this.#isFirstTurn ||= isNew
         this.#delegation?.forgetBriefing()
       }
     }
     await this.#delegation?.cancelAll()
-    const wasCancelled = reason === 'cancelled' || this.#isCancelled
-    const isCompleted = failure === undefined && !wasCancelled
+    const hasDone = () => !turn.wasStopped && (outcome.kind === 'completed' || outcome.kind === 'unfinished')
     // Sub-agents may outlive the turn, and their questions with them.
     this.#requests.cancelAll(
-      ({ sessionId, isForLater }) => isCompleted && (isForLater || this.#mapper.isSubAgentAtWork(sessionId)),
+      ({ sessionId, isForLater }) => hasDone() && (isForLater || this.#mapper.isSubAgentAtWork(sessionId)),
     )
-    if (wasCancelled && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
+    const isBrokenOff = turn.wasStopped || outcome.kind === 'cancelled'
+    if (isBrokenOff && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
       // Only its end ends them. The next message takes the session up again.
-      await Promise.all([session.close(), session.exited])
+      await Promise.all([agent.close(), agent.exited])
     }
-    const isPursued = isCompleted && (await this.#goal?.isActive()) === true
+    const isPursued = hasDone() && (await this.#goal?.isActive()) === true
     if (!isPursued) this.#requests.defer()
-    const goesOn = isPursued || (isCompleted && this.#requests.status !== undefined)
-    this.#recordSpent(this.#clock.workedMs)
-    const state: TurnState = wasCancelled ? this.#cutOffAs : failure ? 'failed' : 'completed'
-    const ofTurn = this.#mapper.endTurn(
-      state,
-      failure === undefined ? undefined : agentErrorMessage(failure),
-      isSignInMissing(failure),
-    )
-    const ended = { type: 'turn.completed' as const, threadId, state }
-    feed.record(threadId, [...ofTurn, ...this.#takeWarningsBack(), ended])
-    const isFailed = failure !== undefined && !wasCancelled
-    const errorMessage = stopMessages[reason ?? '']
-    if (isFailed) this.#fail(failure)
-    else {
-      if (errorMessage) feed.record(threadId, errorItem(threadId, { message: errorMessage, reason }))
-      // A thread that goes on by itself has not finished, not even for a moment: the user would be told.
-      if (!goesOn) this.#showIdle({ isStopped: this.#isCancelled, errorMessage })
-    }
-    this.#options.onTurnEnded()
-    void this.#goal?.refresh()
-    if (definition.recordsLimits) ignoreFailure(this.#readLimits(session))
-    return isFailed ? 'failed' : goesOn ? 'goes on' : 'rests'
+    const goesOn = this.isReady && hasDone() && (isPursued || this.#requests.status !== undefined)
+    this.#finish(turn, outcome, goesOn)
+    if (definition.recordsLimits) ignoreFailure(this.#readLimits(agent))
+    // What failed once would fail for every message that waits.
+    if (outcome.kind === 'failed' && !turn.wasStopped) return
+    this.wake()
+    // A thread that goes on by itself has not finished, not even for a moment: the user would be told.
+    if (goesOn) this.#beginOwnWork(turn.id)
   }
 
   #followGoal(session: AgentSession): FollowedGoal | undefined {
@@ -603,6 +573,7 @@ export class ThreadSession {
 
   /** A turn lasts as long as the work that was handed out in it, also when the agent does not wait for that. */
   async #converse(
+    turn: Turn,
     session: AgentSession,
     message: ContentBlock[],
     told: readonly (string | undefined)[],
@@ -620,12 +591,12 @@ export class ThreadSession {
         : [...briefing, ...message, ...known],
     )
     while (reason === 'end_turn' && delegation?.isOwed) {
-      const { results, said } = await this.#awaitNews(delegation)
+      const { results, said } = await this.#awaitNews(turn, delegation)
       // Nobody is left to go on with them. Whoever explains the failure knows how the agent has ended.
-      if (this.#isClosed && !this.#isCancelled) throw new Error('The agent is gone.')
-      if (results.length + said.length === 0 || this.#isCancelled) break
+      if (this.#isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
+      if (results.length + said.length === 0 || turn.wasStopped) break
       this.#recordSpent()
-      this.#report(this.#mapper.endTurn())
+      this.#report(this.#mapper.endTurn({ kind: 'completed' }))
       this.#notePermissionsOf(session, [...results, ...said.flatMap(({ blocks }) => blocks)])
       const answered = session.prompt([...results, ...said.flatMap(({ blocks }) => this.#arrange(blocks))])
       for (const { onRead } of said) onRead()
@@ -635,19 +606,25 @@ export class ThreadSession {
   }
 
   /** Helpers may take an hour, and their lead has nothing to do meanwhile: the user need not wait for them, too. */
-  async #awaitNews(delegation: Delegation): Promise<{ results: ContentBlock[]; said: Interjection[] }> {
+  async #awaitNews(
+    turn: Turn,
+    delegation: Delegation,
+  ): Promise<{ results: ContentBlock[]; said: Interjection[] }> {
     const said: Interjection[] = []
     try {
-      const spoken = new Promise<void>((resolve) => {
-        this.#interject = (message) => {
-          said.push(message)
-          resolve()
-        }
-      })
+      const spoken = new Promise<void>((resolve) =>
+        turn.enter({
+          at: 'awaiting helpers',
+          tell(message) {
+            said.push(message)
+            resolve()
+          },
+        }),
+      )
       this.#options.onResting()
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
-      this.#interject = undefined
+      turn.enter({ at: 'working' })
     }
   }
 
@@ -670,13 +647,18 @@ export class ThreadSession {
     }
   }
 
+  /** Whoever has stopped the agent is asked nothing more for it. */
+  get #isStopped(): boolean {
+    return this.#turn?.wasStopped === true || this.#life.at === 'leaving'
+  }
+
   /** It may ask outside a turn. Only a thread at work can wait for an answer, which is what notifies the user. */
   #beginToAsk(): void {
-    if (this.#isReady) this.#beginOwnWork()
+    if (this.isReady && !this.#isStopped) this.#beginOwnWork()
   }
 
   /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
-  #warnOfLatePermissions(labels: readonly string[], isForGoal = !this.#isWorking): void {
+  #warnOfLatePermissions(labels: readonly string[], isForGoal = !this.isWorking): void {
     const { threadId, feed } = this.#options
     for (const label of new Set(labels)) {
       const message = isForGoal
@@ -699,7 +681,7 @@ export class ThreadSession {
 
   /** A goal doesn't, and the agent may go on with that all night. */
   #warnOfEarlierMode(): void {
-    const isLate = this.#session && modeOf(this.#session) !== this.#modeInForce
+    const isLate = this.#agent && modeOf(this.#agent) !== this.#modeInForce
     if (isLate && this.#options.definition.keepsGoals && this.#lateWarnings.length === 0)
       this.#warnOfLatePermissions(this.#lateSelf, true)
   }
@@ -726,11 +708,20 @@ export class ThreadSession {
     if (content && !withdrawn?.aborted)
       this.#report(this.#mapper.mapQuestion({ ...asked.toolCall, content }, asked.sessionId))
     const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
-    const answer =
-      (this.#delegation && allowReading(request)) ??
-      (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })) ??
-      (await this.#requests.permission(request, withdrawn, this.#mapper.itemOf(request.toolCall.toolCallId)))
-    const isUsersAnswer = this.#cutOffAs === 'cancelled' && !withdrawn?.aborted
+    const unasked = this.#isStopped
+      ? undefined
+      : ((this.#delegation && allowReading(request)) ??
+        (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })))
+    const answer: RequestPermissionResponse = this.#isStopped
+      ? { outcome: { outcome: 'cancelled' } }
+      : (unasked ??
+        (await this.#requests.permission(
+          request,
+          withdrawn,
+          this.#mapper.itemOf(request.toolCall.toolCallId),
+        )))
+    const isCutOff = this.#life.at === 'leaving' && this.#life.as === 'interrupted'
+    const isUsersAnswer = !isCutOff && !withdrawn?.aborted
     if (isUsersAnswer && !isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
     return answer
   }
@@ -748,74 +739,103 @@ export class ThreadSession {
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // Agents that count what a turn cost do so at its end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
-    if (isEnd && !this.#delegation?.isOwed && !this.#isCancelled) this.#endOwnWork('completed')
+    const turn = this.#turn
+    if (isEnd && turn && !turn.isAsked && !this.#delegation?.isOwed) this.#finish(turn, { kind: 'completed' })
   }
 
   /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
   #report(events: RuntimeEvent[]): void {
     const { threadId, feed, definition, activity } = this.#options
     activity.noteRuns(threadId, definition.kind, endedRuns(events))
-    if (this.#settling) this.#settling.refresh()
-    else if (events.some(isWork)) this.#beginOwnWork()
-    if (events.length > 0) this.#ownWork?.refresh()
+    if (!this.#turn && events.some(isWork)) this.#beginOwnWork()
+    if (events.length > 0) this.#turn?.quiet?.refresh()
     feed.record(threadId, events)
     this.#options.showApps(events)
   }
 
-  #showIdle(end: Pick<RuntimeChange, 'isStopped' | 'errorMessage'> = {}): void {
-    this.#clock.rest()
-    const { threadId, feed } = this.#options
-    if (this.#isClosed) feed.update(threadId, { status: 'inactive', attention: 'none' })
-    else if (end.errorMessage && !end.isStopped)
-      feed.update(threadId, { status: 'error', attention: 'error', errorMessage: end.errorMessage })
-    else feed.update(threadId, { status: 'idle', attention: 'none', isStopped: end.isStopped })
+  /** The only place where a turn begins. */
+  #begin(turn: Turn): Turn {
+    const { threadId, feed, showRow } = this.#options
+    const earlier = this.#turn
+    if (earlier?.isOver) this.#letGo(earlier)
+    else if (earlier) {
+      // Somebody writes to an agent that works by itself. That work goes on with the message, and its time counts.
+      this.#recordSpent(this.#clock.workedMs)
+      earlier.end({ kind: 'completed' })
+    }
+    this.#turn = turn
+    this.#clock.begin()
+    // A sub-agent may have asked in an earlier one.
+    const asks = this.#requests.status
+    this.#clock.wait(asks !== undefined)
+    feed.record(threadId, [{ type: 'turn.started', threadId }])
+    showRow({ ...rowAtWork(asks), interruptedTurn: null })
+    return turn
   }
 
-  #beginOwnWork(): void {
-    if (this.#isWorking || this.#ownWork || this.#isClosed) return
-    this.#isCancelled = false
-    this.#ownWork = setTimeout(() => void this.#checkOwnWork(), QUIET_MS).unref()
-    this.#beginTurn()
+  /** The only place where a turn ends. It waits for nothing: meanwhile, another one could begin. */
+  #finish(turn: Turn, told: Outcome, goesOn = false): void {
+    const outcome = turn.end(told)
+    if (!outcome) return
+    const { threadId, feed, showRow, onTurnEnded } = this.#options
+    this.#turn = undefined
+    this.#recordSpent(this.#clock.workedMs)
+    const ended = { type: 'turn.completed' as const, threadId, state: stateOf(outcome) }
+    feed.record(threadId, [...this.#mapper.endTurn(outcome), ...this.#takeWarningsBack(), ended])
+    if (outcome.kind === 'failed') this.#fail(outcome)
+    else {
+      if (outcome.kind === 'unfinished') {
+        const { message, reason } = outcome
+        feed.record(threadId, errorItem(threadId, { message, reason }))
+      }
+      if (!goesOn) {
+        this.#clock.rest()
+        showRow(this.#life.at === 'leaving' ? ROW_ASLEEP : rowAfter(outcome))
+      }
+    }
+    onTurnEnded()
+    void this.#goal?.refresh()
+    if (!turn.wasStopped || !this.isReady) return
+    // What it still has to say is no new work.
+    this.#turn = turn
+    this.#mapper.stopping('cancelled')
+    turn.quiet = setTimeout(() => this.#letGo(turn), SETTLING_MS).unref()
+  }
+
+  #letGo(stopped: Turn): void {
+    clearTimeout(stopped.quiet)
+    this.#turn = undefined
+    this.#options.feed.record(this.#options.threadId, this.#mapper.endLastWords())
+  }
+
+  /** With `id`, it goes on with the turn of that name. */
+  #beginOwnWork(id?: string): void {
+    if (this.isAtWork || this.#isEnding) return
+    const turn = this.#begin(new Turn(false, id))
+    turn.quiet = setTimeout(() => void this.#checkOwnWork(turn), QUIET_MS).unref()
     this.#warnOfEarlierMode()
   }
 
-  async #checkOwnWork(): Promise<void> {
-    const checked = this.#ownWork
+  async #checkOwnWork(turn: Turn): Promise<void> {
     const isBusy = this.#hasRunningCalls || (await this.#goal?.isPursued()) === true
-    // Meanwhile a message may have come.
-    if (checked !== this.#ownWork) return
+    // Meanwhile a message may have come, or the agent has gone.
+    if (turn.isOver || !this.isReady) return
     if (!isBusy) this.#requests.defer()
-    if (isBusy || this.#requests.status !== undefined) return void this.#ownWork?.refresh()
+    if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()
     // It has handed work on without having been asked, so no turn has waited for that.
     const results = this.#delegation?.takeResults()
     if (results) this.send({ prompt: results, config: this.#config })
-    else this.#endOwnWork('completed')
+    else this.#finish(turn, { kind: 'completed' })
   }
 
   #failOwnWork(failure: Error): void {
-    if (!this.#ownWork) return
-    this.#endOwnWork('failed', agentErrorMessage(failure))
-    this.#fail(failure)
-  }
-
-  /** Whoever ends it as failed says why, and until then it has not finished either. */
-  #endOwnWork(state: TurnState, failure?: string): void {
-    if (!this.#ownWork) return
-    clearTimeout(this.#ownWork)
-    this.#ownWork = undefined
-    const { threadId, feed, onTurnEnded } = this.#options
-    this.#recordSpent(this.#clock.workedMs)
-    const ended = { type: 'turn.completed' as const, threadId, state }
-    feed.record(threadId, [...this.#mapper.endTurn(state, failure), ...this.#takeWarningsBack(), ended])
-    if (state !== 'failed') this.#showIdle({ isStopped: state === 'cancelled' })
-    onTurnEnded()
-    void this.#goal?.refresh()
+    if (this.#turn && !this.#turn.isAsked) this.#finish(this.#turn, this.#failureOf(failure))
   }
 
   /** A turn may spend several times; it is over when it tells how long it took. */
   #recordSpent(durationMs?: number): void {
     const { threadId, definition, usage } = this.#options
-    const session = this.#session
+    const session = this.#agent
     if (!session) return
     usage.recordTurn({
       ...session.takeSpent(),
@@ -830,82 +850,70 @@ export class ThreadSession {
 
   /** The thread's row says whether the agent works or waits for the user. */
   #showWaiting(): void {
-    if (!this.#isWorking && !this.#ownWork) return
+    if (!this.#turn || this.#turn.isOver) return
     // With its answer, the agent has its whole time to go on.
-    this.#ownWork?.refresh()
-    const status = this.#requests.status ?? 'working'
+    this.#turn.quiet?.refresh()
     this.#clock.wait(this.#requests.status !== undefined)
     // It was stopped while it asked. To say that it works again would take the thread back from those that are done.
-    if (this.#isClosed && this.#cutOffAs === 'cancelled') return
-    this.#options.feed.update(this.#options.threadId, {
-      status,
-      attention: status,
-      turnWaitedMs: this.#clock.waitedMs,
-    })
+    if (this.#life.at === 'leaving' && this.#life.as === 'cancelled') return
+    this.#options.showRow({ ...rowAtWork(this.#requests.status), turnWaitedMs: this.#clock.waitedMs })
   }
 
   /** An agent does nothing while its computer sleeps. */
   noteSleep(sleptMs: number): void {
     if (!this.isAtWork || !this.#clock.sleep(sleptMs)) return
-    this.#options.feed.update(this.#options.threadId, { turnWaitedMs: this.#clock.waitedMs })
-  }
-
-  #beginTurn(): void {
-    const { threadId, feed } = this.#options
-    this.#clock.begin()
-    // A sub-agent may have asked in an earlier one.
-    const asks = this.#requests.status
-    const status = asks ?? 'working'
-    this.#clock.wait(asks !== undefined)
-    feed.record(threadId, [{ type: 'turn.started', threadId }])
-    feed.update(threadId, { status, attention: status, interruptedTurn: null })
+    this.#options.showRow({ turnWaitedMs: this.#clock.waitedMs })
   }
 
   #tellOptions(): void {
-    const { threadId, feed, agents, definition, projectFolder } = this.#options
-    const session = this.#session
+    const { showRow, agents, definition, projectFolder } = this.#options
+    const session = this.#agent
     if (!session) return
     this.#config = configWithChoices(this.#config, session.choices)
-    feed.update(threadId, {
-      config: this.#config,
-      ...this.offers,
-    })
+    showRow({ config: this.#config, ...this.offers })
     agents.noteSession(definition.kind, session, projectFolder)
   }
 
-  #fail(error: unknown): void {
-    const { threadId, feed, agents, definition, onFailed } = this.#options
-    const needsSignIn = isSignInMissing(error)
-    if (needsSignIn) agents.noteSignIn(definition.kind, 'missing')
-    const message = needsSignIn
-      ? `${definition.label} needs you to sign in. Then send your message again.`
-      : (agentErrorMessage(error) ?? `${definition.label} failed without saying why.`)
+  #failureOf(error: unknown): Failure {
+    const { label } = this.#options.definition
+    const told = agentErrorMessage(error)
+    const isSignedOut = isSignInMissing(error)
+    const message = isSignedOut
+      ? `${label} needs you to sign in. Then send your message again.`
+      : (told ?? `${label} failed without saying why.`)
+    return { kind: 'failed', message, told, isSignedOut }
+  }
+
+  #fail(failure: Failure): void {
+    const { threadId, feed, agents, definition, showRow, onFailed } = this.#options
+    const { message, isSignedOut } = failure
+    if (isSignedOut) agents.noteSignIn(definition.kind, 'missing')
     feed.record(
       threadId,
-      errorItem(threadId, { message, ...(needsSignIn && { reason: 'authentication_required' }) }),
+      errorItem(threadId, { message, ...(isSignedOut && { reason: 'authentication_required' }) }),
     )
     this.#clock.rest()
-    feed.update(threadId, { status: 'error', attention: 'error', errorMessage: message })
+    showRow(rowAfter(failure))
     onFailed()
   }
 
-  async #onExit(): Promise<void> {
-    const { threadId, feed, hasUnseenEnd, onGone } = this.#options
-    // That takes a moment. When the computer shuts down, the host hears meanwhile that it is to end, too.
-    const reason = this.#ownWork && (await this.#session!.explain(undefined))
-    const wasAtOwnWork = this.#ownWork !== undefined && !this.#isClosed
-    const isAtRest = !this.#isWorking && !wasAtOwnWork
-    this.#endOwnWork('failed')
+  /** Its program has ended. */
+  async #leave(): Promise<void> {
+    const { threadId, feed, onGone } = this.#options
+    if (this.isReady) this.#life = { at: 'gone' }
+    const turn = this.#turn
+    if (turn && !turn.isAsked && !turn.isOver) {
+      // That takes a moment. When the computer shuts down, the host hears meanwhile that it is to end, too.
+      const reason = await this.#agent!.explain(undefined)
+      this.#finish(turn, this.#failureOf(reason))
+    }
     this.#requests.cancelAll()
-    // Sub-agents in the background end with their agent. A running turn closes its own.
-    if (!this.#isWorking) feed.record(threadId, this.#mapper.endTurn('failed'))
-    feed.record(threadId, [{ type: 'session.exited', threadId }])
-    // A running turn tells its own end. What the user has not seen yet stays news.
-    if (wasAtOwnWork) this.#fail(reason)
-    else if (!this.#isClosed && isAtRest && !hasUnseenEnd())
-      feed.update(threadId, { status: 'inactive', attention: 'none' })
-    this.#isClosed = true
     void this.#closeTools()
+    // What was asked for tells its own end.
+    await this.#told
+    // Sub-agents in the background end with their agent.
+    const left = this.#mapper.endTurn({ kind: 'failed', message: '' })
+    feed.record(threadId, [...left, { type: 'session.exited', threadId }])
     onGone()
   }
 
@@ -916,7 +924,7 @@ export class ThreadSession {
   }
 
   findFiles(input: PromptInput): Promise<NamedFiles> {
-    return findNamedFiles(input, this.cwd, this.#session?.about.agentCapabilities?.promptCapabilities)
+    return findNamedFiles(input, this.cwd, this.#agent?.about.agentCapabilities?.promptCapabilities)
   }
 
   #toBlocks(input: PromptInput, files: NamedFiles): ContentBlock[] {
@@ -933,6 +941,12 @@ const stopMessages: Partial<Record<string, string>> = {
   refusal: 'The agent refused to go on.',
   max_tokens: 'The answer reached the length limit of the model.',
   max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
+}
+
+function outcomeOf(reason: StopReason): Outcome {
+  if (reason === 'cancelled') return { kind: 'cancelled', isOwn: true }
+  const message = stopMessages[reason]
+  return message ? { kind: 'unfinished', reason, message } : { kind: 'completed' }
 }
 
 const modeOf = ({ choices }: AgentSession) => choices.find(({ role }) => role === 'mode')?.current

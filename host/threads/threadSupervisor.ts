@@ -45,6 +45,7 @@ import { type SwitchedInput, switchOfWaiting } from './switchMarkers.ts'
 import { projectPartOf } from './moveToProjectPart.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { ROW_ASLEEP } from './threadRow.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { ThreadSession } from './threadSession.ts'
 import { isNamedAfter } from './titleOfAgent.ts'
@@ -189,6 +190,7 @@ export function createThreadSupervisor(
    * another folder.
    */
   function needsRestart(thread: Thread, session: ThreadSession, config: Thread['config']): boolean {
+    if (session.isGone) return true
     const definition = agents.find(thread.agentKind, config)
     if (!definition) return !agents.isKnown(thread.agentKind)
     const project = catalog.project(thread.projectId)
@@ -247,6 +249,8 @@ export function createThreadSupervisor(
     let location = locationOf(thread)
     let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
+    /** Another agent has taken the thread over, and this one may still be ending. */
+    const isReplaced = () => (sessions.get(thread.id) ?? session) !== session
     const session: ThreadSession = new ThreadSession({
       threadId: thread.id,
       definition,
@@ -265,6 +269,7 @@ export function createThreadSupervisor(
       takeAppContext: () => host.mcp.apps.takeContext(thread.id),
       appVersion,
       feed,
+      showRow: (change) => isReplaced() || feed.update(thread.id, change),
       agents,
       usage: parts.usage,
       activity: parts.activity,
@@ -314,7 +319,7 @@ export function createThreadSupervisor(
         movedTo = undefined
         signals.turnEnded({ threadId: thread.id, location })
       },
-      onFailed: () => followUps.holdAll(thread.id),
+      onFailed: () => isReplaced() || followUps.holdAll(thread.id),
       onDelegated(selection, wish) {
         const current = settings.read()
         const learned = withLearned(current.crossagentSelectionUsage, selection, wish)
@@ -328,12 +333,14 @@ export function createThreadSupervisor(
         movedTo = followed ?? movedTo
         session.cwd = locationHostPath(movedTo ?? location)
       },
-      hasUnseenEnd: () => ['finished', 'error'].includes(catalog.thread(thread.id)?.status ?? ''),
       onLeftRunning() {
         if (sessions.get(thread.id) === session) unload(thread.id)
       },
       onGone() {
-        if (sessions.get(thread.id) === session) sessions.delete(thread.id)
+        if (sessions.get(thread.id) !== session) return
+        sessions.delete(thread.id)
+        // An end or a failure that the user has yet to see stays news.
+        if (!isEnding && catalog.thread(thread.id)?.status === 'idle') feed.update(thread.id, ROW_ASLEEP)
       },
     })
     sessions.set(thread.id, session)
@@ -428,17 +435,14 @@ export function createThreadSupervisor(
     )
   }
 
-  /** Two agents at once would disturb each other's work, and the thread would show the end of the first as its own. */
+  /** Two agents at once would disturb each other's work. */
   async function openAfter(
     earlier: ThreadSession | undefined,
     session: ThreadSession,
     threadId: string,
   ): Promise<void> {
-    const before = catalog.thread(threadId)
     await (earlier ? end(threadId, earlier) : ending.get(threadId))?.catch(() => undefined)
-    if (!before || sessions.get(threadId) !== session) return
-    feed.update(threadId, { status: before.status, attention: before.attention })
-    await session.open()
+    if (sessions.get(threadId) === session) await session.open()
   }
 
   function end(threadId: string, session: ThreadSession): Promise<void> {

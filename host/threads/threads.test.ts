@@ -324,8 +324,10 @@ describe('a turn', () => {
       if (event?.type !== 'thread-runtime-events-multi') return []
       return event.batches.flatMap(({ events }) => events.map(({ type }) => type))
     })
-    const told = ['turn.completed', 'inactive', 'working', 'session.started']
-    expect(steps.filter((step) => told.includes(step)).slice(1, 5)).toEqual(told)
+    // The first one ends before the next begins, and says nothing of the thread any more.
+    const told = ['turn.completed', 'session.started']
+    const changes = [...told, 'inactive', 'idle']
+    expect(steps.filter((step) => changes.includes(step))).toEqual(told)
     // Other windows learn at once that it has another agent, and not when that has finished.
     expect(socket.frames.slice(known)).toContainEqual(
       expect.objectContaining({ event: { type: 'remote-threads-changed' } }),

@@ -1,0 +1,27 @@
+import type { RuntimeChange } from './threadFeed.ts'
+import type { Outcome } from './turnOutcome.ts'
+
+type Row = Pick<RuntimeChange, 'status' | 'attention' | 'errorMessage' | 'isStopped'>
+
+/** What the row of a thread says while its agent works, or waits for the user. */
+export const rowAtWork = (asks: 'needs_approval' | 'needs_reply' | undefined): Row => ({
+  status: asks ?? 'working',
+  attention: asks ?? 'working',
+})
+
+export const ROW_ASLEEP: Row = { status: 'inactive', attention: 'none' }
+
+/** What it says once the agent's work is over. */
+export function rowAfter(outcome: Outcome): Row {
+  switch (outcome.kind) {
+    case 'failed':
+    case 'unfinished':
+      return { status: 'error', attention: 'error', errorMessage: outcome.message }
+    case 'completed':
+      return { status: 'idle', attention: 'none' }
+    case 'cancelled':
+      return { status: 'idle', attention: 'none', isStopped: !outcome.isOwn }
+    case 'interrupted':
+      return ROW_ASLEEP
+  }
+}
