@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentGoal } from '../agents/goals/codexGoal.ts'
 import { Delegation } from '../crossagents/delegation.ts'
+import type { WaitingInput } from './followUps.ts'
 import { testSession } from './testSession.ts'
 
 /*
@@ -63,8 +64,6 @@ function randomFrom(seed: number) {
   }
 }
 
-type Message = { id: number; text: string }
-
 /** Answers what was wrong, if anything. */
 async function walk(seed: number): Promise<string | undefined> {
   const random = randomFrom(seed)
@@ -79,11 +78,12 @@ async function walk(seed: number): Promise<string | undefined> {
   let answerPrompt: ((reason: StopReason | Error) => void) | undefined
   let sent = 0
   /** Sent while the agent worked, and not read yet. */
-  let waiting: Message | undefined
+  let waiting: WaitingInput | undefined
   let isHeld = false
   /** Taken by the agent for its running turn, and to be read with its next step. */
   let offered: (() => void) | undefined
   const heard: string[] = []
+  const takenBack: string[] = []
   const hear = (blocks: ContentBlock[]) => {
     const told = blocks.flatMap((block) => (block.type === 'text' ? block.text : [])).join()
     heard.push(...(told.match(/message \d+/g) ?? []))
@@ -143,26 +143,17 @@ async function walk(seed: number): Promise<string | undefined> {
       nextInput() {
         const next = isHeld ? undefined : waiting
         waiting = next ? undefined : waiting
-        return next && { prompt: next.text, config }
+        return next && { ...next, config }
       },
-      onResting: () => void steer(),
+      steering: () => waiting,
+      onSteered(read: WaitingInput) {
+        if (waiting === read) waiting = undefined
+      },
     },
   )
   let config = { model: 'any', approvalPolicy: 'ask', crossagentMcp: true }
   let isStopped = false
-  const write = () => {
-    const id = (sent += 1)
-    return { id, text: `message ${id}` }
-  }
-  async function steer() {
-    const meant = waiting
-    if (!meant || !session.isWorking) return
-    const files = await session.findFiles({ prompt: meant.text, config })
-    if (waiting !== meant || !session.isWorking) return
-    await session.steer({ prompt: meant.text, config }, files, () => {
-      if (waiting === meant) waiting = undefined
-    })
-  }
+  const write = () => `message ${(sent += 1)}`
   await session.open()
 
   /** Each does nothing, and answers false, where it makes no sense. */
@@ -172,12 +163,18 @@ async function walk(seed: number): Promise<string | undefined> {
       if (session.isBusy || isForgotten) return false
       isStopped = false
       isHeld = false
-      session.send({ prompt: write().text, config })
+      session.send({ prompt: write(), config })
     },
     steer() {
       if (waiting || !session.isWorking || isStopped || isGone) return false
-      waiting = write()
-      void steer()
+      const prompt = write()
+      waiting = { id: prompt, stagedAt: 0, prompt, config }
+      void session.steer()
+    },
+    'take back'() {
+      if (!waiting || session.hasTaken(waiting.id)) return false
+      takenBack.push(waiting.prompt)
+      waiting = undefined
     },
     say() {
       // What it begins anew after a stop is its own affair. Here only the last words are late.
@@ -283,7 +280,8 @@ async function walk(seed: number): Promise<string | undefined> {
   if (open.size > 0) return fault('Something is shown at work where nobody works')
   if ([...warnings.values()].some(Boolean)) return fault('A notice of earlier permissions where nobody works')
   if (new Set(heard).size < heard.length) return fault('A message that its agent got twice')
-  if (waiting && heard.includes(waiting.text)) return fault('A message that waits, though it was read')
+  if (waiting && heard.includes(waiting.prompt)) return fault('A message that waits, though it was read')
+  if (heard.some((text) => takenBack.includes(text))) return fault('A message read that was taken back')
   return undefined
 }
 

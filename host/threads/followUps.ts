@@ -48,8 +48,8 @@ export type FollowUps = {
   resume(threadId: string): void
   /** The turn that the steering message was meant for is lost: it waits in the paused queue, before what was queued. */
   holdAll(threadId: string): void
-  /** Makes a queued message the steering one. Behind another one that its agent has not read yet it waits: then undefined. */
-  promote(threadId: string, id: string): WaitingInput | undefined
+  /** Makes a queued message the steering one. Behind another one that its agent has not read yet it waits. */
+  promote(threadId: string, id: string): void
   steer(threadId: string, input: WaitingInput | null): void
   steering(threadId: string): WaitingInput | undefined
   /** Takes the next message to send, the steering one first. Record it in the same transaction. */
@@ -188,14 +188,12 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
         const { queue, item } = find(threadId, id)
         const items = without(queue, id)
         if (steering(threadId)) {
-          if (item.steers) return undefined
+          if (item.steers) return
           const next = { ...item, steers: true, skipsPause: true }
-          write(threadId, { ...queue, items: items.toSpliced(placeAfter(items, 'steers'), 0, next) })
-          return undefined
+          return write(threadId, { ...queue, items: items.toSpliced(placeAfter(items, 'steers'), 0, next) })
         }
         write(threadId, { ...queue, items })
         steer(threadId, item)
-        return item
       }),
     steer,
     steering,

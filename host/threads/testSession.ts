@@ -63,8 +63,8 @@ export function testSession(
     onHandedOver: nothing,
     onTurnEnded: nothing,
     onFailed: nothing,
-    onLeftRunning: () => void session.close(),
-    onResting: nothing,
+    steering: nothing,
+    onSteered: nothing,
     keepFiles: async () => undefined,
     ...more,
   } as never) as ThreadSession

@@ -5,12 +5,15 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentSession } from '../agents/agentSession.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { Delegation } from '../crossagents/delegation.ts'
+import type { WaitingInput } from './followUps.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { testSession } from './testSession.ts'
 import { watchSleep } from './watchSleep.ts'
 
+type SetUp = { crossagentMcp?: boolean; steering?: () => WaitingInput | undefined }
+
 /** An agent that takes its time to be set up. */
-function setUp(more: object = {}, { crossagentMcp = false } = {}) {
+function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp = {}) {
   const changes: (() => void)[] = []
   const configs: object[] = []
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
@@ -33,6 +36,7 @@ function setUp(more: object = {}, { crossagentMcp = false } = {}) {
     },
     more,
     {
+      ...options,
       config: { crossagentMcp },
       feed: { record, recordNow },
       showRow({ status, turnWaitedMs }: RuntimeChange) {
@@ -263,7 +267,9 @@ it('asks no more once the agent has its answer from elsewhere, and takes that fo
 })
 
 it('gives an agent a command with a file as it reads one, also while its helpers work', async () => {
-  const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, { crossagentMcp: true })
+  let steering: WaitingInput | undefined
+  const crew = { crossagentMcp: true, steering: () => steering }
+  const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, crew)
   onTestFinished(() => void vi.restoreAllMocks())
   vi.spyOn(Delegation.prototype, 'isOwed', 'get').mockImplementation(() => prompt.mock.calls.length < 2)
   const rests = vi.spyOn(Delegation.prototype, 'takeLateResults')
@@ -276,8 +282,8 @@ it('gives an agent a command with a file as it reads one, also while its helpers
   await vi.waitFor(() => expect(rests).toHaveBeenCalled())
   const file = { kind: 'file' as const, path: 'a.ts' }
   const segments = [{ kind: 'text' as const, content: '/review ' }, file]
-  const files = { typed: [], pictures: new Map() }
-  await session.steer({ prompt: '', segments, config: { model: 'any' } } as never, files, () => {})
+  steering = { id: 'one', stagedAt: 0, prompt: '', segments, config: { model: 'any' } }
+  await session.steer()
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledTimes(2))
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
@@ -469,7 +475,7 @@ describe('work that nobody has asked for', () => {
     await session.open()
     say('Baking')
     exit()
-    await vi.waitFor(() => expect(session.isGone).toBe(true))
+    await vi.waitFor(() => expect(session.isEnding).toBe(true))
     send('How far are you?')
     explained()
     await vi.waitFor(() => expect(rows.at(-1)).toMatchObject({ status: 'error', errorMessage: 'Gone' }))

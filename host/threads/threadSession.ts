@@ -48,10 +48,11 @@ import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { findNamedFiles, type NamedFiles } from './namedFiles.ts'
 import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
+import type { WaitingInput } from './followUps.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
 import { rowAfter, rowAtWork, ROW_ASLEEP } from './threadRow.ts'
-import { type Interjection, Turn } from './turn.ts'
+import { type Interjection, type Steering, Turn } from './turn.ts'
 import { TurnClock } from './turnClock.ts'
 import { type Failure, type Outcome, stateOf, type StoppedAs } from './turnOutcome.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
@@ -94,8 +95,10 @@ type Options = {
   devices: AgentDevices | undefined
   /** What waits for its turn, taken when the agent is free. */
   nextInput(): PromptInput | undefined
-  /** The agent rests, though its turn goes on: what was meant to steer it can reach it now. */
-  onResting(): void
+  /** The message that is meant for the running turn. */
+  steering(): WaitingInput | undefined
+  /** The agent has read it. Until then it stands as waiting: one that is stopped forgets what it was handed. */
+  onSteered(input: WaitingInput): void
   /** Notes the files as they are before the agent gets a message, so that its changes can be taken back. */
   keepFiles(input: PromptInput): Promise<void>
   /** The agent is about to get the message, and perhaps all that was said before it. */
@@ -108,8 +111,6 @@ type Options = {
   onMoved(move: SessionMove): void
   /** Another agent has done what this one gave it. */
   onDelegated(selection: AgentSelection, wish: Wish): void
-  /** Stopped, the agent would leave a command running: only its end ends that. */
-  onLeftRunning(): void
   /** The agent is gone, and this session with it. */
   onGone(): void
 }
@@ -224,12 +225,8 @@ export class ThreadSession {
     return this.#life.at === 'ready'
   }
 
-  /** Its program has ended by itself. Another one has to take the next message. */
-  get isGone(): boolean {
-    return this.#life.at === 'gone'
-  }
-
-  get #isEnding(): boolean {
+  /** Another agent has to take the next message. */
+  get isEnding(): boolean {
     return this.#life.at === 'leaving' || this.#life.at === 'gone'
   }
 
@@ -285,7 +282,7 @@ export class ThreadSession {
           onRetry: (message) => this.#report(this.#mapper.retry(message)),
           onOwnFailure: (message) => this.#failOwnWork(new Error(message.trim())),
           onSpentLate: () => {
-            if (!this.isAtWork && !this.#isEnding) this.#recordSpent()
+            if (!this.isAtWork && !this.isEnding) this.#recordSpent()
           },
           onWithheld: (texts) => this.#options.onWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
@@ -301,17 +298,17 @@ export class ThreadSession {
       const { browser, devices } = this.#options
       const tools = { crossagents: this.#delegation, browser, 'app-controls': devices }
       this.#agent = await this.#options.startAgent(start, tools)
-      if (this.#isEnding) return await this.#agent.close()
+      if (this.isEnding) return await this.#agent.close()
       this.#warnOfIdleCrew(this.#agent)
       this.#warnOfWithheldServers()
       // Before it is set up for this thread, a new session shows what the agent offers by itself.
       agents.noteSession(definition.kind, this.#agent, this.#options.projectFolder)
       this.#modeInForce = modeOf(this.#agent)
       await this.#configure(this.#agent)
-      if (this.#isEnding) return
+      if (this.isEnding) return
     } catch (error) {
       const reason = this.#agent ? await this.#agent.explain(error) : error
-      if (!this.#isEnding) this.#fail(this.#failureOf(reason))
+      if (!this.isEnding) this.#fail(this.#failureOf(reason))
       await this.#closeTools()
       await this.#agent?.close()
       throw error
@@ -345,18 +342,17 @@ export class ThreadSession {
     if (this.isWorking || !this.isReady) return
     try {
       const input = this.#inputs.shift() ?? this.#options.nextInput()
-      if (input)
-        this.#told = this.#workOn(input).catch((error: unknown) => this.#fail(this.#failureOf(error)))
+      if (input) this.#told = this.#workOn(input).catch((error: unknown) => this.#breakOff(error))
     } catch (error) {
-      this.#fail(this.#failureOf(error))
+      this.#breakOff(error)
     }
   }
 
-  /** Until then, what is to steer the agent had better wait. */
-  get untilItListens(): Promise<unknown> | undefined {
-    const isResting = this.#turn?.phase.at === 'awaiting helpers'
-    const isDeaf = this.definition.isDeafWhileAsking && !isResting && this.#asked.size > 0
-    return isDeaf ? Promise.all(this.#asked) : undefined
+  /** Something failed here, not with the agent: a full disk, for instance. */
+  #breakOff(error: unknown): void {
+    const failure = this.#failureOf(error)
+    if (this.#turn && this.isWorking) this.#finish(this.#turn, failure)
+    else this.#fail(failure)
   }
 
   #noteAsked<T>(answer: Promise<T>): Promise<T> {
@@ -369,20 +365,55 @@ export class ThreadSession {
     return answer
   }
 
+  /** Hands the running turn the message that is meant for it, or begins with that where no turn runs. */
+  async steer(): Promise<void> {
+    const turn = this.#turn
+    const input = this.#options.steering()
+    if (!turn || !input || !this.isWorking) return this.wake()
+    // An agent that comes to rest meanwhile asks for it, too, and would get it twice.
+    if (turn.steering?.id === input.id && turn.steering.at !== 'waiting') return
+    const steering: Steering = { id: input.id, at: 'being prepared' }
+    turn.steering = steering
+    try {
+      const files = await this.findFiles(input)
+      if (turn.isOver) return await this.steer()
+      const isTakenBack = this.#options.steering()?.id !== input.id
+      if (isTakenBack || turn.wasStopped) return
+      const isDeaf = this.definition.isDeafWhileAsking && turn.phase.at !== 'awaiting helpers'
+      if (isDeaf && this.#asked.size > 0) {
+        return ignoreFailure(Promise.all(this.#asked).then(() => this.steer()))
+      }
+      steering.at = 'offered'
+      const onRead = () => {
+        turn.steering = undefined
+        this.#options.onSteered(input)
+      }
+      // Without steering, the message waits for the end of the turn.
+      const isTaken = await this.#offer(turn, this.#toBlocks(input, files), onRead).catch(() => false)
+      if (isTaken) steering.at = 'taken'
+    } finally {
+      if (steering.at !== 'taken') steering.at = 'waiting'
+    }
+  }
+
   /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */
-  async steer(input: PromptInput, files: NamedFiles, onRead: () => void): Promise<boolean> {
-    if (!this.#agent || !this.#turn || !this.isWorking) return false
-    const { phase } = this.#turn
+  async #offer({ phase }: Turn, blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
     if (phase.at === 'awaiting helpers') {
-      phase.tell({ blocks: this.#toBlocks(input, files), onRead })
+      phase.tell({ blocks, onRead })
       return true
     }
-    const isTaken = await this.#agent.steer(this.#arrange(this.#toBlocks(input, files)), () => {
+    const isTaken = await this.#agent!.steer(this.#arrange(blocks), () => {
       this.#delegation?.allowWaits()
       onRead()
     })
     if (isTaken) this.#delegation?.endWaits()
     return isTaken
+  }
+
+  /** Whether the running turn may read the message at any moment. */
+  hasTaken(id: string): boolean {
+    const { steering } = this.#turn ?? {}
+    return this.isWorking && steering?.id === id && (steering.at === 'offered' || steering.at === 'taken')
   }
 
   /** Holds for the running turn and for what waits here until the agent is ready. */
@@ -454,9 +485,9 @@ export class ThreadSession {
     const agent = this.#agent
     const turn = this.#turn
     if (!agent || !turn || turn.isOver) return
-    const { definition, onLeftRunning } = this.#options
-    // A turn that was asked for sees to that at its end.
-    if (!turn.isAsked && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) return onLeftRunning()
+    // Only its end ends these commands. A turn that was asked for sees to that when it is over.
+    if (!turn.isAsked && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
+      return ignoreFailure(this.close())
     turn.stop('cancelled')
     this.#mapper.stopping('cancelled')
     const stopped = Promise.all([agent.cancel(), this.#delegation?.cancelAll()])
@@ -499,8 +530,8 @@ export class ThreadSession {
     const told = isNew
       ? [memoryBriefing(this.#options.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
-    this.#config = this.#wanted = input.config
     const turn = this.#begin(new Turn(true))
+    this.#config = this.#wanted = input.config
     let outcome: Outcome
     try {
       await this.#configure(agent)
@@ -593,7 +624,7 @@ export class ThreadSession {
     while (reason === 'end_turn' && delegation?.isOwed) {
       const { results, said } = await this.#awaitNews(turn, delegation)
       // Nobody is left to go on with them. Whoever explains the failure knows how the agent has ended.
-      if (this.#isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
+      if (this.isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
       if (results.length + said.length === 0 || turn.wasStopped) break
       this.#recordSpent()
       this.#report(this.#mapper.endTurn({ kind: 'completed' }))
@@ -621,7 +652,8 @@ export class ThreadSession {
           },
         }),
       )
-      this.#options.onResting()
+      // What was meant to steer the agent can reach it now.
+      ignoreFailure(this.steer())
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
       turn.enter({ at: 'working' })
@@ -810,7 +842,7 @@ export class ThreadSession {
 
   /** With `id`, it goes on with the turn of that name. */
   #beginOwnWork(id?: string): void {
-    if (this.isAtWork || this.#isEnding) return
+    if (this.isAtWork || this.isEnding) return
     const turn = this.#begin(new Turn(false, id))
     turn.quiet = setTimeout(() => void this.#checkOwnWork(turn), QUIET_MS).unref()
     this.#warnOfEarlierMode()

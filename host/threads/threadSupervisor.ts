@@ -127,10 +127,6 @@ export function createThreadSupervisor(
   })
   /** By thread: the end of an agent that has yet to save its session. */
   const ending = new Map<string, Promise<void>>()
-  /** By thread: the message that its agent has taken and may not have read. */
-  const handedOver = new Map<string, string>()
-  /** The messages whose files are looked up first. */
-  const beingSteered = new Set<string>()
   const takenBack = new Set<string>()
   /** Agents whose thread says that they go on as they were set up. */
   const toldOfDelay = new WeakSet<ThreadSession>()
@@ -190,7 +186,7 @@ export function createThreadSupervisor(
    * another folder.
    */
   function needsRestart(thread: Thread, session: ThreadSession, config: Thread['config']): boolean {
-    if (session.isGone) return true
+    if (session.isEnding) return true
     const definition = agents.find(thread.agentKind, config)
     if (!definition) return !agents.isKnown(thread.agentKind)
     const project = catalog.project(thread.projectId)
@@ -301,17 +297,14 @@ export function createThreadSupervisor(
           return undefined
         })
       },
-      onResting() {
-        const waiting = followUps.steering(thread.id)
-        if (waiting) ignoreFailure(steerNow(session, thread.id, waiting))
-      },
+      steering: () => followUps.steering(thread.id),
+      onSteered: (input) => noteRead(session, thread.id, input),
       async keepFiles({ userMessageItemId: itemId }) {
         if (itemId && !isHomeProjectId(thread.projectId))
           await checkpoints.createInTime(session.cwd, thread.id, itemId)
       },
       onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
       onTurnEnded() {
-        handedOver.delete(thread.id)
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
         if (movedTo) signals.filesChanged(movedTo)
@@ -332,9 +325,6 @@ export function createThreadSupervisor(
         if (followed) signals.turnMoved({ threadId: thread.id, location: followed })
         movedTo = followed ?? movedTo
         session.cwd = locationHostPath(movedTo ?? location)
-      },
-      onLeftRunning() {
-        if (sessions.get(thread.id) === session) unload(thread.id)
       },
       onGone() {
         if (sessions.get(thread.id) !== session) return
@@ -455,33 +445,7 @@ export function createThreadSupervisor(
     return ended
   }
 
-  async function steerNow(session: ThreadSession, threadId: string, input: WaitingInput): Promise<void> {
-    if (!session.isWorking) return session.wake()
-    // An agent that comes to rest meanwhile asks for it, too, and would get it twice.
-    if (beingSteered.has(input.id)) return
-    beingSteered.add(input.id)
-    const files = await session.findFiles(input).finally(() => beingSteered.delete(input.id))
-    // Meanwhile it may have been taken back, or the turn has ended and the next one begins with it.
-    if (followUps.steering(threadId)?.id !== input.id) return
-    if (!session.isWorking) return session.wake()
-    const { untilItListens } = session
-    if (untilItListens) {
-      const steerThen = () => {
-        const waiting = followUps.steering(threadId)
-        return waiting?.id === input.id ? steerNow(session, threadId, waiting) : undefined
-      }
-      return ignoreFailure(untilItListens.then(steerThen))
-    }
-    // Without steering the message waits for the end of the turn.
-    const isHandedOver = await session
-      .steer(input, files, () => noteRead(session, threadId, input))
-      .catch(() => false)
-    if (isHandedOver) handedOver.set(threadId, input.id)
-  }
-
-  /** Until now it stood as waiting: an agent that is stopped has forgotten what it was handed and did not read. */
   function noteRead(session: ThreadSession, threadId: string, input: WaitingInput): void {
-    handedOver.delete(threadId)
     inOneWrite(() => {
       followUps.forget(threadId, input.id)
       messages.add(threadId, input, { isHeard: true })
@@ -501,8 +465,8 @@ export function createThreadSupervisor(
   }
 
   async function steerQueued(session: ThreadSession, threadId: string, id: string): Promise<void> {
-    const input = followUps.promote(threadId, id)
-    await (input ? steerNow(session, threadId, input) : session.wake())
+    followUps.promote(threadId, id)
+    await session.steer()
   }
 
   async function close(threadId: string): Promise<void> {
@@ -599,20 +563,20 @@ export function createThreadSupervisor(
       // The agent went before it read the earlier ones. This one must not be read without them.
       if (!sessions.has(input.threadId) && followUps.queue(input.threadId)) return followUps.add(input)
       const session = live(input.threadId)
+      if (session.isEnding) return inOneWrite(() => deliver(session, input))
       if (followUps.steering(input.threadId)) {
         // Many agents take nothing during a turn. The earlier message must not give way to this one.
         followUps.addSent(input, { steers: true })
         return session.wake()
       }
-      const waiting = toWaitingInput(input)
-      followUps.steer(input.threadId, waiting)
-      return steerNow(session, input.threadId, waiting)
+      followUps.steer(input.threadId, toWaitingInput(input))
+      return session.steer()
     },
     withdrawSteer(threadId, meant) {
       const id = followUps.steering(threadId)?.id
       const isOther = meant !== undefined && id !== undefined && id !== meant
       // Once one is read, the next takes its place, which may be somebody else's.
-      if (isOther || (id && handedOver.get(threadId) === id && sessions.get(threadId)?.isWorking)) {
+      if (isOther || (id && sessions.get(threadId)?.hasTaken(id))) {
         const message = 'The agent has this message already. Stop the agent to take it back.'
         throw new HostError(409, 'steer_handed_over', message)
       }

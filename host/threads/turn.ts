@@ -12,6 +12,9 @@ export type Phase =
   | { at: 'stopping' }
   | { at: 'over' }
 
+/** The message that is meant for the turn and that the agent has yet to read. */
+export type Steering = { id: string; at: 'waiting' | 'being prepared' | 'offered' | 'taken' }
+
 /** One piece of an agent's work. It ends once, and as it was stopped if it was, whatever the agent says of its end. */
 export class Turn {
   readonly id: string
@@ -19,6 +22,7 @@ export class Turn {
   readonly isAsked: boolean
   /** Runs out when the agent has said nothing for a while. Nothing else tells the end of what nobody asked for. */
   quiet: NodeJS.Timeout | undefined
+  steering: Steering | undefined
   #phase: Phase = { at: 'working' }
   #stoppedAs: StoppedAs | undefined
 
