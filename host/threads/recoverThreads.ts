@@ -52,12 +52,15 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
 }
 
 /** Nothing was interrupted: no agent had begun. */
-function withUnsentMessage({ activeTurnStartedAt: _none, ...thread }: Thread, errorMessage: string): Thread {
+function withUnsentMessage(
+  { activeTurnStartedAt: _none, turnId: _nor, ...thread }: Thread,
+  errorMessage: string,
+): Thread {
   return { ...thread, status: 'error', attention: 'error', errorMessage }
 }
 
 function atRest(thread: Thread, endedAt: string): Thread {
-  const { activeTurnStartedAt, ...rest } = thread
+  const { activeTurnStartedAt, turnId: _over, ...rest } = thread
   if (thread.status === 'error') return rest
   const rested: Thread = { ...rest, status: 'inactive', attention: 'none' }
   const hadTurn = hasTurn(thread)

@@ -152,6 +152,15 @@ export function refuseAgentsAtWork(
   throw new HostError(409, 'agent_at_work', message)
 }
 
+/** Whether the turn is over that somebody wants to stop. A phone may reach the host long after its user pressed "Stop". */
+export function isTurnOver({ catalog }: HostContext, threadId: string, turnId: string | undefined): boolean {
+  const thread = catalog.thread(threadId)
+  if (!turnId || !thread || thread.turnId === turnId) return false
+  if (!isThreadAtWork(thread)) return true
+  const message = 'What you stopped had ended by then. The agent works on something else now, and goes on.'
+  throw new HostError(409, 'turn_over', message)
+}
+
 /** A phone may reach the host long after its user chose, who has forbidden it at another device since. */
 export function refuseOvertakenPermissions(
   host: HostContext,

@@ -18,7 +18,14 @@ import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 export type RuntimeChange = Partial<
   Pick<
     Thread,
-    'status' | 'attention' | 'config' | 'sessionRef' | 'slashCommands' | 'errorMessage' | 'turnWaitedMs'
+    | 'status'
+    | 'attention'
+    | 'config'
+    | 'sessionRef'
+    | 'slashCommands'
+    | 'errorMessage'
+    | 'turnId'
+    | 'turnWaitedMs'
   >
 > & {
   sessionConfigOptions?: Thread['sessionConfigOptions']
@@ -237,6 +244,7 @@ function changedThread(
   if (interruptedTurn) next.interruptedTurn = interruptedTurn
   else if (interruptedTurn === null) delete next.interruptedTurn
   if (next.status !== 'error') delete next.errorMessage
+  if (!isTurnActiveStatus(next.status)) delete next.turnId
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
   // Clients count from it how long a place has been made ready for the agent, which is no turn.

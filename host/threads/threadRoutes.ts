@@ -25,6 +25,7 @@ import { startThread } from './startThread.ts'
 import {
   applyThreadCommand,
   createThread,
+  isTurnOver,
   reachFolders,
   refuseAgentsAtWork,
   refuseOvertakenPermissions,
@@ -48,7 +49,6 @@ const ONE_ROW_COMMANDS = new Set<ThreadCommand['kind']>([
   'clear-group',
 ])
 
-const nothing = z.unknown()
 /** The thread's id stands in the path. */
 const InputSchema = ThreadInputSchema.omit({ threadId: true })
 const SteerSchema = SteerInputSchema.omit({ threadId: true })
@@ -163,8 +163,14 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       z.object({ id: nonEmpty.optional() }),
       ({ params, body }) => threads.withdrawSteer(params.threadId, body.id),
     ),
-    post('/api/threads/:threadId/interrupt', 'session:operate', '64 KB', nothing, ({ params }) =>
-      threads.interrupt(params.threadId),
+    post(
+      '/api/threads/:threadId/interrupt',
+      'session:operate',
+      '64 KB',
+      z.object({ turnId: nonEmpty.optional() }),
+      async ({ params: { threadId }, body }) => {
+        if (!isTurnOver(host, threadId, body.turnId)) await threads.interrupt(threadId)
+      },
     ),
     post(
       '/api/threads/:threadId/goal',

@@ -20,6 +20,7 @@ function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp =
   const close = vi.fn<AgentSession['close']>(async () => {})
   const changeGoal = vi.fn<AgentSession['changeGoal']>(async () => undefined)
   const statuses: RuntimeChange['status'][] = []
+  const turnIds = new Set<string>()
   const waits: RuntimeChange['turnWaitedMs'][] = []
   const record = vi.fn<(id: string, events: unknown[]) => void>()
   const recordNow = vi.fn<(id: string, events: unknown[]) => void>()
@@ -39,7 +40,8 @@ function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp =
       ...options,
       config: { crossagentMcp },
       feed: { record, recordNow },
-      showRow({ status, turnWaitedMs }: RuntimeChange) {
+      showRow({ status, turnId, turnWaitedMs }: RuntimeChange) {
+        if (turnId) turnIds.add(turnId)
         statuses.push(status)
         if (turnWaitedMs) waits.push(turnWaitedMs)
       },
@@ -54,6 +56,7 @@ function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp =
     record,
     recordNow,
     statuses,
+    turnIds,
     waits,
     async finishSetup() {
       await vi.waitFor(() => expect(changes).toHaveLength(1))
@@ -395,7 +398,10 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
   async (stop) => {
     const { path } = testFolder()
     layGoal(path)
-    const { session, statuses, changeGoal, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
+    const { session, statuses, turnIds, changeGoal, send, finishSetup } = setUp({
+      keepsGoals: true,
+      home: { path },
+    })
     const opened = session.open()
     await finishSetup()
     await opened
@@ -405,6 +411,8 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
     // Its turn, then what it does by itself.
     await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
     expect(session.isWorking).toBe(false)
+    // To the user it is one piece of work, which "Stop" means as a whole.
+    expect(turnIds.size).toBe(1)
     await session[stop]()
     expect(statuses.at(-1)).toBe(stop === 'close' ? 'inactive' : 'idle')
     await vi.waitFor(() => expect(changeGoal.mock.calls).toEqual([[{ action: 'pause' }]]))

@@ -530,7 +530,7 @@ export class ThreadSession {
     const told = isNew
       ? [memoryBriefing(this.#options.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
-    const turn = this.#begin(new Turn(true))
+    const turn = this.#begin(new Turn(true, input.userMessageItemId))
     this.#config = this.#wanted = input.config
     let outcome: Outcome
     try {
@@ -801,7 +801,7 @@ export class ThreadSession {
     const asks = this.#requests.status
     this.#clock.wait(asks !== undefined)
     feed.record(threadId, [{ type: 'turn.started', threadId }])
-    showRow({ ...rowAtWork(asks), interruptedTurn: null })
+    showRow({ ...rowAtWork(asks), turnId: turn.id, interruptedTurn: null })
     return turn
   }
 

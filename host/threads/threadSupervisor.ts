@@ -44,6 +44,7 @@ import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import { type SwitchedInput, switchOfWaiting } from './switchMarkers.ts'
 import { projectPartOf } from './moveToProjectPart.ts'
 import { requireThread } from './threadCommands.ts'
+import type { RuntimeChange } from './threadFeed.ts'
 import type { ThreadParts } from './threadParts.ts'
 import { ROW_ASLEEP } from './threadRow.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
@@ -175,7 +176,7 @@ export function createThreadSupervisor(
     const restarts = thread && needsRestart(thread, session, input.config)
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     messages.add(threadId, input)
-    feed.updateNow(threadId, { status: 'working', attention: 'working', interruptedTurn: null })
+    feed.updateNow(threadId, beginsWith(input))
     // An agent that began with what could not be stored would do it twice when the client tries again.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
@@ -291,7 +292,7 @@ export function createThreadSupervisor(
           const modelSwitchItemId = switchOfWaiting(histories, thread.id, next)
           messages.add(thread.id, { ...next, modelSwitchItemId })
           // After a kill the message then shows as interrupted, not as answered.
-          feed.updateNow(thread.id, { status: 'working', attention: 'working', interruptedTurn: null })
+          feed.updateNow(thread.id, beginsWith(next))
           if (!restarts) return next
           store.afterCommit(() => begin(current, next, transcript))
           return undefined
@@ -529,11 +530,9 @@ export function createThreadSupervisor(
       inOneWrite(() => {
         messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
-          status: hasInput ? 'working' : 'launching',
-          attention: hasInput ? 'working' : 'none',
           config: launch.config,
           // An agent that only wakes leaves the user the offer to go on with what was cut off.
-          ...(hasInput && { interruptedTurn: null }),
+          ...(hasInput ? beginsWith(launch) : { status: 'launching', attention: 'none' }),
         })
         store.afterCommit(() => begin(thread, launch, transcript))
       })
@@ -542,7 +541,7 @@ export function createThreadSupervisor(
       refuseOverlongMessage(input)
       refuseWhileAway(thread.id)
       messages.add(thread.id, messages.toLaunch(thread.id, input, sessions.has(thread.id)))
-      feed.updateNow(thread.id, { status: 'launching', attention: 'working', interruptedTurn: null })
+      feed.updateNow(thread.id, { ...beginsWith(input), status: 'launching' })
     },
     giveUp(threadId, reason) {
       feed.record(threadId, errorItem(threadId, { message: reason }))
@@ -664,6 +663,16 @@ export function createThreadSupervisor(
     },
   }
 }
+
+/** The row of a thread whose next turn is to answer the message. */
+const beginsWith = ({
+  userMessageItemId: turnId,
+}: Pick<ThreadInput, 'userMessageItemId'>): RuntimeChange => ({
+  status: 'working',
+  attention: 'working',
+  interruptedTurn: null,
+  turnId,
+})
 
 /** Where its program lies is left out: an agent outlives the installation of a newer version. */
 const setUpOf = ({ args, env = {}, secretEnv = {}, home, sessionMeta }: AgentDefinition) => ({

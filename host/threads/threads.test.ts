@@ -448,6 +448,26 @@ describe('input while the agent works', () => {
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
   })
 
+  it('goes on when somebody stops it who meant the turn before, as from a phone in a tunnel', async () => {
+    const thread = await startThread(script({ ask: 'Wait?' }))
+    const { threadId } = thread
+    await thread.until('needs_approval')
+    const nameOfTurn = async () => (await thread.history()).thread.turnId
+    const turnId = await nameOfTurn()
+    await host.client.call('queueThreadFollowUp', { threadId, prompt: script({ ask: 'And now?' }), config })
+    await thread.answer('allow')
+    await expect.poll(nameOfTurn).not.toBe(turnId)
+    await thread.until('needs_approval')
+    const late = thread.post('interrupt', { turnId })
+    await expect(late).rejects.toMatchObject({ status: 409, code: 'turn_over' })
+    expect((await thread.history()).thread.status).toBe('needs_approval')
+    const next = { turnId: await nameOfTurn() }
+    await thread.post('interrupt', next)
+    await thread.until('finished')
+    // Nothing is at work any more that it could end.
+    await thread.post('interrupt', next)
+  })
+
   it('keeps the queue back when the agent fails', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }, { fail: 'No.' }))
     await thread.until('needs_approval')

@@ -59,7 +59,7 @@ describe('in the browser client', () => {
     const interruptThread = vi.fn(async () => 'there')
     fillRuntimePorts({ routeHost: pairedHost({ interruptThread }) })
     expect(await callHost('interruptThread', { threadId: remoteThreadId('mac', 't1') })).toBe('there')
-    expect(interruptThread).toHaveBeenCalledWith('t1')
+    expect(interruptThread).toHaveBeenCalledWith({ threadId: 't1' })
     expect(host.interruptThread).not.toHaveBeenCalled()
   })
 

@@ -141,8 +141,8 @@ export class HostThreads extends HostCatalog {
     return { threadId }
   }
 
-  interruptThread(threadId: string): Promise<void> {
-    return this.tell({ path: apiPath`/api/threads/${threadId}/interrupt` })
+  interruptThread({ threadId, turnId }: ProcedurePayload<'interruptThread'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/interrupt`, body: definedOnly({ turnId }) })
   }
 
   async controlThreadGoal(request: ProcedurePayload<'controlThreadGoal'>): Promise<void> {

@@ -1,6 +1,6 @@
 import { slashCommandListsEqual } from '../../contracts/records/agents/agentStatus.ts'
 import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
-import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type SessionRef, type Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import {
@@ -74,6 +74,7 @@ function updateRow(
     status,
     attention,
     ...times,
+    turnId: isTurnActiveStatus(status) ? (update.turnId ?? thread.turnId) : undefined,
     config: configAfterReport(thread, update, hasNewConfig, pending[thread.id]?.config),
     canResumeWithConfig: update.canResumeWithConfig,
     updatedAt: activityTime(thread, update, startsWorking, now),

@@ -154,7 +154,7 @@ type Stop = Pick<TransferRequest, 'onProgress'> & {
 async function stopAgent({ source, call, isBusy, onProgress }: Stop): Promise<boolean> {
   onProgress?.({ phase: 'stopping' })
   if (!(await isBusy())) return false
-  await call(source, (client) => client.interruptThread(source.hostId))
+  await call(source, (client) => client.interruptThread({ threadId: source.hostId }))
   const end = Date.now() + STOP_PATIENCE_MS
   while (await isBusy()) {
     if (Date.now() >= end) throw new Error(t("The agent didn't stop in time, so the thread wasn't moved."))

@@ -75,7 +75,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('thread', { size: '64 MB' }),
   },
-  interruptThread: { payload: onThread, adapter: 'thread' },
+  /** With a turn's id, another one that has begun meanwhile goes on. */
+  interruptThread: { payload: () => onThread.extend({ turnId: nonEmpty.optional() }), adapter: 'thread' },
   controlThreadGoal: {
     payload: () =>
       z.discriminatedUnion('action', [

@@ -38,6 +38,8 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     interruptedTurn: InterruptedTurnSchema.nullable().optional(),
     errorMessage: text.optional(),
     updatedAt: text.optional(),
+    /** Told where another turn begins. */
+    turnId: nonEmpty.optional(),
     /** For how long the turn has waited for the user so far. The thread's row may have told it already. */
     turnWaitedMs: z.number().optional(),
     /** The turn that has just ended, as the history has it. */

@@ -85,6 +85,8 @@ export const ThreadSchema = lazy(() =>
     createdAt: text,
     updatedAt: text,
     activeTurnStartedAt: text.optional(),
+    /** The running turn, by which a request to stop names what it means. */
+    turnId: nonEmpty.optional(),
     lastTurnStartedAt: text.optional(),
     lastTurnEndedAt: text.optional(),
     /** For how long the running turn, or else the last one, has waited for the user. */

@@ -11,14 +11,16 @@ import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadComma
  * moment, or finish first. Answers whether the host took the request, and says itself why not.
  */
 export async function interruptThread(threadId: string): Promise<boolean> {
-  const stop = () => callHost('interruptThread', { threadId })
+  const { turnId } = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? {}
+  // The request may arrive long after the press, and must not end what has begun since.
+  const stopTurn = () => callHost('interruptThread', { threadId, ...(turnId && { turnId }) })
   const line = [composerLine(threadId), threadId].find(isSending)
   try {
-    if (line === undefined) await stop()
+    if (line === undefined) await stopTurn()
     else {
       // What runs stops at once. A message that has just been sent may still be on its way, and would begin all the same.
-      await Promise.allSettled([stop()])
-      await inSendOrder(line, stop)
+      await Promise.allSettled([stopTurn()])
+      await inSendOrder(line, () => callHost('interruptThread', { threadId }))
     }
     return true
   } catch (error) {
