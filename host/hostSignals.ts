@@ -1,5 +1,6 @@
 import type { ProjectLocation } from '../renderer/contracts/records/projects/location.ts'
 import type { FileChange } from './git/watchCheckout.ts'
+import type { Outcome } from './threads/turnOutcome.ts'
 import type { AgentSetup } from './terminals/watchAgentSetup.ts'
 import type { TerminalRun } from './terminals/terminals.ts'
 
@@ -19,6 +20,14 @@ export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unkno
 
 export type WrittenFile = { path: string; how: FileChange }
 
+export type EndedTurn = {
+  threadId: string
+  location: ProjectLocation
+  outcome: Outcome
+  /** The agent works on by itself, or waits for an answer. */
+  goesOn: boolean
+}
+
 export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
   filesChanged(location: ProjectLocation): void
@@ -26,9 +35,9 @@ export type HostSignals = {
   /** The disk tells of one file in a folder that a window looks at, whoever has written it. */
   fileWritten(file: WrittenFile): void
   onFileWritten(listener: (file: WrittenFile) => void): () => void
-  /** An agent has stopped working, whatever became of its turn. */
-  turnEnded(turn: { threadId: string; location: ProjectLocation }): void
-  onTurnEnded(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
+  turnEnded(turn: EndedTurn): void
+  /** Called before the agent begins with what waits for it. */
+  onTurnEnded(listener: (turn: EndedTurn) => void): () => void
   /** An agent has taken its session to another folder, in the middle of a turn. */
   turnMoved(turn: { threadId: string; location: ProjectLocation }): void
   onTurnMoved(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
@@ -52,7 +61,7 @@ export type HostSignals = {
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
   const written = createSignal<WrittenFile>()
-  const turns = createSignal<{ threadId: string; location: ProjectLocation }>()
+  const turns = createSignal<EndedTurn>()
   const moves = createSignal<{ threadId: string; location: ProjectLocation }>()
   const seen = createSignal<string>()
   const threads = createSignal<string>()

@@ -1,16 +1,21 @@
 import { isTurnActiveStatus, type ThreadStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
+import type { Outcome } from '../threads/turnOutcome.ts'
 import { type RunEnd, waitsForUser } from './performRun.ts'
 
-/**
- * `ended` also tells of a question to the user, `over` only of the end of all work. Its listener runs while an event is being
- * handed out, and so must publish none.
- */
+type Listeners = {
+  /** The agent is about to get the prompt. */
+  onPrompted(): void
+  /** The agent has finished, and what waits for it has yet to begin. */
+  onOver(outcome: Outcome): void
+}
+
+/** `ended` also tells of a question to the user, `over` only of the end of all work. */
 export function watchTurn(
   host: Pick<HostContext, 'events' | 'signals'>,
   threadId: string,
   signal: AbortSignal,
-  onPrompted: () => void,
+  { onPrompted, onOver }: Listeners,
 ) {
   const stops: (() => void)[] = []
   let finish: (end: RunEnd) => void
@@ -20,47 +25,59 @@ export function watchTurn(
       resolveEnded(end)
       if (!waitsForUser(end)) finish(end)
     }
-    let turnState: string | undefined
     let isPrompted = false
     let hasBegun = false
     const onEvent = host.events.subscribe(({ event }) => {
       if (event.type === 'thread-runtime-events-multi') {
-        for (const told of event.batches.flatMap((batch) =>
-          batch.threadId === threadId ? batch.events : [],
-        )) {
-          if (told.type === 'turn.completed') turnState = told.state
-          if (told.type !== 'turn.started' || isPrompted) continue
-          isPrompted = true
-          onPrompted()
-        }
+        const told = event.batches.flatMap((batch) => (batch.threadId === threadId ? batch.events : []))
+        if (isPrompted || !told.some(({ type }) => type === 'turn.started')) return
+        isPrompted = true
+        onPrompted()
       } else if (event.type === 'thread-state' && event.threadId === threadId) {
         // Until then, the thread still tells how its turn before ended.
         hasBegun ||= isTurnActiveStatus(event.status)
-        const end = hasBegun && endOf(event.status, turnState, event.errorMessage)
-        if (end) resolve(end)
+        const question = questionOf(event.status)
+        if (question) resolve(question)
+        else if (hasBegun && event.status === 'inactive') resolve(EXITED)
+        // Once it is prompted, the agent's turn tells its own end.
+        else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })
+    const onTurnEnded = host.signals.onTurnEnded((turn) => {
+      if (turn.threadId !== threadId || !isPrompted || turn.goesOn) return
+      onOver(turn.outcome)
+      resolve(endOf(turn.outcome))
+    })
     const onRemoved = host.signals.onThreadRemoved((id) => {
-      if (id === threadId) resolve({ status: 'interrupted', stopReason: 'thread-exited' })
+      if (id === threadId) resolve(EXITED)
     })
     signal.addEventListener('abort', () => resolve({ status: 'cancelled' }))
-    stops.push(onEvent, onRemoved)
+    stops.push(onEvent, onTurnEnded, onRemoved)
   })
   return { ended, over, stopWatching: () => stops.forEach((stop) => stop()) }
 }
 
-function endOf(
-  status: ThreadStatus,
-  turnState: string | undefined,
-  error: string | undefined,
-): RunEnd | undefined {
-  // The question stays open in the thread, where the user can still answer it.
+const EXITED: RunEnd = { status: 'interrupted', stopReason: 'thread-exited' }
+
+const failed = (error = 'The agent failed without saying why.'): RunEnd => ({ status: 'failed', error })
+
+/** The question stays open in the thread, where the user can still answer it. */
+function questionOf(status: ThreadStatus): RunEnd | undefined {
   if (status === 'needs_approval') return { status: 'interrupted', stopReason: 'approval-required' }
   if (status === 'needs_reply') return { status: 'interrupted', stopReason: 'reply-required' }
-  // After a turn that ended in the ordinary way, the thread tells of a refusal or a limit, and its history of the reason.
-  if (status === 'error' && turnState !== 'completed')
-    return { status: 'failed', error: error ?? 'The agent failed without saying why.' }
-  if (isTurnActiveStatus(status)) return undefined
-  if (turnState === 'completed') return { status: 'succeeded' }
-  return { status: 'interrupted', stopReason: status === 'inactive' ? 'thread-exited' : 'interrupted' }
+  return undefined
+}
+
+function endOf(outcome: Outcome): RunEnd {
+  switch (outcome.kind) {
+    case 'completed':
+      return { status: 'succeeded' }
+    case 'unfinished':
+      return failed(outcome.message)
+    case 'failed':
+      return { ...failed(outcome.message), ...(outcome.isSignedOut && { isServiceLost: true }) }
+    case 'cancelled':
+    case 'interrupted':
+      return { status: 'interrupted', stopReason: 'interrupted' }
+  }
 }

@@ -11,10 +11,12 @@ import { errorItem, isRetryNotice } from '../agents/updateMapper.ts'
 import { isFolderDeleted, isInHome } from '../git/isFolderDeleted.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
 import { reachFolders } from '../threads/threadCommands.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
+import type { Outcome } from '../threads/turnOutcome.ts'
 import { type RunEnd, type RunRequest, waitsForUser } from './performRun.ts'
 import { runConfig } from './runConfig.ts'
 import { runMessageId } from './runMessage.ts'
@@ -112,8 +114,16 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (!isHeartbeat) lastRuns.set(schedule.id, { threadId, messageId })
 
     feed.flush()
-    const turn = watchTurn(host, threadId, signal, onPrompted)
-    const report = (end: RunEnd) => withReport(parts, threadId, messageId, end)
+    let outcome: Outcome | undefined
+    const turn = watchTurn(host, threadId, signal, {
+      onPrompted,
+      onOver(told) {
+        outcome = told
+        // The next message may be the user's own.
+        if (isHeartbeat) writeIfRoom(() => restoreConfig(threadId))
+      },
+    })
+    const report = (end: RunEnd) => withReport(parts, threadId, messageId, end, outcome)
     let isFollowed = false
     try {
       host.store.transaction(() => {
@@ -183,6 +193,7 @@ function withReport(
   threadId: string,
   messageId: string,
   end: RunEnd,
+  outcome: Outcome | undefined,
 ): RunEnd {
   const start = histories.items.get(threadId, messageId)?.position
   const thread = catalog.thread(threadId)
@@ -192,22 +203,19 @@ function withReport(
   const folder = thread.worktreePath ?? locationHostPath(project.location)
   const files = new Set<string>()
   const reported = { ...end }
-  let hasBegun = false
+  // A model that refuses has read the task.
+  let hasBegun = outcome?.kind === 'unfinished'
   for (const { item, position } of histories.items.backwards(threadId)) {
     if (position <= start) break
     const { type, payload, streams, parentItemId } = item
     hasBegun ||= !tellsNothing(item)
-    const isLost = isRetryNotice(item) || payload.reason === 'authentication_required'
-    if (end.status === 'failed' && !hasBegun && isLost) reported.isServiceLost = true
+    if (end.status === 'failed' && !hasBegun && isRetryNotice(item)) reported.isServiceLost = true
     if (type === 'assistant_message' && !parentItemId) {
       const said = streams.assistant_text?.trim() ?? ''
       reported.summary ||= said.length > SUMMARY_LENGTH ? `${said.slice(0, SUMMARY_LENGTH)}…` : said
     } else if (type === 'file_change' && payload.status === 'success') {
       const changes = (payload.changes ?? [payload]) as { path?: string }[]
       for (const { path } of changes) if (path) files.add(shortPath(folder, path))
-    } else if (type === 'error' && payload.reason && reported.status === 'succeeded') {
-      // A refusal or a limit of the model ends the turn in the ordinary way, but the work is not done.
-      Object.assign(reported, { status: 'failed', error: payload.message })
     }
   }
   // Without a network or a login, agents fail before they have done anything. What was deleted does not come back by itself.

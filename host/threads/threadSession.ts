@@ -103,7 +103,8 @@ type Options = {
   keepFiles(input: PromptInput): Promise<void>
   /** The agent is about to get the message, and perhaps all that was said before it. */
   onHandedOver(withTranscript: boolean): void
-  onTurnEnded(): void
+  /** `goesOn`: with work of the agent's own, or with the answer that it waits for. */
+  onTurnEnded(outcome: Outcome, goesOn: boolean): void
   onFailed(): void
   /** The agent found a name for the conversation. */
   onTitle(title: string): void
@@ -825,7 +826,7 @@ export class ThreadSession {
         showRow(this.#life.at === 'leaving' ? ROW_ASLEEP : rowAfter(outcome))
       }
     }
-    onTurnEnded()
+    onTurnEnded(outcome, goesOn)
     void this.#goal?.refresh()
     if (!turn.wasStopped || !this.isReady) return
     // What it still has to say is no new work.

@@ -305,13 +305,13 @@ export function createThreadSupervisor(
           await checkpoints.createInTime(session.cwd, thread.id, itemId)
       },
       onHandedOver: (withTranscript) => messages.heard(thread.id, withTranscript),
-      onTurnEnded() {
+      onTurnEnded(outcome, goesOn) {
         if (sessions.get(thread.id) === session) stopWaiting(thread.id)
         signals.filesChanged(location)
         if (movedTo) signals.filesChanged(movedTo)
         location = movedTo ?? location
         movedTo = undefined
-        signals.turnEnded({ threadId: thread.id, location })
+        signals.turnEnded({ threadId: thread.id, location, outcome, goesOn })
       },
       onFailed: () => isReplaced() || followUps.holdAll(thread.id),
       onDelegated(selection, wish) {
