@@ -77,12 +77,15 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       threads.liveThreadIds().flatMap((threadId) => {
         const thread = host.catalog.thread(threadId)
         if (!thread) return []
-        const { status, attention, agentKind, config, sessionRef, canResumeWithConfig, updatedAt } = thread
-        const state = { status, attention, agentKind, config, sessionRef, canResumeWithConfig, updatedAt }
+        const { status, attention, agentKind, config, sessionRef, canResumeWithConfig } = thread
+        const { turnId, updatedAt } = thread
+        const state = { status, attention, agentKind, config, sessionRef, canResumeWithConfig }
         const launchConfig = threads.launchConfigOf(threadId)
         return {
           threadId,
           ...state,
+          turnId,
+          updatedAt,
           launchConfig,
           threadStatusSource: 'server' as const,
           ...threads.offers(threadId),

@@ -1,5 +1,5 @@
 import type { ThreadRuntimeUpdate } from '../../contracts/records/hosts/hostEvent.ts'
-import type { SessionRef, Thread } from '../../contracts/records/threads/thread.ts'
+import { isTurnActiveStatus, type SessionRef, type Thread } from '../../contracts/records/threads/thread.ts'
 import { threadConfigsEqual } from '../../contracts/records/threads/threadConfigEquality.ts'
 import { recordTurnFromThreadRow, turnTimesForStatus } from '../conversation/items/turns.ts'
 import { setKey, withFields } from '../app/recordKeys.ts'
@@ -114,6 +114,7 @@ function rowFromSnapshot(
     status,
     attention,
     ...turnTimesForStatus(thread, status, { enteredLiveAt, nowIso: now }),
+    turnId: isTurnActiveStatus(status) ? snapshot.turnId : undefined,
     config: configAfterReport(thread, snapshot, hasNewConfig, pendingConfig),
     canResumeWithConfig,
     errorMessage: status === 'error' ? (snapshot.errorMessage ?? thread.errorMessage) : undefined,
