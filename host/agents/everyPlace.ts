@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readForeignText } from '../files/readForeignFile.ts'
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 
@@ -17,17 +17,8 @@ export async function everyPlace({
   if (valueAtPath(rawInput, ['replace_all']) !== true || diff?.type !== 'diff' || others.length > 0)
     return undefined
   const { path, oldText, newText } = diff
-  const before = oldText && (await readSmall(path))
+  // None where it can't be read: the agent will say so itself.
+  const before = oldText && (await readForeignText(path, MAX_BYTES).catch(() => undefined))
   if (!before || before.split(oldText).length <= 2) return undefined
   return [{ ...diff, oldText: before, newText: before.replaceAll(oldText, () => newText) }]
-}
-
-/** None where it can't be read: the agent will say so itself. */
-async function readSmall(path: string): Promise<string | undefined> {
-  try {
-    const found = await stat(path)
-    return found.isFile() && found.size <= MAX_BYTES ? await readFile(path, 'utf8') : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { readForeignTextSync } from '../files/readForeignFile.ts'
 
 /** A Linux desktop gives the folder a name in its user's language, and keeps that in a file. */
 export function downloadFolder(home = homedir(), env = process.env) {
@@ -12,7 +12,7 @@ export function downloadFolder(home = homedir(), env = process.env) {
 
 function namedFolder(home: string, configFolder: string) {
   try {
-    const names = readFileSync(join(configFolder, 'user-dirs.dirs'), 'utf8')
+    const names = readForeignTextSync(join(configFolder, 'user-dirs.dirs'))
     const [, path] = /^\s*XDG_DOWNLOAD_DIR="((?:\$HOME)?\/.*)"\s*$/m.exec(names) ?? []
     return path?.replace(/^\$HOME(?=\/)/, () => home).replace(/\\(.)/g, '$1')
   } catch {

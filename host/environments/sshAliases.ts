@@ -1,11 +1,12 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { expandHome } from '../files/hostPath.ts'
 
 /** The names under which the user's SSH settings know machines. Patterns name none. */
 export async function listSshAliases(file = join(homedir(), '.ssh', 'config'), depth = 0): Promise<string[]> {
-  const text = await readFile(file, 'utf8').catch(() => '')
+  const text = await readForeignText(file).catch(() => '')
   const aliases: string[] = []
   for (const line of text.split('\n')) {
     const [, keyword = '', value = ''] = /^\s*(host|include)\s*[=\s]\s*(.+?)\s*$/i.exec(line) ?? []

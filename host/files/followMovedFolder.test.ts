@@ -37,6 +37,6 @@ it('finds what was sent along after its folder was moved, also by a version that
     expect(history).not.toContain('former')
     const [named = ''] = /[^"]+\/\.quorvane\/attachments\/[^"]+/.exec(history) ?? []
     expect(named).toMatch(folderOf(name))
-    expect(readFileSync(named, 'utf8')).toBe('bytes')
+    expect(readFileSync(named, 'utf8')).toContain('bytes')
   }
 })

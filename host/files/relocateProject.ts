@@ -1,6 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs'
-import { readFile, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve } from 'node:path'
+import { readForeignText } from './readForeignFile.ts'
 import {
   projectLocationPath,
   type ProjectLocation,
@@ -68,7 +69,7 @@ async function leadToMovedRepository(
   placeNow: (place: string) => string | undefined,
 ): Promise<void> {
   const file = join(worktree, '.git')
-  const text = await readFile(file, 'utf8').catch(() => '')
+  const text = await readForeignText(file).catch(() => '')
   const target = /^gitdir: (.+)$/m.exec(text)?.[1]?.trim()
   const now = target && placeNow(resolve(worktree, target))
   if (now) await writeFile(file, `gitdir: ${now}\n`)

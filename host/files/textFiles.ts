@@ -1,5 +1,6 @@
+import { readForeignFile } from './readForeignFile.ts'
 import type { Stats } from 'node:fs'
-import { readFile, realpath, stat, utimes } from 'node:fs/promises'
+import { realpath, stat, utimes } from 'node:fs/promises'
 import type { ProjectFile } from '../../renderer/contracts/records/projects/projectFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
@@ -22,7 +23,7 @@ export async function readTextFile(place: string, path: string): Promise<Project
   if (!found.isFile()) return { path, status: 'unsupported', modifiedAtMs }
   if (sizeBytes > MAX_TEXT_BYTES) return { path, status: 'too_large', modifiedAtMs, sizeBytes }
 
-  const bytes = await readFile(place).catch((error: unknown) => {
+  const bytes = await readForeignFile(place).catch((error: unknown) => {
     throw fileError(error, path)
   })
   const text = encodingOf(bytes)?.decode(bytes)
@@ -58,7 +59,7 @@ async function requireUnchanged(place: string, baseModifiedAtMs: number): Promis
 
 async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save) {
   const found = await requireUnchanged(place, baseModifiedAtMs)
-  const before = await readFile(place).catch((error: unknown) => {
+  const before = await readForeignFile(place).catch((error: unknown) => {
     throw fileError(error, place)
   })
   // Clients never see the mark.

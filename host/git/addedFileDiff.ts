@@ -1,5 +1,6 @@
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readForeignFile } from '../files/readForeignFile.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 
 /** Larger files would only stall the viewer. */
@@ -18,7 +19,9 @@ export async function addedFileDiff(folder: string, path: string, maxBytes = Inf
   if (!isLink && (!found.isFile() || found.size > Math.min(maxBytes, MAX_SHOWN_BYTES))) return unreadable
 
   // One file of another user, or one that has just gone, must not hide all other changes.
-  const bytes = isLink ? Buffer.from(await readlink(place)) : await readFile(place).catch(() => undefined)
+  const bytes = isLink
+    ? Buffer.from(await readlink(place))
+    : await readForeignFile(place).catch(() => undefined)
   if (!bytes) return unreadable
   if (bytes.length === 0) return header
   if (bytes.subarray(0, 8000).includes(0)) return unreadable

@@ -1,11 +1,12 @@
-import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import type { Repository } from './repository.ts'
 
 /** Hides a folder from git on this machine only, without a change to the project's own ignore files. */
 export async function excludeFolder(repository: Repository, folder: string): Promise<void> {
   const { file, pattern } = exclusionOf(repository, folder)
-  const present = await readFile(file, 'utf8').catch(() => '')
+  const present = await readForeignText(file).catch(() => '')
   if (present.split('\n').includes(pattern)) return
   await mkdir(join(repository.commonDir, 'info'), { recursive: true })
   await appendFile(file, `${present === '' || present.endsWith('\n') ? '' : '\n'}${pattern}\n`)
@@ -14,7 +15,7 @@ export async function excludeFolder(repository: Repository, folder: string): Pro
 /** Once the folder is gone: all checkouts share the list, and a new folder of this name would be hidden in each. */
 export async function includeFolder(repository: Repository, folder: string): Promise<void> {
   const { file, pattern } = exclusionOf(repository, folder)
-  const lines = (await readFile(file, 'utf8').catch(() => '')).split('\n')
+  const lines = (await readForeignText(file).catch(() => '')).split('\n')
   if (!lines.includes(pattern)) return
   await writeFile(file, lines.filter((line) => line !== pattern).join('\n'))
 }

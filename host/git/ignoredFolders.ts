@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
+import { readForeignFile } from '../files/readForeignFile.ts'
 import { runGit } from './git.ts'
-import { findRepository } from './repository.ts'
+import { findRepository, MAX_GIT_FILE_BYTES } from './repository.ts'
 
 /** The folders that hold nothing but what git ignores, as the system writes paths. */
 export async function listIgnoredFolders(folder: string): Promise<string[]> {
@@ -24,7 +24,9 @@ export async function foldersToLeaveOut(folder: string, ignored?: readonly strin
   if (!ignored || parents.length > MAX_LOOKED_UP) return listIgnoredFolders(folder)
   if (parents.length === 0) return foldersAmong(ignored)
   // Git follows something in those that the index names.
-  const index = await readFile(join(repository.gitDir, 'index')).catch(() => Buffer.alloc(0))
+  const index = await readForeignFile(join(repository.gitDir, 'index'), MAX_GIT_FILE_BYTES).catch(() =>
+    Buffer.alloc(0),
+  )
   const areMixed = parents.every((parent) => index.includes(`${repository.prefix}${parent}/`))
   return areMixed ? foldersAmong(ignored) : listIgnoredFolders(folder)
 }

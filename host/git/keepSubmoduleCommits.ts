@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { isInside } from '../files/projectPath.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, runGit } from './git.ts'
 import { isPushed } from './keptElsewhere.ts'
-import { findCheckout } from './repository.ts'
+import { findCheckout, MAX_GIT_FILE_BYTES } from './repository.ts'
 
 type KeptInSubmodule = { submodule: string; branch: string }
 
@@ -62,7 +62,7 @@ const BROUGHT = /^[^\t]*\t((clone|checkout|reset): |(pull|merge)\b.*: Fast-forwa
  */
 async function isUntouched(gitDir: string): Promise<boolean> {
   if (existsSync(join(gitDir, 'logs/refs/stash'))) return false
-  const log = await readFile(join(gitDir, 'logs/HEAD'), 'utf8').catch(() => '')
+  const log = await readForeignText(join(gitDir, 'logs/HEAD'), MAX_GIT_FILE_BYTES).catch(() => '')
   return (
     log !== '' &&
     log

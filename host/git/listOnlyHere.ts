@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import type { OnlyHere } from '../../renderer/contracts/records/git/onlyHere.ts'
 import { isInside } from '../files/projectPath.ts'
 import { listInnerRepositories } from './changes.ts'
@@ -106,7 +107,7 @@ async function withOwnWork(root: string, repositories: readonly string[]): Promi
  * list those files either once the .git folder is gone.
  */
 async function listLinked(root: string): Promise<string[]> {
-  const submodules = await readFile(join(root, '.gitmodules'), 'utf8').catch(() => '')
+  const submodules = await readForeignText(join(root, '.gitmodules')).catch(() => '')
   return (await listLinks(root)).filter((path) => {
     const folder = join(root, path)
     const inner = lstatSync(join(folder, '.git'), { throwIfNoEntry: false })

@@ -1,4 +1,5 @@
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { lstat, readlink } from 'node:fs/promises'
+import { readForeignFile } from '../files/readForeignFile.ts'
 import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { resolveProjectEntry } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
@@ -166,7 +167,7 @@ async function readWorkingFile(place: string): Promise<string | undefined> {
   if (!found?.isFile()) return undefined
   if (found.size > MAX_CONTENT_BYTES)
     throw new HostError(413, OUTPUT_TOO_LARGE, 'The file is too large to show.')
-  return asText(await readFile(place))
+  return asText(await readForeignFile(place))
 }
 
 function asText(bytes: Buffer): string | undefined {

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, runGit } from './git.ts'
 import { requireRepository } from './repository.ts'
@@ -59,7 +59,7 @@ export async function isPushedUntracked(folder: string, branch: string, remote: 
 /** Empty while no branch is checked out. */
 export async function currentBranch(folder: string): Promise<string> {
   const { gitDir } = await requireRepository(folder)
-  const head = await readFile(join(gitDir, 'HEAD'), 'utf8')
+  const head = await readForeignText(join(gitDir, 'HEAD'))
   const branch = /^ref: refs\/heads\/(.+)$/m.exec(head)?.[1] ?? ''
   if (branch !== '.invalid') return branch
   // Repositories that keep their references in a table have this placeholder there, and git must be asked.

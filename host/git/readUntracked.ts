@@ -1,5 +1,6 @@
-import { lstat, readFile } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readForeignFile } from '../files/readForeignFile.ts'
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
 
@@ -30,7 +31,7 @@ export function countUntracked(folder: string, files: readonly GitFileChange[]):
 async function countLines(place: string): Promise<number> {
   const found = await lstat(place).catch(() => undefined)
   if (!found?.isFile() || found.size > MAX_COUNTED_BYTES) return 0
-  const bytes = await readFile(place).catch(() => Buffer.alloc(0))
+  const bytes = await readForeignFile(place).catch(() => Buffer.alloc(0))
   if (bytes.length === 0 || bytes.includes(0)) return 0
   let lines = bytes.at(-1) === 10 ? 0 : 1
   for (let at = bytes.indexOf(10); at >= 0; at = bytes.indexOf(10, at + 1)) lines += 1

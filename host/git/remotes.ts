@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import type { GitRemoteInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { parseGitRemoteUrl } from '../../renderer/contracts/wire/gitRemote.ts'
 import { runGit } from './git.ts'
@@ -20,7 +20,7 @@ type Remote = {
 
 /** Reads them from the repository's settings: asking git would be a good part of the time that a status takes. */
 export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {
-  const settings = await readFile(join(commonDir, 'config'), 'utf8').catch(() => '')
+  const settings = await readForeignText(join(commonDir, 'config')).catch(() => '')
   const sections = settings.split(/^\s*(?=\[)/m)
   const remotes = sections.flatMap((section): Remote | Remote[] => {
     const [, name] = /^\[remote "((?:[^"\\]|\\.)+)"\]/i.exec(section) ?? []

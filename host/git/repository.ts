@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer'
-import { access, constants, readFile, readlink, realpath, stat } from 'node:fs/promises'
+import { access, constants, readlink, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { isUnsafeFile, readForeignFile } from '../files/readForeignFile.ts'
 import { requireAnswer } from '../files/silentFolders.ts'
 import { HostError } from '../http/hostError.ts'
 
@@ -34,19 +35,26 @@ export async function findRepository(folder: string): Promise<Repository | undef
   }
 }
 
+/** The index of a repository with a million files has about 100 MB. */
+export const MAX_GIT_FILE_BYTES = 256 * 1024 * 1024
+
 /** The one that has just this folder as its root. */
 export async function findCheckout(root: string): Promise<Checkout | undefined> {
   const path = join(root, '.git')
   const found = await stat(path).catch(() => undefined)
-  const link = found?.isFile() ? await readFile(path) : Buffer.alloc(0)
+  const link = found?.isFile() ? await readForeignFile(path) : Buffer.alloc(0)
   const gitDir = found?.isDirectory() ? path : readLink(path, link)
   if (gitDir === undefined) return undefined
-  const shared = await readFile(join(gitDir, 'commondir')).catch(() => Buffer.from('.'))
+  let isMisread = !isUtf8(link)
+  const shared = await readForeignFile(join(gitDir, 'commondir')).catch((error: unknown) => {
+    isMisread ||= isUnsafeFile(error)
+    return Buffer.from('.')
+  })
   const commonDir = resolve(gitDir, asPath(shared))
   // Git ends with an error where a file leads nowhere, but looks further up past a folder that is no repository.
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
-  const isMisread = !isUtf8(link) || !isUtf8(shared)
-  return { root, gitDir, commonDir, ...(isMisread && { isMisread }) }
+  isMisread ||= !isUtf8(shared)
+  return { root, gitDir, commonDir, ...(isMisread && { isMisread: true as const }) }
 }
 
 /** The file in which git notes each commit that a checkout is moved to, if the folder is one. */
@@ -104,8 +112,8 @@ async function hasValidHead(path: string): Promise<boolean> {
   // Old repositories have a link, which leads nowhere once its branch is packed.
   const link = await readlink(path).catch(() => undefined)
   if (link !== undefined) return link.startsWith('refs/')
-  const start = (await readFile(path, 'latin1').catch(() => '')).slice(0, MAX_HEAD)
-  return /^(ref:[ \t\r\n]*refs\/|[\da-fA-F]{40})/.test(start)
+  const start = (await readForeignFile(path).catch(() => Buffer.alloc(0))).subarray(0, MAX_HEAD)
+  return /^(ref:[ \t\r\n]*refs\/|[\da-fA-F]{40})/.test(start.toString('latin1'))
 }
 
 /** Git reads no more of it. */

@@ -1,11 +1,12 @@
 import { isUtf8 } from 'node:buffer'
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isUnsafeFile, readForeignFile, readForeignText } from '../files/readForeignFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import { withDetails } from './gitFailure.ts'
-import { findCheckout, findRepository, misread, type Repository } from './repository.ts'
+import { MAX_GIT_FILE_BYTES, findCheckout, findRepository, misread, type Repository } from './repository.ts'
 
 /*
  * A clone brings no settings, but a repository that was unpacked or copied does, and they can name programs that git
@@ -158,7 +159,7 @@ async function submodulePaths({ root, gitDir }: Checkout, run: RunGit): Promise<
 
 async function listSubmodules(root: string, indexFile: string, run: RunGit): Promise<string[]> {
   // Asking git takes much longer, and most repositories have none.
-  const index = await readFile(indexFile).catch(() => undefined)
+  const index = await readForeignFile(indexFile, MAX_GIT_FILE_BYTES).catch(() => undefined)
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
   const listed = await run(root, ['ls-files', '--stage', '-z'])
   const paths = Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)
@@ -170,6 +171,12 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
 export function unlessRefused(error: unknown): [] {
   if (error instanceof HostError) throw error
   return []
+}
+
+/** Git would do what such settings say, and nobody could see it first. */
+function unlessUnsafe(error: unknown): string {
+  if (isUnsafeFile(error)) throw misread()
+  return ''
 }
 
 const stampOf = (file: string) =>
@@ -186,7 +193,7 @@ async function readPrograms(
   const stamp = (await Promise.all(files.map(stampOf))).join()
   const known = readSettings.get(gitDir)
   if (known?.stamp === stamp) return known.programs
-  const texts = await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))
+  const texts = await Promise.all(files.map((file) => readForeignText(file).catch(unlessUnsafe)))
   const text = texts.join('\n')
   // Asking git takes much longer, and hardly any repository has these.
   const programs = MAY_NAME_PROGRAMS.test(text)

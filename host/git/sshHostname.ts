@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { readForeignTextSync } from '../files/readForeignFile.ts'
 
 /** Forges that also answer where only web ports are open. */
 const OTHER_DOOR = /^(?:alt)?ssh\.(?=(github|gitlab)\.com$|bitbucket\.org$)/
@@ -27,7 +27,7 @@ function findAlias(name: string): string | undefined {
 
 function readSettings(): string {
   try {
-    return readFileSync(join(homedir(), '.ssh/config'), 'utf8')
+    return readForeignTextSync(join(homedir(), '.ssh/config'))
   } catch {
     return ''
   }

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { git } from './git.ts'
 import { findRepository, type Repository } from './repository.ts'
@@ -38,8 +38,7 @@ export async function readFollowed(folder: string, branches: readonly string[]):
 }
 
 /** Windows ask for every worktree, and a file takes much less time than git. */
-const readSettings = ({ commonDir }: Repository) =>
-  readFile(join(commonDir, 'config'), 'utf8').catch(() => '')
+const readSettings = ({ commonDir }: Repository) => readForeignText(join(commonDir, 'config')).catch(() => '')
 
 function findBranchSetting(settings: string, branch: string, name: string): string | undefined {
   const header = `[branch "${branch.replaceAll('"', '\\"')}"]`

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, realpath } from 'node:fs/promises'
+import { mkdir, readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve, sep } from 'node:path'
+import { readForeignText } from '../files/readForeignFile.ts'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { fileError } from '../files/fileError.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
@@ -18,7 +19,7 @@ import { keepSubmoduleCommits } from './keepSubmoduleCommits.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
-import { findRepository, requireRepository, type Repository } from './repository.ts'
+import { findRepository, requireRepository, type Repository, MAX_GIT_FILE_BYTES } from './repository.ts'
 import { withCopyKept } from './safetyCopies.ts'
 import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
@@ -72,7 +73,7 @@ function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root'
 /** Read from the repository's files in less time than git takes to start. Nothing where those don't tell all. */
 async function readCheckouts(repository: Repository): Promise<Checkout[] | undefined> {
   const { commonDir } = repository
-  const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '')
+  const read = (...path: string[]) => readForeignText(join(...path)).catch(() => '')
   // The main checkout may be elsewhere, or nowhere.
   if (basename(commonDir) !== '.git' || ELSEWHERE.test(await read(commonDir, 'config'))) return undefined
 
@@ -103,10 +104,10 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
 
 /** Empty for one that was never made, and for references in a table. */
 async function readBranchCommit(commonDir: string, branch: string): Promise<string> {
-  const loose = await readFile(join(commonDir, 'refs/heads', branch), 'utf8').catch(() => '')
+  const loose = await readForeignText(join(commonDir, 'refs/heads', branch)).catch(() => '')
   if (loose !== '') return loose.trim()
   // Git writes it here before it takes the other away.
-  const packed = await readFile(join(commonDir, 'packed-refs'), 'utf8').catch(() => '')
+  const packed = await readForeignText(join(commonDir, 'packed-refs'), MAX_GIT_FILE_BYTES).catch(() => '')
   const end = packed.indexOf(` refs/heads/${branch}\n`)
   return end < 0 ? '' : packed.slice(packed.lastIndexOf('\n', end) + 1, end)
 }

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { readForeignTransport } from '../../renderer/contracts/records/extensions/mcpJson.ts'
@@ -146,7 +146,7 @@ async function readSettings(path: string): Promise<unknown> {
   const variants = path.endsWith('opencode.json') ? [path, `${path}c`] : [path]
   for (const variant of variants) {
     try {
-      const text = withoutByteOrderMark(await readFile(variant, 'utf8'))
+      const text = withoutByteOrderMark(await readForeignText(variant))
       return variant.endsWith('.toml') ? parseToml(text) : parseJsonWithComments(text)
     } catch {
       continue

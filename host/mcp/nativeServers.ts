@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { canonicalJson } from '../../renderer/contracts/helpers/canonicalJson.ts'
 import { isRecord, type Fields } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
@@ -153,7 +153,7 @@ function note({ store }: HostContext, kind: string, name: string, hash: string |
 /** None for a file that can't be read. One that isn't there yet holds no servers. */
 async function readEntries({ key, parse }: NativeAgent, path: string): Promise<Fields | undefined> {
   try {
-    const settings = parse(await readFile(path, 'utf8'))
+    const settings = parse(await readForeignText(path))
     const entries = isRecord(settings) ? settings[key] : undefined
     return isRecord(entries) ? entries : {}
   } catch (error) {

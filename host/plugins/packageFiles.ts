@@ -1,5 +1,6 @@
+import { readForeignFile } from '../files/readForeignFile.ts'
 import { createHash } from 'node:crypto'
-import { lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 
@@ -18,7 +19,7 @@ export async function digestPackage(folder: string, target?: string): Promise<st
     const { size, mode } = await lstat(join(folder, path))
     bytes += size
     if (bytes > MAX_BYTES) throw tooLarge()
-    const content = await readFile(join(folder, path))
+    const content = await readForeignFile(join(folder, path), MAX_BYTES)
     const isProgram = (mode & 0o100) !== 0
     hash.update(JSON.stringify([path, isProgram, content.length])).update(content)
     if (!target) continue

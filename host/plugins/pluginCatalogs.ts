@@ -1,5 +1,6 @@
+import { readForeignFile } from '../files/readForeignFile.ts'
 import { randomUUID } from 'node:crypto'
-import { lstat, mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   PluginCatalog,
@@ -347,8 +348,8 @@ function packageFolder(root: string, path: string): string {
 export async function readIcon(folder: string): Promise<string | undefined> {
   const path = join(folder, 'icon.png')
   try {
-    if (!isWithin(folder, path) || (await lstat(path)).size > MAX_ICON_BYTES) return undefined
-    const content = await readFile(path)
+    if (!isWithin(folder, path)) return undefined
+    const content = await readForeignFile(path, MAX_ICON_BYTES)
     if (!content.subarray(0, PNG_HEAD.length).equals(PNG_HEAD)) return undefined
     return `data:image/png;base64,${content.toString('base64')}`
   } catch {

@@ -1,4 +1,5 @@
-import { lstatSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { readForeignTextSync } from '../files/readForeignFile.ts'
+import { lstatSync, readdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import * as z from 'zod'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
@@ -130,12 +131,11 @@ export function readJson(root: string, name: string): JsonFile {
   const path = join(root, name)
   try {
     if (!isWithin(root, path)) return { fault: `${name} leads out of its folder.` }
-    const { size } = statSync(path)
-    if (size > MAX_FILE_BYTES) return { fault: `${name} is too large.` }
-    return parseJson(name, withoutByteOrderMark(readFileSync(path, 'utf8')))
+    return parseJson(name, withoutByteOrderMark(readForeignTextSync(path, MAX_FILE_BYTES)))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { missing: true }
-    return { fault: `${name} cannot be read.` }
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT') return { missing: true }
+    return { fault: code === 'EFBIG' ? `${name} is too large.` : `${name} cannot be read.` }
   }
 }
 

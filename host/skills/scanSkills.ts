@@ -1,5 +1,6 @@
+import { readForeignText } from '../files/readForeignFile.ts'
 import type { Dirent } from 'node:fs'
-import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { SkillEntry, SkillScan } from '../../renderer/contracts/records/extensions/skill.ts'
 import { readYamlEntries } from '../readYamlEntries.ts'
@@ -123,18 +124,18 @@ type SkillFacts = Partial<Pick<SkillEntry, 'name' | 'description' | 'invalidReas
 
 export async function readSkillFile(path: string): Promise<SkillFacts> {
   try {
-    const file = await stat(path)
-    if (!file.isFile()) return { invalidReason: 'missing-file' }
-    if (file.size > MAX_FILE_BYTES) return { invalidReason: 'too-large' }
-    const text = await readFile(path, 'utf8')
+    const text = await readForeignText(path, MAX_FILE_BYTES)
     return { ...readHead(text, basename(dirname(path))), text }
   } catch (error) {
     return { invalidReason: whyUnread(error) }
   }
 }
 
-const whyUnread = (error: unknown) =>
-  (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'missing-file' : 'read-error'
+function whyUnread(error: unknown): 'missing-file' | 'too-large' | 'read-error' {
+  const { code } = error as NodeJS.ErrnoException
+  if (code === 'EFBIG') return 'too-large'
+  return code === 'ENOENT' || code === 'ENOTFILE' ? 'missing-file' : 'read-error'
+}
 
 function readHead(text: string, folderName: string): SkillFacts {
   const head = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---/.exec(text)?.[1]

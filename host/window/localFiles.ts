@@ -1,4 +1,5 @@
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { readForeignFile } from '../files/readForeignFile.ts'
+import { realpath } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { fileError } from '../files/fileError.ts'
 import { mediaType } from '../files/mediaTypes.ts'
@@ -30,10 +31,10 @@ async function findFile(url: string): Promise<string> {
   return realpath(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
 }
 
-async function readPlainFile(path: string): Promise<Uint8Array> {
-  const found = await stat(path)
-  // A pipe or a device would never end.
-  if (!found.isFile()) throw new HostError(422, 'invalid_path', `${path} is not a file.`)
-  if (found.size > MAX_BYTES) throw new HostError(413, 'file_too_large', `${path} is larger than 100 MB.`)
-  return readFile(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
-}
+const readPlainFile = (path: string): Promise<Uint8Array> =>
+  readForeignFile(path, MAX_BYTES).catch((error: unknown) => {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOTFILE') throw new HostError(422, 'invalid_path', `${path} is not a file.`)
+    if (code === 'EFBIG') throw new HostError(413, 'file_too_large', `${path} is larger than 100 MB.`)
+    throw fileError(error, path)
+  })

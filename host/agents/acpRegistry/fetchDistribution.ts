@@ -1,5 +1,6 @@
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { createHash } from 'node:crypto'
-import { chmod, readFile } from 'node:fs/promises'
+import { chmod } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
@@ -56,7 +57,7 @@ async function fromNpm(
   if (!name || !/^\d/.test(version)) throw refusal(`${agent.name} names no plain package.`)
   await installPackage({ name, version, omitOptional: false }, place)
   const modules = join(place.folder, 'node_modules')
-  const { bin } = JSON.parse(await readFile(join(modules, name, 'package.json'), 'utf8')) as {
+  const { bin } = JSON.parse(await readForeignText(join(modules, name, 'package.json'))) as {
     bin?: string | object
   }
   // Chosen as npx would: the one that is named like the package, else the first.

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { withoutByteOrderMark } from '../../files/textEncoding.ts'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import {
@@ -26,7 +26,7 @@ const PLACES = {
 
 /** Nothing for a file that is missing or broken: Codex says so itself. */
 export async function readCodexDefaults(home: string): Promise<Record<string, string>> {
-  const text = await readFile(join(home, 'config.toml'), 'utf8').catch(() => '')
+  const text = await readForeignText(join(home, 'config.toml')).catch(() => '')
   const config = text.length <= MAX_BYTES ? parseToml(text) : {}
   return Object.fromEntries(
     Object.entries(PLACES).flatMap(([key, path]) => {

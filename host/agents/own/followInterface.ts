@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, watch, writeFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../../../renderer/contracts/wire/interfaceNote.ts'
@@ -60,7 +60,7 @@ export function createInterfaceFollower(dataDir: string) {
       if (!follower) return undefined
       const { args, env } = follower
       const read = async () => {
-        const note = parseJson(await readFile(path, 'utf8').catch(() => ''))
+        const note = parseJson(await readForeignText(path).catch(() => ''))
         return isRecord(note) ? (note as Partial<InterfaceNote>) : undefined
       }
       return {

@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import type { AgentPluginPackage } from '../../../renderer/contracts/records/extensions/plugin.ts'
@@ -68,7 +68,7 @@ function without({ path, text, value }: Config, target: string, plugin: unknown[
 async function readConfigs(names: readonly string[]): Promise<Config[]> {
   const configs = names.map(async (name) => {
     const path = join(configFolder(), name)
-    const text = await readFile(path, 'utf8').catch(() => '')
+    const text = await readForeignText(path).catch(() => '')
     const value = parseJsonc(text)
     return isRecord(value) ? [{ path, text, value }] : []
   })

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import { readLastLines } from './codexRecord.ts'
@@ -10,7 +10,7 @@ import { readLastLines } from './codexRecord.ts'
  * the model has answered, or there is no record.
  */
 export async function readFailureOfPi(sessionId: string, since: number): Promise<string | undefined> {
-  const known = await readFile(join(homedir(), '.pi', 'pi-acp', 'session-map.json'), 'utf8').catch(() => '')
+  const known = await readForeignText(join(homedir(), '.pi', 'pi-acp', 'session-map.json')).catch(() => '')
   const file = valueAtPath(parseJson(known), ['sessions', sessionId, 'sessionFile'])
   const lines = typeof file === 'string' ? await readLastLines(file).catch(() => []) : []
   const last = lines

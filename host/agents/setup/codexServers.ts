@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse as parseToml } from 'smol-toml'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { isRecord, type Fields } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
@@ -60,7 +60,7 @@ const inOtherCase = (name: string) =>
 /** None for a file that isn't there or can't be understood: Codex tells of that better. */
 async function readServers(path: string): Promise<Fields> {
   try {
-    const { mcp_servers: servers } = parseToml(await readFile(path, 'utf8'))
+    const { mcp_servers: servers } = parseToml(await readForeignText(path))
     return isRecord(servers) ? servers : {}
   } catch {
     return {}

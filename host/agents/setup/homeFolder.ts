@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { parse, stringify } from 'smol-toml'
+import { readForeignTextSync } from '../../files/readForeignFile.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 
 /** As a user types it: with `~`, or seen from the home folder. Never from the project in which the agent starts. */
@@ -35,7 +36,7 @@ const isTable = (value: unknown): value is object =>
 
 function readConfig(path: string): Record<string, unknown> | undefined {
   try {
-    return parse(readFileSync(path, 'utf8'), { integersAsBigInt: 'asNeeded' })
+    return parse(readForeignTextSync(path), { integersAsBigInt: 'asNeeded' })
   } catch {
     return undefined
   }

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import type { SessionUpdate, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent } from '../../../renderer/contracts/records/threads/runtimeEvent.ts'
@@ -37,9 +37,11 @@ export async function readTranscript(file: string): Promise<TranscriptLine[]> {
   })
 }
 
+const MAX_TRANSCRIPT_BYTES = 200 * 1024 * 1024
+
 /** The last line may be half written. */
 export async function readJsonLines(file: string): Promise<Record<string, unknown>[]> {
-  const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+  const text = await readForeignText(file, MAX_TRANSCRIPT_BYTES).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return ''
     throw error
   })

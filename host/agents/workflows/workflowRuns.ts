@@ -1,5 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { readForeignText } from '../../files/readForeignFile.ts'
 import { isRecord, type Fields } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { workflowPhases } from '../../../renderer/contracts/helpers/workflowPhases.ts'
 import type {
@@ -38,7 +39,7 @@ export function transcriptPath(transcriptDir: string, agentId: string): string {
 const notARun = () => new HostError(400, 'not_a_workflow_run', 'No workflow keeps its run there.')
 
 async function readText(file: string): Promise<string | undefined> {
-  return readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+  return readForeignText(file).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return undefined
     throw error
   })
