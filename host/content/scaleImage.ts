@@ -28,21 +28,62 @@ export async function thumbnailOf(
   return size > 0 ? scaleImage(path, type, { width: size, height: size, fit: 'outside' }) : undefined
 }
 
+type Box = { width: number; height: number; fit: 'inside' | 'outside' }
+
+/** Files that are being scaled, for all who ask meanwhile. */
+const running = new Map<string, Promise<ScaledImage | undefined>>()
+
 /** Only photos and screenshots: an animation would stand still, and a drawing is small as it is. */
-async function scaleImage(
-  source: string | Buffer,
-  type: string,
-  box: { width: number; height: number; fit: 'inside' | 'outside' },
-): Promise<ScaledImage | undefined> {
+async function scaleImage(source: string | Buffer, type: string, box: Box): Promise<ScaledImage | undefined> {
   if (!/^image\/(?:png|jpeg|webp)$/.test(type)) return undefined
+  if (typeof source !== 'string') return scale(source, box)
+  const key = JSON.stringify([source, box])
+  const known = running.get(key)
+  if (known) return known
+  const scaling = scale(source, box).finally(() => running.delete(key))
+  running.set(key, scaling)
+  return scaling
+}
+
+async function scale(source: string | Buffer, box: Box): Promise<ScaledImage | undefined> {
   try {
     const image = (await (library ??= loadLibrary()))(source)
-    if (((await image.metadata()).pages ?? 1) > 1) return undefined
+    const { pages = 1, width, height } = await image.metadata()
+    if (pages > 1) return undefined
     const scaled = image.autoOrient().resize({ ...box, withoutEnlargement: true })
-    return { bytes: await scaled.webp({ quality: 88, effort: 1 }).toBuffer(), type: 'image/webp' }
+    const bytes = await withRoomFor(width * height, () => scaled.webp({ quality: 88, effort: 1 }).toBuffer())
+    return { bytes, type: 'image/webp' }
   } catch {
     // No build for this system, or a file that it can't read: the browser may still show the original.
     return undefined
+  }
+}
+
+/** Of all pictures that are scaled at once. One with more of them is scaled alone. */
+const MAX_PIXELS = 50_000_000
+const waiting: { pixels: number; start: () => void }[] = []
+let pixelsTaken = 0
+
+/** Each takes memory for its pixels, and any device may ask for dozens. */
+async function withRoomFor<Result>(pixels: number, work: () => Promise<Result>): Promise<Result> {
+  await new Promise<void>((start) => {
+    waiting.push({ pixels, start })
+    startWaiting()
+  })
+  try {
+    return await work()
+  } finally {
+    pixelsTaken -= pixels
+    startWaiting()
+  }
+}
+
+function startWaiting(): void {
+  for (let next = waiting[0]; next; next = waiting[0]) {
+    if (pixelsTaken > 0 && pixelsTaken + next.pixels > MAX_PIXELS) return
+    waiting.shift()
+    pixelsTaken += next.pixels
+    next.start()
   }
 }
 
