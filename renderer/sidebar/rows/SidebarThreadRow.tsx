@@ -45,6 +45,7 @@ import {
 import { useRowMenu } from './rowMenu.tsx'
 import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
 import { useSortableRow } from './useSortableRow.ts'
+import { useHasTypedAnswer } from '../../thread-pane/requests/formKit/useRequestDraft.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
 
@@ -181,6 +182,7 @@ function ThreadButton({ threadId, ...button }: SidebarButtonProps & { threadId: 
 
 function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof useThreadTone> }) {
   const hasDraft = useHasThreadDraftContent(thread.id)
+  const hasAnswer = useHasTypedAnswer(thread.id)
   const count = useAppStore((state) => state.runtimeBackgroundTasksByThread[thread.id]?.length ?? 0)
   const tasks = t('{count, plural, one {# background task} other {# background tasks}}', { count })
   return (
@@ -204,7 +206,7 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
           className="size-3.5 text-warning"
         />
       )}
-      {hasDraft && <DraftDot />}
+      {(hasDraft || hasAnswer) && <DraftDot />}
       {count > 0 && tone !== 'working' && (
         <span role="img" aria-label={tasks} title={tasks}>
           <Activity className="size-3.5" />

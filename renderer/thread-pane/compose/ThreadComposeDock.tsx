@@ -37,6 +37,7 @@ import { attachmentPreviewActions } from '../../timeline/media/attachmentPreview
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { ThreadContextIndicator } from '../docks/context/ThreadContextIndicator.tsx'
 import { ThreadDockStack } from '../docks/ThreadDockStack.tsx'
+import { StrandedAnswerNotices } from '../requests/StrandedAnswerNotices.tsx'
 import type { TerminalHandle, ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDockState } from '../pane/useThreadDockState.ts'
 import { ComposerPlace } from './ComposerPlace.tsx'
@@ -160,12 +161,15 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
     onRestoreComposerFocus: focusComposer,
   }
   const recoveryNotice = (
-    <ClientSubmissionRecoveryNotice
-      kind="thread"
-      ownerId={threadId}
-      pending={submit.isSubmitting}
-      onRestore={(content, isMerged) => (isMerged ? draft.replace(content) : draft.recover(content))}
-    />
+    <>
+      <StrandedAnswerNotices threadId={threadId} />
+      <ClientSubmissionRecoveryNotice
+        kind="thread"
+        ownerId={threadId}
+        pending={submit.isSubmitting}
+        onRestore={(content, isMerged) => (isMerged ? draft.replace(content) : draft.recover(content))}
+      />
+    </>
   )
   const addMenu = (
     <ThreadAddMenu

@@ -12,7 +12,6 @@ import { sendOrOffer } from '../compose/sendWithoutDraft.ts'
 import { isAskedByHelper } from '../requests/requestReaders.ts'
 import { RuntimeRequestDock } from '../requests/RuntimeRequestDock.tsx'
 import { DepartingMessagesDock } from './followUps/DepartingMessagesDock.tsx'
-import { useUnsentAnswers } from '../requests/unsentAnswers.ts'
 import { FollowUpQueueDock } from './followUps/FollowUpQueueDock.tsx'
 import { offerToDraft } from './followUps/offerToDraft.ts'
 import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
@@ -25,7 +24,6 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
   const isChat = thread.presentationMode === 'gui'
   const queue = useThreadFollowUpQueue(threadId, isChat)
   const request = useAppStore((state) => state.runtimeRequestsByThread[threadId]?.[0])
-  useUnsentAnswers(thread)
   const openInEditor =
     project &&
     ((path: string) =>

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
 import { valueAtPath } from '../../contracts/helpers/valueAtPath.ts'
 import { t } from '../../frame/text/t.ts'
@@ -15,7 +15,6 @@ import { dropRequestDraft } from './formKit/useRequestDraft.ts'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
 import { parseUserInputQuestions } from './questions/userInputForm.ts'
-import { isOpen, settleRequestDraft } from './unsentAnswers.ts'
 
 /** The newest of the agent's open questions. An older form follows when that is answered. */
 export function MessageReplies({ threadId }: { threadId: string }) {
@@ -55,13 +54,6 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
   const controller = useQuestionFormController({ questions }, threadId, itemId)
   const [phase, setPhase] = useState<'open' | 'sending' | 'sent'>('open')
   const isSending = useRef(false)
-  // Another device may be quicker, or a message go on without these answers.
-  const offerOnceClosed = useEffectEvent(() => {
-    // The history may have left memory, with the question still open.
-    const isHeld = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[itemId] !== undefined
-    if (phase === 'open' && isHeld && !isOpen(threadId, itemId)) settleRequestDraft(threadId, itemId, true)
-  })
-  useEffect(() => () => offerOnceClosed(), [])
   if (questions.length === 0 || phase === 'sent' || props.isReplied) return null
 
   async function send(response: unknown) {

@@ -1,5 +1,5 @@
 import { CircleHelp, ShieldAlert } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useState } from 'react'
+import { type ReactNode, useId, useState } from 'react'
 import { agentLabel as labelOfAgent } from '../../agents/agentLabel.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { useTextMemo } from '../../frame/text/memo.ts'
@@ -18,7 +18,7 @@ import { ElicitationForm } from './elicitation/ElicitationForm.tsx'
 import { QuestionFormFooter, QuestionFormShell } from './formKit/QuestionFormShell.tsx'
 import { QuestionOptionList } from './formKit/QuestionOptionList.tsx'
 import { toggled } from './formKit/toggled.ts'
-import { readTypedAnswer } from './formKit/useRequestDraft.ts'
+import { dropRequestDraft, givenAnswers } from './formKit/useRequestDraft.ts'
 import { PlanApproval, type PlanApprovalActions } from './PlanApproval.tsx'
 import { QuestionForm } from './questions/QuestionForm.tsx'
 import { useQuestionFormController } from './questions/useQuestionFormController.ts'
@@ -37,7 +37,6 @@ import {
   toolSubject,
 } from './requestReaders.ts'
 import type { RequestFormProps, RequestOption, RequestOutcome } from './types.ts'
-import { settleOnceClosed, settleRequestDraft } from './unsentAnswers.ts'
 
 export type RuntimeRequestDockProps = PlanApprovalActions & {
   threadId: string
@@ -64,20 +63,19 @@ export function RuntimeRequestDock({
   const nameOf = (agent: string) => labelOfAgent(agent, (kind) => agentOf(kind)?.label)
 
   const { requestId } = request
-  const isPlan = read.kind === 'plan'
-  useEffect(() => () => settleOnceClosed(threadId, requestId, isPlan), [threadId, requestId, isPlan])
-
   /** Whether the host took the answer. */
   async function resolve(response: unknown, outcome: RequestOutcome): Promise<boolean> {
     // The control that has the focus is about to be disabled, and then to go.
     if (document.activeElement?.closest('[data-runtime-request]')) onLeave?.()
     try {
-      return await answerRequest(threadId, request, response, outcome)
+      const isTaken = await answerRequest(threadId, request, response, outcome)
+      // Comments on a plan may still be worth saying after a yes or a no.
+      if (isTaken && read.kind !== 'plan') dropRequestDraft(threadId, requestId)
+      return isTaken
     } catch (error) {
       if (!isAnswerTooLate(error)) showFailure(error)
-      // This offers back what was typed, which says the same. The dock may have gone before, with its thread.
-      else if (readTypedAnswer(threadId, requestId)) settleRequestDraft(threadId, requestId, isPlan)
-      else
+      // What was typed is offered back above the composer, which says the same.
+      else if (!givenAnswers(threadId)[requestId])
         // By now another thread may be in sight, with a question of its own.
         toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
           description: thread?.title,

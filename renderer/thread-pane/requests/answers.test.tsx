@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../theme/theme.css'
@@ -6,26 +6,35 @@ import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryS
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { useComposerInputInboxStore } from '../../composer/inbox/useComposerInputInboxStore.ts'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
-import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { REQUEST_CLOSED_CODE } from '../../contracts/wire/names.ts'
-import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
+import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { refreshViewportAttributes } from '../../runtime/values/viewport.ts'
-import { getThread } from '../../state/selectors/records.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
-import { markHistoryHydrated } from '../../threads/history/historyLoads.ts'
+import { settled, showChat, startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
+import { forgetHistoryHydrated, markHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { start } from '../../state/conversation/items/testEvents.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
-import { dropRequestDraft, listRequestDrafts } from './formKit/useRequestDraft.ts'
+import { dropRequestDraft, givenAnswers } from './formKit/useRequestDraft.ts'
 import { MessageReplies } from './MessageReplyForm.tsx'
 import { answerRequest } from './requestOutcome.ts'
 import { RuntimeRequestDock, type RuntimeRequestDockProps } from './RuntimeRequestDock.tsx'
-import { useUnsentAnswers } from './unsentAnswers.ts'
+import { StrandedAnswerNotices } from './StrandedAnswerNotices.tsx'
 
+let undo = () => {}
+beforeEach(() =>
+  attachToastQueue({
+    add({ content }) {
+      undo = () => content.actionProps?.onPress?.()
+      return ''
+    },
+    close: () => undefined,
+  }),
+)
 afterEach(() => {
   stopFakeHosts()
-  for (const requestId of listRequestDrafts('t1')) dropRequestDraft('t1', requestId)
+  forgetHistoryHydrated('t1')
+  for (const requestId of Object.keys(givenAnswers('t1'))) dropRequestDraft('t1', requestId)
 })
 
 const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
@@ -301,240 +310,143 @@ it('keeps half-given answers for a reload, but not what the form hides', async (
   expect(stored()).not.toContain('rye-123')
 })
 
-it.each([
-  ['the host ended', { status: 'inactive', interruptedTurn: { wasWaiting: true } }, true],
-  ['the agent failed', { status: 'error' }, true],
-  ['it was answered elsewhere', { status: 'working' }, false],
-  ['it was answered elsewhere, and the agent failed later', { status: 'error' }, false, 'Noor'],
-] as const)(
-  'gives an unsent answer back to the composer only if nobody can take it: %s',
-  async (_why, end, isBack, customAnswer?: string) => {
-    const questions = [
-      { id: 'name', question: 'Whose bakery?' },
-      {
-        id: 'kind',
-        question: 'Which flour?',
-        multiSelect: true,
-        options: [{ label: 'Rye' }, { label: 'Oats' }],
-      },
-      { id: 'key', question: 'Which key?', isSecret: true },
-    ]
-    const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
-    const { requestId } = await open('tool_user_input', asked)
-    await page.getByRole('textbox').fill('Robin')
-    await page.getByRole('tab').nth(1).click()
-    await page.getByText('Rye').click()
-    await page.getByText('Oats').click()
+const FLOUR = [
+  { id: 'flour', question: 'Which flour?', options: [{ label: 'Rye' }] },
+  { id: 'key', question: 'Which key?', isSecret: true },
+]
+const offer = page.getByText('The agent is no longer waiting for the answer you were writing.')
+const closeRequests = () => useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+
+/** What the user had typed is offered above the composer, and only then. */
+async function expectOffer(isOffered: boolean): Promise<void> {
+  await render(<StrandedAnswerNotices threadId="t1" />)
+  if (isOffered) await expect.element(offer).toBeVisible()
+  else {
+    await settled()
+    await expect.element(offer).not.toBeInTheDocument()
+  }
+}
+
+it.each<[string, boolean, (requestId: string) => unknown]>([
+  ['nobody has answered', false, () => undefined],
+  ['its history is still being read', false, () => (closeRequests(), forgetHistoryHydrated('t1'))],
+  ['another device has answered', true, (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Rye'))],
+  ['the agent is gone', true, () => (closeRequests(), showChat({ status: 'error' }))],
+  [
+    'it had arrived before the page was gone',
+    false,
+    (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Spelt')),
+  ],
+  [
+    'only a choice was made',
+    false,
+    async () => {
+      await page.getByRole('tab').first().click()
+      await page.getByText('Rye').click()
+      closeRequests()
+    },
+  ],
+])(
+  'offers a typed answer only if its question is closed and nobody has said it: %s',
+  async (_, isOffered, close) => {
+    const { requestId } = await open('tool_user_input', {
+      summary: 'Tell me',
+      details: { userInputForm: { questions: FLOUR } },
+    })
+    await page.getByRole('textbox').fill('Spelt')
     await page.getByRole('tab').last().click()
     await page.getByLabelText('Which key?').fill('rye-123')
-    showChat(end as Partial<Thread>)
-    noteAnswer(requestId, questions, customAnswer)
-    await render(<Composer thread={getThread('t1')!} />)
-    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual(
-      isBack ? [[{ kind: 'text', content: 'Whose bakery?\nRobin\n\nWhich flour?\nRye, Oats' }]] : [],
-    )
-  },
-)
-
-it('offers what was typed for a request that was answered elsewhere, but not what was chosen', async () => {
-  const offers = watchOffers()
-  const questions = [
-    { id: 'flour', question: 'Which flour?', options: [{ label: 'Rye' }], allowCustom: true },
-  ]
-  const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
-  const answerElsewhere = () => {
-    showChat({ status: 'working' })
-    useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
-  }
-  for (const answer of [
-    () => page.getByText('Rye').click(),
-    () => page.getByRole('textbox').fill('Spelt, from the mill'),
-  ]) {
-    await open('tool_user_input', asked)
-    await answer()
-    answerElsewhere()
-    await cleanup()
-  }
-  await expect.poll(() => offers).toHaveLength(1)
-  offers[0]!.onPress!()
-  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
-    [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
-  ])
-})
-
-it.each([
-  ['another device has answered', 'Rye'],
-  ['nobody has answered', undefined],
-])('keeps what is offered, once, when the agent fails before the user has decided: %s', async (_, answer) => {
-  const offers = watchOffers()
-  const questions = [{ id: 'flour', question: 'Which flour?' }]
-  const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
-  const { requestId } = await open('tool_user_input', asked)
-  await page.getByRole('textbox').fill('Spelt, from the mill')
-  showChat({ status: 'working' })
-  useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
-  await cleanup()
-  await expect.poll(() => offers).toHaveLength(1)
-  showChat({ status: 'error' })
-  noteAnswer(requestId, questions, answer)
-  await render(<Composer thread={getThread('t1')!} />)
-  offers[0]!.onPress!()
-  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
-    [{ kind: 'text', content: 'Which flour?\nSpelt, from the mill' }],
-  ])
-})
-
-it.each([
-  ['another device has answered', 'Rye', 1],
-  ['its own answer had arrived', 'Spelt, from the mill', 0],
-])(
-  'offers it only if it was not said when the page was thrown away meanwhile: %s',
-  async (_, answer, count) => {
-    const offers = watchOffers()
-    const questions = [
-      { id: 'flour', question: 'Which flour?' },
-      { id: 'key', question: 'Which key?', isSecret: true },
-    ]
-    const asked = { summary: 'Tell me', details: { userInputForm: { questions } } }
-    const { requestId } = await open('tool_user_input', asked)
-    await page.getByRole('textbox').fill('Spelt, from the mill')
-    showChat({ status: 'working' })
-    useAppStore.setState({ runtimeRequestsByThread: {} })
-    noteAnswer(requestId, questions, answer)
     markHistoryHydrated('t1')
-    await render(<Composer thread={getThread('t1')!} />)
-    await new Promise((done) => setTimeout(done, 1500))
-    expect(offers).toHaveLength(count)
+    await close(requestId)
+    await cleanup()
+    await expectOffer(isOffered)
+    // A question that may still be open keeps its answer.
+    const isOpen = !isOffered && givenAnswers('t1')[requestId] !== undefined
+    expect(isOpen).toBe(_ === 'nobody has answered' || _ === 'its history is still being read')
+    if (!isOffered) return
+    await page.getByRole('button', { name: 'Discard' }).click()
+    await expect.element(offer).not.toBeInTheDocument()
+    undo()
+    await page.getByRole('button', { name: 'Restore' }).click()
+    await expect.element(offer).not.toBeInTheDocument()
+    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
+      [{ kind: 'text', content: 'Which flour?\nSpelt' }],
+    ])
   },
 )
 
 it.each([
-  ['another was quicker', 'its', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
-  ['another was quicker', 'the next', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), 1],
-  ['the agent has it', 'its', undefined, 0],
+  ['another was quicker', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), true],
+  ['the agent has it', undefined, false],
 ])(
-  'offers an answer that was still on its way when its request went only if %s, with %s thread in sight',
-  async (_, shown, refusal, count) => {
-    const offers = watchOffers()
+  'offers an answer that was on its way when its request closed only if %s',
+  async (_, refusal, isOffered) => {
     let answer = () => {}
     const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
     startFakeHost({ resolveThreadServerRequest: () => isSent })
-    const questions = [{ id: 'flour', question: 'Which flour?' }]
-    await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
-    await page.getByRole('textbox').fill('Spelt, from the mill')
+    await open('tool_user_input', {
+      summary: 'Tell me',
+      details: { userInputForm: { questions: FLOUR.slice(0, 1) } },
+    })
+    await page.getByRole('textbox').fill('Spelt')
     await page.getByRole('button', { name: 'Submit' }).click()
-    if (shown === 'the next') await cleanup()
-    showChat({ status: 'working' })
-    useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
-    await cleanup()
+    markHistoryHydrated('t1')
+    closeRequests()
+    await expectOffer(false)
     answer()
-    await new Promise((done) => setTimeout(done, 1500))
-    expect(offers).toHaveLength(count)
+    if (isOffered) await expect.element(offer).toBeVisible()
+    else await expect.poll(() => givenAnswers('t1')).toEqual({})
   },
 )
 
-it('offers no answer that was taken by an agent that had gone on while it asked', async () => {
-  const offers = watchOffers()
-  startFakeHost({ resolveThreadServerRequest: () => undefined })
-  const questions = [{ id: 'flour', question: 'Which flour?' }]
-  await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
-  await page.getByRole('textbox').fill('Spelt, from the mill')
-  showChat({ status: 'working' })
-  markHistoryHydrated('t1')
-  await render(<Composer thread={getThread('t1')!} />)
-  await page.getByRole('button', { name: 'Submit' }).click()
-  await cleanup()
-  useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
-  await new Promise((done) => setTimeout(done, 1500))
-  expect(offers).toEqual([])
-})
-
 it.each([
-  ['in sight', 'Rye', 1],
-  ['while its page was thrown away', 'Rye', 1],
-  ['while its page was thrown away, with the very answer', 'Spelt, from the mill', 0],
+  ['another message', undefined, true],
+  ['another answer', 'Rye', true],
+  ['the very answer, from a page that was thrown away', 'Spelt', false],
 ])(
-  "offers what was typed for the questions of an agent's message that closed %s",
-  async (how, answer, count) => {
-    const offers = watchOffers()
+  "offers what was typed for the questions of an agent's message that %s has closed",
+  async (_, customAnswer, isOffered) => {
     showChat({ status: 'idle' })
     useAppStore.setState({ runtimeRequestsByThread: {} })
     const show = (itemId: string, itemType: string, payload: Record<string, unknown>) =>
       useAppStore.getState().applyRuntimeEvent('t1', start(itemId, itemType, payload))
     const question = 'Which flour?'
-    const sourceItemId = `asked ${how}`
+    const sourceItemId = `asked before ${_}`
     show(sourceItemId, 'assistant_message', { replyForm: { questions: [{ question }] } })
     markHistoryHydrated('t1')
-    const Docks = () => (
-      <>
-        <Composer thread={getThread('t1')!} />
-        <MessageReplies threadId="t1" />
-      </>
-    )
-    await render(<Docks />)
-    await page.getByRole('textbox').fill('Spelt, from the mill')
-    if (how !== 'in sight') await cleanup()
-    const questionAnswer = {
-      sourceItemId,
-      questions: [{ question, selected: [], customAnswer: answer }],
-    }
-    show('answer', 'user_message', {
-      content: [{ kind: 'text', text: `${question}\n${answer}` }],
-      questionAnswer,
-    })
-    if (how !== 'in sight') await render(<Docks />)
-    await new Promise((done) => setTimeout(done, 1500))
-    expect(offers).toHaveLength(count)
-    offers[0]?.onPress!()
-    const kept = [[{ kind: 'text', content: `${question}\nSpelt, from the mill` }]]
-    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual(kept.slice(0, count))
-  },
-)
-
-it.each(['in sight', 'while another thread was shown'])(
-  'adds no choice to the prompt that was left for a message %s when the agent fails at once',
-  async (how) => {
-    showChat({ status: 'idle' })
-    useAppStore.setState({ runtimeRequestsByThread: {} })
-    const show = (itemId: string, itemType: string, payload: Record<string, unknown>) =>
-      useAppStore.getState().applyRuntimeEvent('t1', start(itemId, itemType, payload))
-    const questions = [{ question: 'Which flour?', options: [{ label: 'Rye' }, { label: 'Spelt' }] }]
-    show(how, 'assistant_message', { replyForm: { questions } })
     await render(<MessageReplies threadId="t1" />)
-    await page.getByText('Rye', { exact: true }).click()
-    expect(listRequestDrafts('t1')).toEqual([how])
-    if (how !== 'in sight') await cleanup()
-    show(`instead ${how}`, 'user_message', { content: [{ kind: 'text', text: 'Bake nothing' }] })
-    await expect.poll(() => document.querySelector('[data-message-reply-form]')).toBeNull()
-    showChat({ status: 'error' })
-    await render(<Composer thread={getThread('t1')!} />)
-    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([])
+    await page.getByRole('textbox').fill('Spelt')
+    await expectOffer(false)
+    const questionAnswer = { sourceItemId, questions: [{ question, selected: [], customAnswer }] }
+    show(`after ${sourceItemId}`, 'user_message', {
+      content: [{ kind: 'text', text: 'Bake' }],
+      ...(customAnswer && { questionAnswer }),
+    })
+    await cleanup()
+    await expectOffer(isOffered)
   },
 )
 
 it('offers the comments on a plan that was answered without them', async () => {
-  const offers = watchOffers()
   // Over a slow connection the request is gone long before the host's word that it took the answer.
-  startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 1500)) })
+  startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 500)) })
   const sent: string[] = []
   const onSubmitPlanFeedback = async (prompt: string) => void sent.push(prompt)
   const details = { toolName: 'ExitPlanMode', input: { plan: 'Bake' } }
+  markHistoryHydrated('t1')
   for (const press of ['Ask for a revision', 'Close']) {
     await open('permission', { summary: 'Plan', details }, { onSubmitPlanFeedback })
     await page.getByText('Review the plan').click()
     await page.getByRole('textbox').fill(`Rye first, then ${press}`)
     await page.getByRole('button', { name: press }).last().click()
     if (press === 'Close') await page.getByText('Deny').click()
-    showChat({ status: 'working' })
-    useAppStore.setState({ runtimeRequestsByThread: { t1: [] } })
+    closeRequests()
     await cleanup()
+    await expectOffer(false)
+    if (press === 'Close') await expect.element(offer).toBeVisible()
+    else await expect.poll(() => sent).toEqual([expect.stringContaining('Rye first, then Ask')])
   }
-  await expect.poll(() => offers).toHaveLength(1)
-  offers[0]!.onPress!()
-  expect(sent).toEqual([expect.stringContaining('Rye first, then Ask')])
-  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
-    [{ kind: 'text', content: expect.stringContaining('Rye first, then Close') as string }],
-  ])
+  expect(Object.values(givenAnswers('t1'))).toEqual([expect.stringContaining('Rye first, then Close')])
 })
 
 it('shows a plan as its file has it, which the agent will go by', async () => {
@@ -559,18 +471,4 @@ function noteAnswer(requestId: string, questions: { question: string }[], custom
       payload: { questions: record },
     },
   ])
-}
-
-function watchOffers(): ToastAction[] {
-  const offers: ToastAction[] = []
-  attachToastQueue({
-    add: ({ content }) => String(content.actionProps && offers.push(content.actionProps)),
-    close: () => undefined,
-  })
-  return offers
-}
-
-function Composer({ thread }: { thread: Thread }) {
-  useUnsentAnswers(thread)
-  return null
 }

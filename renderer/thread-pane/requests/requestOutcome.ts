@@ -1,6 +1,7 @@
 import { create } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import { isAnswerTooLate } from '../../runtime/client/errors.ts'
-import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+import { dropKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveThreadRequest } from '../../threads/actions/input/resolveThreadRequest.ts'
 import { getRuntimeEventPipeline } from '../../threads/events/getRuntimeEventPipeline.ts'
@@ -9,8 +10,10 @@ import type { RequestOutcome, RequestResolution } from './types.ts'
 
 const RESOLUTION_PATIENCE_MS = 10_000
 
-/** Answers on their way. Not a dock's own state: the composer answers too, and a dock may be mounted anew meanwhile. */
-const useRequestOutcomes = create<{ byRequest: Record<string, RequestOutcome> }>()(() => ({ byRequest: {} }))
+/** Not a dock's own state: the composer answers too, and a dock may be mounted anew meanwhile. */
+type GivenAnswer = { outcome: RequestOutcome; isTaken: boolean }
+
+const useAnswers = create<Record<string, GivenAnswer>>()(() => ({}))
 
 const keyOf = (threadId: string, { requestId }: Pick<RuntimeRequest, 'requestId'>) =>
   `${threadId}\n${requestId}`
@@ -19,28 +22,19 @@ export function usePendingRequestOutcome(
   threadId: string,
   request: RuntimeRequest,
 ): RequestOutcome | undefined {
-  return useRequestOutcomes(({ byRequest }) => byRequest[keyOf(threadId, request)])
+  return useAnswers((answers) => answers[keyOf(threadId, request)]?.outcome)
 }
 
-/** Also of a request that has just gone. */
-const wasAnsweredHere = (threadId: string, requestId: string): boolean =>
-  keyOf(threadId, { requestId }) in useRequestOutcomes.getState().byRequest
-
-const underway = new Map<string, Promise<boolean>>()
-
-/**
- * Whether the host has taken the answer that was given here, if any: the request may be gone long before, also because
- * another answer was quicker.
- */
-export const whetherAnswerIsTaken = async (threadId: string, requestId: string): Promise<boolean> =>
-  underway.get(keyOf(threadId, { requestId })) ?? wasAnsweredHere(threadId, requestId)
-
-/** The answer takes the mark back. */
-function markRequestOutcome(threadId: string, request: RuntimeRequest, outcome: RequestOutcome): () => void {
-  const key = keyOf(threadId, request)
-  useRequestOutcomes.setState(({ byRequest }) => ({ byRequest: setKey(byRequest, key, outcome) }))
-  return () => useRequestOutcomes.setState(({ byRequest }) => ({ byRequest: dropKey(byRequest, key) }))
-}
+/** The requests whose answers the host hasn't taken yet. They may be closed long before, also by an answer that was quicker. */
+export const useAnswersOnTheirWay = (threadId: string): string[] =>
+  useAnswers(
+    useShallow((answers) => {
+      const start = keyOf(threadId, { requestId: '' })
+      return Object.keys(answers).flatMap((key) =>
+        key.startsWith(start) && !answers[key]!.isTaken ? key.slice(start.length) : [],
+      )
+    }),
+  )
 
 /** False when another answer is on its way already. Rejects when the host refuses: it can then be answered again. */
 export async function answerRequest(
@@ -49,7 +43,8 @@ export async function answerRequest(
   response: unknown,
   outcome: RequestOutcome,
 ): Promise<boolean> {
-  if (useRequestOutcomes.getState().byRequest[keyOf(threadId, request)]) return false
+  const key = keyOf(threadId, request)
+  if (useAnswers.getState()[key]) return false
   const { requestId, requestType } = request
   const resolution: RequestResolution = {
     requestId,
@@ -57,29 +52,20 @@ export async function answerRequest(
     response,
     analytics: { outcome, requestType },
   }
-  const key = keyOf(threadId, request)
-  const undo = markRequestOutcome(threadId, request, outcome)
-  const sending = resolveThreadRequest(threadId, resolution)
-  underway.set(
-    key,
-    sending.then(
-      () => true,
-      () => false,
-    ),
-  )
+  const forget = () => useAnswers.setState((answers) => dropKey(answers, key), true)
+  useAnswers.setState({ [key]: { outcome, isTaken: false } })
   try {
-    await sending
+    await resolveThreadRequest(threadId, resolution)
   } catch (error) {
-    undo()
+    forget()
     // What tells of the end of the request is on its way, or got lost.
     if (isAnswerTooLate(error)) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     throw error
-  } finally {
-    underway.delete(key)
   }
+  useAnswers.setState({ [key]: { outcome, isTaken: true } })
   // The host's event closes the request. Should that get lost, the history tells.
   setTimeout(() => {
-    undo()
+    forget()
     const open = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
     if (open.some((each) => each.requestId === requestId))
       getRuntimeEventPipeline().recoverRuntimeHistory(threadId)

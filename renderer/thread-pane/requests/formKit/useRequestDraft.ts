@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import * as z from 'zod'
 import { create } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
 import { dropKey, dropKeys } from '../../../state/app/recordKeys.ts'
 import { keepTyped } from '../../../state/persistence/keepInSession.ts'
@@ -23,7 +24,7 @@ const draftKey = (threadId: string, requestId: string) => `${threadId} ${request
 
 /**
  * What the user has put into a request's form so far. It outlives dialogs and panes, but not the request. With `toWords`
- * it comes back as a message if the agent is gone before it is sent.
+ * what was typed is offered as a message once nobody takes the answer any more (`strandedAnswers.ts`).
  */
 export function useRequestDraft<Given extends object>(
   threadId: string,
@@ -43,41 +44,37 @@ export function useRequestDraft<Given extends object>(
   return [useDrafts(select), change]
 }
 
-export function dropRequestDraft(threadId: string, requestId: string): void {
-  useDrafts.setState((drafts) => dropKey(drafts, draftKey(threadId, requestId)), true)
+/** Answers the way to put it back. */
+export function dropRequestDraft(threadId: string, requestId: string): () => void {
+  const key = draftKey(threadId, requestId)
+  const draft = useDrafts.getState()[key]
+  useDrafts.setState((drafts) => dropKey(drafts, key), true)
+  return () => draft && useDrafts.setState({ [key]: draft })
 }
 
 /**
- * The ids of a thread's requests for which something was put in, and of the messages whose questions were, the oldest first. What
- * is written for the queue is nobody's answer.
+ * What was put in for a thread's requests and for the questions of its messages, by their ids, the oldest first: as a message
+ * would say it, or empty where something was merely chosen, which is chosen again in a moment. What is written for the queue is
+ * nobody's answer.
  */
-export function listRequestDrafts(threadId: string): string[] {
+export const givenAnswers = (threadId: string): GivenAnswers => selectAnswers(useDrafts.getState(), threadId)
+
+export const useGivenAnswers = (threadId: string): GivenAnswers =>
+  useDrafts(useShallow((drafts) => selectAnswers(drafts, threadId)))
+
+export const useHasTypedAnswer = (threadId: string): boolean =>
+  useDrafts((drafts) => Object.values(selectAnswers(drafts, threadId)).some(Boolean))
+
+type GivenAnswers = Readonly<Record<string, string>>
+
+function selectAnswers(drafts: Record<string, object>, threadId: string): GivenAnswers {
   const start = draftKey(threadId, '')
-  return Object.entries(useDrafts.getState()).flatMap(([key, draft]) =>
-    key.startsWith(start) && WORDS in draft ? key.slice(start.length) : [],
+  const ofThread = Object.entries(drafts).filter(([key, draft]) => key.startsWith(start) && WORDS in draft)
+  return Object.fromEntries(
+    ofThread.map(([key, draft]) => {
+      const { customAnswers, [WORDS]: words } = draft as Record<string, unknown>
+      const isTyped = !isRecord(customAnswers) || Object.values(customAnswers).some(Boolean)
+      return [key.slice(start.length), isTyped && typeof words === 'string' ? words : '']
+    }),
   )
-}
-
-/** As a message, and only if something was typed: what was merely chosen is chosen again in a moment. */
-export function readTypedAnswer(threadId: string, requestId: string): string {
-  const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown> | undefined
-  const { customAnswers, [WORDS]: words } = draft ?? {}
-  const isTyped = !isRecord(customAnswers) || Object.values(customAnswers).some(Boolean)
-  return isTyped && typeof words === 'string' ? words : ''
-}
-
-/**
- * Takes out what was written for these requests of a thread whose agent is gone. Answers what nobody answered elsewhere: each
- * as a message.
- */
-export function takeUnsentAnswers(
-  threadId: string,
-  requestIds: readonly string[],
-  wasAnswered: (requestId: string) => boolean,
-): string[] {
-  return requestIds.flatMap((requestId) => {
-    const draft = useDrafts.getState()[draftKey(threadId, requestId)] as Record<string, unknown>
-    dropRequestDraft(threadId, requestId)
-    return wasAnswered(requestId) ? [] : String(draft[WORDS]) || []
-  })
 }

@@ -6,7 +6,7 @@ import { useComposerInputInboxStore } from '../../../composer/inbox/useComposerI
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
-import { readTypedAnswer } from '../formKit/useRequestDraft.ts'
+import { givenAnswers } from '../formKit/useRequestDraft.ts'
 import { PlanReview } from './PlanReview.tsx'
 import { sendOrOffer } from '../../compose/sendWithoutDraft.ts'
 import { usePlanReviewNotes } from './usePlanReviewNotes.ts'
@@ -65,7 +65,7 @@ it('keeps a comment that was still being written when the review went away, or E
   await page.getByText('Step 2').click()
   await field.fill('After lunch')
   await cleanup()
-  expect(readTypedAnswer('t1', requestId)).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
+  expect(givenAnswers('t1')[requestId]).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
 
   await render(<Review />)
   await expect.element(field).toHaveValue('After lunch')
@@ -75,14 +75,14 @@ it('keeps a comment that was still being written when the review went away, or E
   await expect.element(field).toHaveValue('After lunch')
   await page.getByRole('button', { name: 'Add comment' }).click()
   await expect.element(page.getByText('1 comment')).toBeVisible()
-  expect(readTypedAnswer('t1', requestId).match(/After lunch/g)).toHaveLength(1)
+  expect(givenAnswers('t1')[requestId]!.match(/After lunch/g)).toHaveLength(1)
 
   // Whoever edits the plan's file moves its lines.
   await cleanup()
   latest = `Step 0\n${latest}`
   await render(<Review />)
   await page.getByRole('textbox', { name: 'Overall feedback' }).fill('Soon')
-  expect(readTypedAnswer('t1', requestId)).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
+  expect(givenAnswers('t1')[requestId]).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
 })
 
 it('hands to the composer what turns out never to have reached the host', async () => {
