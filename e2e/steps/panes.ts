@@ -14,8 +14,8 @@ export const sidebarRow = (page: Page, { title }: { title: string }) =>
 
 /** Whatever can be dragged says so once the toolkit is there, right after the window. */
 export async function pickUpByKeys(page: Page, source: Locator) {
-  // Whoever comes by keys has used one since the last press by mouse.
-  await page.keyboard.press('Shift')
+  // Whoever comes by keys has walked there since the last press by mouse.
+  await page.keyboard.press('Tab')
   await source.and(page.locator('[aria-keyshortcuts=Space]')).press('Space')
   await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
 }

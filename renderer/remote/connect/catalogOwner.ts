@@ -1,5 +1,3 @@
-import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
-import { offerTextOfRemovedProject } from '../../threads/submissions/offerTextOfRemovedProject.ts'
 import { t } from '../../frame/text/t.ts'
 import {
   registerCatalogSyncOwner,
@@ -77,7 +75,6 @@ const deps: CatalogSyncDeps = {
     const visualHostId = serverOf(key)?.desktopId
     for (const hostThreadId of removed) {
       const viewThreadId = remoteThreadId(key, hostThreadId)
-      offerTextOfDeletedThread(viewThreadId)
       forgetVisualThread({ viewThreadId, hostThreadId, visualHostId })
     }
   },
@@ -88,9 +85,8 @@ const deps: CatalogSyncDeps = {
     setHostRows(key, { projects: host.projects.filter(({ id }) => !removed.has(id)) })
     for (const id of removed) {
       const projectId = remoteProjectId(key, id)
-      const project = useAppStore.getState().projects.find((row) => row.id === projectId)
-      if (project) offerTextOfRemovedProject(project)
-      forgetProjectLocally(projectId)
+      const removedElsewhere = useAppStore.getState().projects.find((row) => row.id === projectId)
+      forgetProjectLocally(projectId, { removedElsewhere })
     }
   },
 

@@ -1,5 +1,3 @@
-import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
-import { offerTextOfRemovedProject } from '../../threads/submissions/offerTextOfRemovedProject.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
@@ -84,10 +82,7 @@ function applyRows(
     for (const project of missingRows(useAppStore.getState().projects, isOwn, projectRows)) {
       const { id, remoteId = id } = project
       if (projects?.some((row) => row.id === remoteId)) stopShowing(id)
-      else {
-        offerTextOfRemovedProject(project)
-        forgetProjectLocally(id)
-      }
+      else forgetProjectLocally(id, { removedElsewhere: project })
     }
   }
   const before = useAppStore.getState().threads
@@ -98,9 +93,9 @@ function applyRows(
     for (const thread of missing) {
       const { id, remoteId = id } = thread
       if (spared.includes(thread)) continue
-      // Else its project is only no longer shown here.
-      if (!threads?.some((row) => row.id === remoteId)) offerTextOfDeletedThread(id)
-      forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId })
+      // Its project may only be no longer shown here.
+      const keepsDraft = threads?.some((row) => row.id === remoteId) === true
+      forgetVisualThread({ viewThreadId: id, hostThreadId: remoteId, visualHostId }, { keepsDraft })
     }
   }
 

@@ -1,3 +1,5 @@
+import type { Project } from '../../contracts/records/projects/project.ts'
+import { keepTextOfProject, keepTextOfThread } from '../../threads/submissions/keepTextOfGone.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -22,6 +24,7 @@ export function forgetVisualThread(
   { viewThreadId, hostThreadId, visualHostId }: VisualThread,
   options?: { keepsDraft: boolean },
 ): void {
+  if (!options?.keepsDraft) keepTextOfThread(viewThreadId)
   useVisualUiViewStateStore.getState().forgetThread(visualHostId, hostThreadId)
   useAppStore.getState().deleteThread(viewThreadId, options)
 }
@@ -34,10 +37,14 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
   useVisualUiViewStateStore.getState().forgetThread(hostId, remoteId ?? id)
 }
 
-/** The project's host no longer has it. */
-export function forgetProjectLocally(projectId: string, options?: { keepsDrafts: boolean }): void {
+/** The project's host no longer has it. It is given with its name where somebody else has removed it, who the user must hear of. */
+export function forgetProjectLocally(
+  projectId: string,
+  { keepsDrafts = false, removedElsewhere }: { keepsDrafts?: boolean; removedElsewhere?: Project } = {},
+): void {
   settlePendingProject(projectId)
-  useAppStore.getState().deleteProject(projectId, { alreadyHidden: true, ...options })
+  if (!keepsDrafts) keepTextOfProject(projectId, removedElsewhere)
+  useAppStore.getState().deleteProject(projectId, { alreadyHidden: true, keepsDrafts })
   forgetProjectPanels(projectId)
 }
 

@@ -1,6 +1,4 @@
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
-import { offerTextOfDeletedThread } from '../../threads/submissions/offerTextOfDeletedThread.ts'
-import { offerTextOfRemovedProject } from '../../threads/submissions/offerTextOfRemovedProject.ts'
 import { getManagedAuthority } from '../../runtime/managed/authority.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
@@ -14,10 +12,8 @@ export function removeLocalThreadRows(threadIds: readonly string[]): void {
   const visualHostId = getManagedAuthority()?.ref.hostDesktopId
   for (const id of threadIds) {
     const thread = getThread(id)
-    if (!thread || isLocalRow(thread)) {
-      offerTextOfDeletedThread(id)
+    if (!thread || isLocalRow(thread))
       forgetVisualThread({ viewThreadId: id, hostThreadId: id, visualHostId })
-    }
   }
 }
 
@@ -34,9 +30,6 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   replaceProjectList(kept)
   // Only now: what belonged to a duplicate has gone over to the project that stays. The rest goes with its project, also
   // a thread that is shown, which the list of threads would leave in an empty pane.
-  for (const project of projects) {
-    if (kept.includes(project)) continue
-    offerTextOfRemovedProject(project)
-    forgetProjectLocally(project.id)
-  }
+  for (const project of projects)
+    if (!kept.includes(project)) forgetProjectLocally(project.id, { removedElsewhere: project })
 }

@@ -1,0 +1,76 @@
+import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
+import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
+import { forgetProjectLocally, forgetVisualThread } from '../../remote/rows/forgetRows.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { testProject } from '../../state/app/testStore.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { showChat } from '../actions/testActions.ts'
+import { createClientSubmission, settleClientSubmission } from './send.ts'
+import { startDraftStorage } from './startDraftStorage.ts'
+import { clientSubmissionRecoveryContent, submissionScope } from './submissionRecord.ts'
+import { deleteClientSubmission, listClientSubmissions } from './submissions.ts'
+
+const offers: ToastAction[] = []
+const draftOf = (text: string): DraftContent => ({
+  segments: [{ kind: 'text', content: text }],
+  attachments: [],
+})
+const goThread = () => forgetVisualThread({ viewThreadId: 't1', hostThreadId: 't1', visualHostId: undefined })
+
+beforeAll(startDraftStorage)
+beforeEach(() => {
+  offers.length = 0
+  attachToastQueue({
+    add: ({ content }) => String(content.actionProps && offers.push(content.actionProps)),
+    close: () => undefined,
+  })
+})
+afterEach(async () => {
+  for (const { id } of await listClientSubmissions()) await deleteClientSubmission(id, true)
+  useAppStore.getState().clearDraftContent('p1')
+})
+
+/** What the recovery notice offers where new threads of the project begin. */
+async function waiting(projectId: string): Promise<string[]> {
+  const records = await listClientSubmissions()
+  return records
+    .filter(({ scope }) => scope === submissionScope('project', projectId))
+    .map((record) => JSON.stringify(clientSubmissionRecoveryContent(record).segments))
+}
+
+it.each([
+  ['while it was open', false],
+  ['after it was archived', true],
+])('keeps what was written in a thread that was deleted elsewhere %s', async (_, archived) => {
+  showChat({ archived })
+  const content = draftOf('Refused')
+  const record = await createClientSubmission({
+    kind: 'thread',
+    ownerId: 't1',
+    target: getThread('t1')!,
+    content,
+    segments: content.segments,
+    intent: 'send',
+    configuration: {},
+  })
+  await settleClientSubmission(record.id, 'failed')
+  useAppStore.getState().saveThreadDraftContent('t1', draftOf('Half-written'))
+  goThread()
+  await expect.poll(() => waiting('p1')).toEqual([expect.stringMatching(/Refused.*Half-written/)])
+  await expect.poll(async () => (await listClientSubmissions()).length).toBe(1)
+  expect(offers).toHaveLength(archived ? 0 : 1)
+  if (archived) return
+  offers[0]!.onPress!()
+  await expect.poll(() => waiting('p1')).toEqual([])
+  expect(JSON.stringify(useAppStore.getState().draftContents.p1)).toContain('Half-written')
+})
+
+it('keeps what was written in a project that is gone, and in its threads, for another one', async () => {
+  showChat()
+  useAppStore.setState({ projects: [testProject('p1'), testProject('p2')] })
+  useAppStore.getState().saveDraftContent('p1', draftOf('New'))
+  useAppStore.getState().saveThreadDraftContent('t1', draftOf('Old'))
+  forgetProjectLocally('p1', { removedElsewhere: testProject('p1') })
+  await expect.poll(() => waiting('p2')).toEqual([expect.stringMatching(/New.*Old/)])
+})
