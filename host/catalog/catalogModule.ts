@@ -14,9 +14,11 @@ import { cloneRepository } from '../git/cloneRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { notFound } from '../http/hostError.ts'
+import { procedure } from '../http/procedure.ts'
 import { get, post, type Route } from '../http/route.ts'
 import { requireScope } from '../http/session.ts'
 import { maskedEntries, storableEntries } from '../mcp/serverLists.ts'
+import { listWorkOfProject } from './listWorkOfProject.ts'
 import { addFolder, applyProjectCommand, ensureHomeProject } from './projectCommands.ts'
 import { visibleProject } from './visibleProject.ts'
 
@@ -40,6 +42,7 @@ export function createCatalogModule(host: HostContext): HostModule {
       }),
       createCommandRoute(host),
     ],
+    procedures: [procedure('listWorkOfProject', ({ projectId }) => listWorkOfProject(host, projectId))],
   }
 }
 

@@ -1,6 +1,9 @@
 import { expect, it } from 'vitest'
 import type { Project, ProjectScripts } from '../../renderer/contracts/records/projects/project.ts'
+import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
+import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
+import { config, driveThread, script } from '../testing/driveThread.ts'
 
 const { host } = hostForFolders()
 
@@ -23,4 +26,39 @@ it('keeps what others changed in the scripts while an edit was on its way', asyn
     setupScript: 'pnpm i',
     actions: [action('build', 'make all'), action('test'), action('lint')],
   })
+})
+
+it('names what ends with a project', async () => {
+  const { client } = host()
+  const { location } = testFolder()
+  const { project } = await client.post<{ project: Project }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: location.path,
+  })
+  const projectId = project.id
+  const { threadId } = await driveThread(client, script({ wait: 60_000 }), { projectId, title: 'Busy' })
+  const followUp = { threadId, prompt: 'And then?', config }
+  await client.call('queueThreadFollowUp', followUp)
+  const task = {
+    prompt: 'Look',
+    agentKind: PRACTICE_AGENT_KIND,
+    config,
+    recurrence: { kind: 'interval', every: 1, unit: 'days' },
+    automation: normalizeScheduleAutomation(undefined),
+    enabled: true,
+  }
+  const heartbeat = normalizeScheduleAutomation({ mode: { kind: 'heartbeat', targetThreadId: threadId } })
+  for (const more of [
+    { name: 'Nightly', projectId },
+    { name: 'Heartbeat', projectId: null, automation: heartbeat },
+    { name: 'Elsewhere', projectId: null },
+    { name: 'Switched off', projectId, enabled: false },
+  ])
+    await client.post('/api/schedules/command', { kind: 'create', task: { ...task, ...more } })
+  expect(await client.call('listWorkOfProject', { projectId })).toEqual({
+    working: ['Busy'],
+    waiting: ['Busy'],
+    schedules: ['Nightly', 'Heartbeat'],
+  })
+  await client.post('/api/projects/command', { kind: 'remove', projectId })
 })

@@ -31,7 +31,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 152,
-    supervisor: 249,
+    supervisor: 250,
   })
   expect(tally(kinds)).toEqual({ value: 166, void: 78, unchecked: 157 })
   expect(withoutArguments).toHaveLength(38)
@@ -69,7 +69,7 @@ it('routes what may run on another desktop', () => {
     thread: 31,
     optionalProjectLocation: 12,
     worktreeLocation: 3,
-    project: 3,
+    project: 4,
     location: 2,
     runtime: 2,
     skillLocations: 1,
@@ -257,5 +257,5 @@ it('names procedures to the desktop shell by their channels', () => {
 it('offers every procedure as a function that hands its name and arguments on', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(401)
+  expect(Object.keys(procedures)).toHaveLength(402)
 })

@@ -8,7 +8,7 @@ import { remoteServerStatusLabel } from '../../projects/machines/machineLabels.t
 import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
 import { usePendingActionsStore } from '../../remote/keyedActions.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
-import { projectRemovalKey } from '../../threads/actions/projects/removeProjectCommand.ts'
+import { projectRemovalKey } from '../../threads/actions/projects/removeProjectCommand.tsx'
 import { asksUser } from '../model/listEntries.ts'
 import { useListedThreads } from '../model/useSidebarModel.ts'
 import { SidebarButton } from '../SidebarButton.tsx'

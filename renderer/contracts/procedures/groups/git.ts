@@ -396,6 +396,20 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('project'),
   },
+  /** What ends when the project is removed, or can't run without it. */
+  listWorkOfProject: {
+    payload: () => z.object({ projectId: nonEmpty }),
+    result: () =>
+      z.object({
+        /** Titles of threads whose agents are at work. */
+        working: z.array(text),
+        /** Titles of threads in which messages wait for an agent. */
+        waiting: z.array(text),
+        /** Names of schedules that are switched on. */
+        schedules: z.array(text),
+      }),
+    remote: reads('project'),
+  },
   relocateProject: {
     payload: () => z.object({ projectId: nonEmpty, path: nonEmpty }),
     result: ProjectSchema,

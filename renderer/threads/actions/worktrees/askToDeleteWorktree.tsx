@@ -1,9 +1,8 @@
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { NamedList } from '../../../frame/controls/NamedList.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { branchStays, type LossLook, WorktreeLosses } from './worktreeLosses.tsx'
-
-const MAX_NAMED = 5
 
 /** Names the threads that go too and of which nobody thinks: archived ones, which no list shows, and those at work. */
 export function askToDeleteWorktree(
@@ -23,28 +22,15 @@ export function askToDeleteWorktree(
         </p>
         <WorktreeLosses look={look} />
         <p>{branchStays()}</p>
-        <NamedThreads heading={t('Still at work')} threads={threads.filter(isThreadAtWork)} />
-        <NamedThreads heading={t('Archived threads')} threads={threads.filter(({ archived }) => archived)} />
+        <NamedList heading={t('Still at work')} names={titlesOf(threads.filter(isThreadAtWork))} />
+        <NamedList
+          heading={t('Archived threads')}
+          names={titlesOf(threads.filter(({ archived }) => archived))}
+        />
       </div>
     ),
     confirmLabel: t('Delete worktree'),
   })
 }
 
-function NamedThreads({ heading, threads }: { heading: string; threads: readonly Thread[] }) {
-  if (threads.length === 0) return null
-  const unnamed = threads.length - MAX_NAMED
-  return (
-    <div>
-      <p className="font-medium text-foreground">{heading}</p>
-      <ul>
-        {threads.slice(0, MAX_NAMED).map(({ id, title }) => (
-          <li key={id} className="truncate">
-            {title}
-          </li>
-        ))}
-        {unnamed > 0 && <li>{t('{count} more', { count: unnamed })}</li>}
-      </ul>
-    </div>
-  )
-}
+const titlesOf = (threads: readonly Thread[]) => threads.map(({ title }) => title)

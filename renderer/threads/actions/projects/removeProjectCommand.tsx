@@ -1,0 +1,54 @@
+import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { Project } from '../../../contracts/records/projects/project.ts'
+import { isThreadAtWork } from '../../../contracts/records/threads/thread.ts'
+import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
+import { NamedList } from '../../../frame/controls/NamedList.tsx'
+import { t } from '../../../frame/text/t.ts'
+import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
+import { removeProjectOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
+import { runKeyedAction } from '../../../remote/keyedActions.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { useAppStore } from '../../../state/app/store.ts'
+import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
+import { forgetProjectPanels } from './forgetProjectPanels.ts'
+
+export const projectRemovalKey = (projectId: string) => `project:remove:${projectId}`
+
+/** Asks first, and names what ends with the project. Says itself what failed. */
+export async function removeProjectCommand(project: Project): Promise<void> {
+  const { working, waiting, schedules } = await findWork(project)
+  const isConfirmed = await askToConfirm({
+    title: t('Remove {name}', { name: project.name }),
+    body: (
+      <div className="flex flex-col gap-2 wrap-anywhere">
+        <p>{t('The project and its threads are removed. Its folder and files stay.')}</p>
+        <NamedList heading={t('Agents at work, which are stopped')} names={working} />
+        <NamedList heading={t('Threads with messages that are still to be sent')} names={waiting} />
+        <NamedList heading={t('Schedules that will fail')} names={schedules} />
+      </div>
+    ),
+    confirmLabel: t('Remove project'),
+  })
+  if (!isConfirmed) return
+  const host = hostAdapterFor(project)
+  const write = async () => host?.runProjectCommand({ kind: 'remove', projectId: host.hostId })
+  await runKeyedAction(projectRemovalKey(project.id), () => removeProjectOptimistically(project, write)).then(
+    () => forgetProjectPanels(project.id),
+    reportCommandFailure,
+  )
+}
+
+/** The question doesn't wait longer for what the host knows. */
+const PATIENCE_MS = 3000
+
+async function findWork({ id: projectId }: Project): Promise<ProcedureResult<'listWorkOfProject'>> {
+  try {
+    return await withTimeLimit(callHost('listWorkOfProject', { projectId }), PATIENCE_MS)
+  } catch {
+    // Hosts of earlier versions can't say. Of the agents this window knows by itself.
+    const { threads } = useAppStore.getState()
+    const working = threads.filter((thread) => thread.projectId === projectId && isThreadAtWork(thread))
+    return { working: working.map(({ title }) => title), waiting: [], schedules: [] }
+  }
+}
