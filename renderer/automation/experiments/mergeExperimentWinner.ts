@@ -6,8 +6,8 @@ import { toast } from '../../frame/toast/toast.ts'
 import { tellOfMerge } from '../../git/actions/tellOfMerge.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { isRefusedByHook, showMergeFailure } from '../../threads/actions/git/gitErrors.ts'
-import { mergeWorktreeToSource } from '../../threads/actions/git/gitSync.ts'
+import { isRefusedByHook, showMergeFailure } from '../../git/gitErrors.ts'
+import { mergeWorktreeToSource } from '../../git/gitSync.ts'
 import {
   candidateWorktreeLocation,
   captureCandidateSnapshot,

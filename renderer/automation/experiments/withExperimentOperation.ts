@@ -5,7 +5,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
-import { isRefusedByHook, showGitError } from '../../threads/actions/git/gitErrors.ts'
+import { isRefusedByHook, showGitError } from '../../git/gitErrors.ts'
 import { candidateIds, findThreadAtWork } from './candidateThreads.ts'
 import { requireManagedExperimentAuthority } from './rootExperimentAuthority.ts'
 

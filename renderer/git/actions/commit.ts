@@ -25,11 +25,7 @@ import { isHostConnectionError, isProcedureUnknown, OUTCOME_UNKNOWN } from '../.
 import { withdrawReports } from '../../runtime/failureReports.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import {
-  failureDetails,
-  OUTDATED_GIT_ERROR,
-  withdrawMergeFailure,
-} from '../../threads/actions/git/gitErrors.ts'
+import { failureDetails, OUTDATED_GIT_ERROR, withdrawMergeFailure } from '../gitErrors.ts'
 import { threadsInWorktree } from '../../threads/actions/removal/worktreeGroups.ts'
 import {
   commitGenCandidates,

@@ -1,7 +1,7 @@
 import type { PrSummary } from '../../contracts/records/git/pullRequest.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { prDetailsKey } from '../../state/git/prKeys.ts'
-import { pullAndRefreshStatus } from '../../threads/actions/git/gitSync.ts'
+import { pullAndRefreshStatus } from '../gitSync.ts'
 
 const pending = new Map<string, Promise<void>>()
 const lastOfProject = new Map<string, Promise<void>>()

@@ -3,7 +3,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { leaveWithThread } from '../../frame/toast/showFailure.ts'
 import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { failureDetails } from '../../threads/actions/git/gitErrors.ts'
+import { failureDetails } from '../gitErrors.ts'
 import { getTargetStatus, type StatusKey } from '../reviewTarget.ts'
 
 export const isOfOpenConflicts = (error: unknown): boolean =>

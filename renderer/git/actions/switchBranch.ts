@@ -2,7 +2,7 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
-import { OUTDATED_GIT_ERROR } from '../../threads/actions/git/gitErrors.ts'
+import { OUTDATED_GIT_ERROR } from '../gitErrors.ts'
 import { findReviewTarget } from '../reviewTarget.ts'
 import { withActionPhase } from './runPanelAction.ts'
 

@@ -1,11 +1,7 @@
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { schedulePostActionPrRefresh } from '../../state/git/pullRequests/schedulePostActionPrRefresh.ts'
-import { showGitError } from '../../threads/actions/git/gitErrors.ts'
-import {
-  type GitSyncCommand,
-  type GitSyncRequest,
-  runGitSyncCommand,
-} from '../../threads/actions/git/gitSync.ts'
+import { showGitError } from '../gitErrors.ts'
+import { type GitSyncCommand, type GitSyncRequest, runGitSyncCommand } from '../gitSync.ts'
 import { rereadCheckouts, rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, patchTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 import type { ActionPhase } from '../useGitReviewActionStore.ts'

@@ -10,7 +10,7 @@ import {
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { type Message, msg, t } from '../../frame/text/t.ts'
-import type { GitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import type { GitSyncCommand } from '../gitSync.ts'
 import { commit } from '../actions/commit.ts'
 import { openPullRequest, pushAndCreatePullRequest } from '../actions/createPullRequest.ts'
 import { pullSourceBranch } from '../actions/merges.ts'

@@ -1,6 +1,6 @@
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
-import type { GitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import type { GitSyncCommand } from '../gitSync.ts'
 
 export type CommitMode = SharedSettings['commitDefaultAction']
 

@@ -10,8 +10,8 @@ import { rereadCheckouts, rereadGitStatus } from '../../git/rereadGitStatus.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
 import { type StashDialogRequest, useStashDialogStore } from '../../git/useStashDialogStore.ts'
 import { useProject } from '../../state/selectors/records.ts'
-import { isRefusedByHook, showGitError, tellMergeFailure } from '../../threads/actions/git/gitErrors.ts'
-import { pullFromSource } from '../../threads/actions/git/gitSync.ts'
+import { isRefusedByHook, showGitError, tellMergeFailure } from '../../git/gitErrors.ts'
+import { pullFromSource } from '../../git/gitSync.ts'
 
 export function PullFromSourceStashDialog() {
   const { dialog, closeDialog } = useStashDialogStore()

@@ -1,6 +1,6 @@
 import { runSyncAction } from '../../git/actions/sync.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
-import type { GitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import type { GitSyncCommand } from '../../git/gitSync.ts'
 
 /** Brings a checkout's branch and its remote together, both ways unless told. Failures become toasts. */
 export async function syncProjectOrWorktree(

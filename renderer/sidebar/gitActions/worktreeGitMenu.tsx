@@ -19,7 +19,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { GitCacheState } from '../../state/git/gitCache.ts'
 import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import { chooseGitSyncCommand } from '../../git/gitSync.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import {
   isMergedAndDeleted,

@@ -7,7 +7,7 @@ import { useProject } from '../../state/selectors/records.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { folderStatus } from '../../state/git/folderStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { chooseGitSyncCommand } from '../../threads/actions/git/gitSync.ts'
+import { chooseGitSyncCommand } from '../../git/gitSync.ts'
 import { syncProjectOrWorktree } from '../gitActions/syncProjectOrWorktree.ts'
 import { RowControl } from '../RowControl.tsx'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { attachToastQueue } from '../../../frame/toast/toast.ts'
-import { installBrowserClientRuntime } from '../../../runtime/clientRuntime.ts'
-import { callHost } from '../../../runtime/bridge.ts'
+import { attachToastQueue } from '../frame/toast/toast.ts'
+import { installBrowserClientRuntime } from '../runtime/clientRuntime.ts'
+import { callHost } from '../runtime/bridge.ts'
 import { showGitError, showMergeFailure } from './gitErrors.ts'
 import { mergeWorktreeToSource, runGitSyncCommand } from './gitSync.ts'
 

@@ -1,13 +1,13 @@
-import { isRecord } from '../../../contracts/helpers/isRecord.ts'
-import { describeError, isPullBlockedByLocalChanges } from '../../../frame/text/describeError.ts'
-import { translateKnownMessage } from '../../../frame/text/knownMessages.ts'
-import { t } from '../../../frame/text/t.ts'
-import { captureRendererException } from '../../../frame/telemetry/crashReporting.ts'
-import { showFailure } from '../../../frame/toast/showFailure.ts'
-import { toast, type ToastOptions } from '../../../frame/toast/toast.ts'
-import { copyText } from '../../../frame/util/copyText.ts'
-import type { HostFunctionName } from '../../../runtime/bridge.ts'
-import type { ReportOptions } from '../../../runtime/failureReports.ts'
+import { isRecord } from '../contracts/helpers/isRecord.ts'
+import { describeError, isPullBlockedByLocalChanges } from '../frame/text/describeError.ts'
+import { translateKnownMessage } from '../frame/text/knownMessages.ts'
+import { t } from '../frame/text/t.ts'
+import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
+import { showFailure } from '../frame/toast/showFailure.ts'
+import { toast, type ToastOptions } from '../frame/toast/toast.ts'
+import { copyText } from '../frame/util/copyText.ts'
+import type { HostFunctionName } from '../runtime/bridge.ts'
+import type { ReportOptions } from '../runtime/failureReports.ts'
 
 /**
  * After a pull the push is no longer rejected, once the merge is committed nobody need resolve its conflicts, and what failed on

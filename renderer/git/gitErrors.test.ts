@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ERROR_DETAILS_SEPARATOR } from '../../../contracts/wire/names.ts'
+import { ERROR_DETAILS_SEPARATOR } from '../contracts/wire/names.ts'
 import { failureDetails } from './gitErrors.ts'
 
 it("shows below git's own sentence only what it says besides", () => {
