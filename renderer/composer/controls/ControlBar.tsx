@@ -25,7 +25,10 @@ export type ControlBarProps = {
   onReturnFocus: () => void
 }
 
-/** The one row under the prompt. It never wraps: as it narrows, labels give way tier by tier. */
+/**
+ * The row under the prompt. As it narrows, labels give way tier by tier. Once not even the icons fit, it takes two lines: a
+ * control that is cut off could be the one for permissions.
+ */
 export function ControlBar({
   controls,
   compact,

@@ -68,7 +68,7 @@ it('gives up labels from the least important on, never clips one, and takes them
       .trim()
       .split(/\s*\n\s*/)
       .join(', ')
-  for (let width = 600; width >= 240; width -= 15) {
+  for (let width = 600; width >= 180; width -= 15) {
     container.style.width = `${width}px`
     await expect.poll(() => row.scrollWidth - row.clientWidth).toBe(0)
     seen.add(shown())

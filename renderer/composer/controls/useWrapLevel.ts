@@ -40,9 +40,12 @@ function measureWrapLevel(toolbar: HTMLElement, row: HTMLElement, state: WrapSta
     toolbar.dataset.wrapLevel = String(level)
     return row.scrollWidth <= row.clientWidth
   }
+  toolbar.removeAttribute('data-two-rows')
   const next = nextWrapState(state, COMPOSER_WRAP_LEVELS.find(fitsAt) ?? 5, toolbar.clientWidth)
   toolbar.dataset.wrapLevel = String(next.level)
   toolbar.toggleAttribute('data-width-decreasing', next.isDecreasing === true)
   row.classList.toggle('is-wrapping', next.level > 0)
+  // Among three panes not even the icons fit, and the last of them says what the agent may do.
+  toolbar.toggleAttribute('data-two-rows', row.scrollWidth > row.clientWidth)
   return next
 }
