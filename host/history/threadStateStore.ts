@@ -4,8 +4,8 @@ import type {
   FollowUp,
   FollowUpQueue,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
-import type { NewPlace } from '../threads/newPlace.ts'
-import type { UnheardMessage } from '../threads/unheardMessages.ts'
+import type { NewPlace } from '../threads/placeOfThread.ts'
+import type { UnheardMessage } from '../threads/launchInput.ts'
 import type { Store } from '../store/openStore.ts'
 
 /** What a conversation has beside its items. */

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
-import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
@@ -11,25 +10,11 @@ import type { Adapters } from '../agents/install/installAgent.ts'
 import { errorItem } from '../agents/updateMapper.ts'
 import { HostError } from '../http/hostError.ts'
 import type { WaitingInput } from './followUps.ts'
-import { hasLostWorktree, makePlace, type PlaceTaken, type RunningSetUp } from './newPlace.ts'
-import type { TerminalThreads } from './terminalThreads.ts'
+import { hasLostWorktree, makePlace, type RunningSetUp } from './newPlace.ts'
 import { requireThread } from './threadCommands.ts'
-import type { ThreadParts } from './threadParts.ts'
-import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
-
-export type FirstMessages = {
-  /** Takes a new thread's first message in the open transaction. From here on nobody else is needed to bring it on. */
-  begin(thread: Thread, message: FirstMessage): void
-  /**
-   * Takes a thread out of its project's folder into a new worktree. What is written to it meanwhile waits for the new place.
-   * Resolves once it is there; the set-up and the start of the agent, where one ran, follow.
-   */
-  moveToWorktree(threadId: string, move: WorktreeMove): Promise<PlaceTaken>
-  /** For moves that the host's end cut off. */
-  finishMoves(): void
-}
-
-export type WorktreeMove = Omit<NonNullable<FirstMessage['newWorktree']>, 'createBranch'> & { branch: string }
+import type { FirstMessages, TerminalThreads, ThreadParts, ThreadSupervisor } from './threadParts.ts'
+import type { LaunchInput } from './launchInput.ts'
+import type { PlaceTaken } from './placeOfThread.ts'
 
 type Inner = ThreadSupervisor & TerminalThreads
 type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }

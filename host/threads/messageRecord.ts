@@ -8,7 +8,7 @@ import { writeIfRoom } from '../store/diskFailure.ts'
 import { toMessageContent, toSegments } from './promptInput.ts'
 import { switchMarkers } from './switchMarkers.ts'
 import type { ThreadParts } from './threadParts.ts'
-import type { LaunchInput } from './threadSupervisor.ts'
+import type { LaunchInput } from './launchInput.ts'
 import { createUnheardMessages } from './unheardMessages.ts'
 
 type Parts = Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'> & { activity: ActivityLog }

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { BackgroundTask, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { TASK_OUTPUT_MAX_CHARS } from '../../renderer/contracts/wire/limits.ts'
 import { taskActions } from '../agents/backgroundCommands.ts'
 import { errorItem } from '../agents/updateMapper.ts'
@@ -24,25 +23,8 @@ import { runProjectScript } from '../git/runProjectScript.ts'
 import { addWorktree, findDeletedBranch, listWorktrees, removeWorktree } from '../git/worktrees.ts'
 import { HostError } from '../http/hostError.ts'
 import { requireThread } from './threadCommands.ts'
+import type { NewPlace, PlaceTaken } from './placeOfThread.ts'
 import type { ThreadParts } from './threadParts.ts'
-
-/** The worktree that a new thread is to have. Each step is noted, as the host may be killed between any two. */
-export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
-  /** Whatever stands on the branch was left by an attempt that was cut off. */
-  isBegun?: true | undefined
-  /** It is there, perhaps without the changes that go along. */
-  path?: string
-  /** The thread worked in the project's folder before, and goes on there if this can't be made. */
-  isMove?: true
-}
-
-/** Told once the thread has its place, which the set-up may still have to make ready. */
-export type PlaceTaken = {
-  /** False when uncommitted changes were to come along and didn't. */
-  changesTransferred?: boolean
-  /** Their changes don't come along: a new worktree has nothing of them. */
-  submodulesLeft?: string[]
-}
 
 /** The script that makes a new place ready. The thread's agent waits for it, unless the user ends it. */
 export type RunningSetUp = { taskId: string; stop(): void; output(): string }

@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
-import type { ThreadInput, ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type { Histories } from '../history/histories.ts'
-
-export type SwitchedInput = Pick<ThreadInput, 'config' | 'modelSwitchItemId'> &
-  Pick<Partial<ThreadStart>, 'agentKind' | 'providerSwitch' | 'previousTurnModel'>
+import type { SwitchedInput } from './launchInput.ts'
 
 /**
  * The lines that tell of another agent or model from the next message on. The client shows them already, under the ids

@@ -18,15 +18,11 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { InteractiveAgent, LONGEST_UNREAD_MS, NOT_READ } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
-import type { ThreadParts } from './threadParts.ts'
-import type { LaunchInput, ThreadSupervisor } from './threadSupervisor.ts'
+import type { TerminalThreads, ThreadParts, ThreadSupervisor } from './threadParts.ts'
+import type { LaunchInput, UnheardMessage } from './launchInput.ts'
 import { transcriptOf } from './transcript.ts'
-import { createUnheardMessages, NOT_SENT, type UnheardMessage } from './unheardMessages.ts'
+import { createUnheardMessages, NOT_SENT } from './unheardMessages.ts'
 
-export type TerminalThreads = {
-  /** Puts a prompt into the agent's own input without sending it. */
-  stage(threadId: string, input: Typed): void
-}
 type Typed = Pick<PromptInput, 'prompt' | 'segments'>
 
 const STATUS_OF = {

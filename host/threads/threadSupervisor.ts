@@ -6,21 +6,15 @@ import {
   type ProjectLocation,
 } from '../../renderer/contracts/records/projects/location.ts'
 import { isHomeProjectId, type Project } from '../../renderer/contracts/records/projects/project.ts'
-import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import {
-  type ThreadConfig,
-  type ThreadPermissions,
-  withPermissions,
-} from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
-import type { SteerInput, ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
+import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE, REQUEST_CLOSED_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import type { SessionMove } from '../agents/claudeMoves.ts'
 import { sessionToResume } from '../agents/sessionToResume.ts'
 import { errorItem } from '../agents/updateMapper.ts'
-import type { GoalChange } from '../agents/goals/followGoal.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { isAttached } from '../agentTools/isAttached.ts'
 import { AgentBrowser } from '../browser/agents/agentBrowser.ts'
@@ -37,85 +31,22 @@ import type { ActivityLog } from '../profile/activityLog.ts'
 import { saveSettings } from '../settings/saveSettings.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
-import { type ServerChoice, createAgentStarter } from './agentStarter.ts'
+import { createAgentStarter } from './agentStarter.ts'
 import { toWaitingInput, type WaitingInput } from './followUps.ts'
 import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
-import { type SwitchedInput, switchOfWaiting } from './switchMarkers.ts'
+import { switchOfWaiting } from './switchMarkers.ts'
 import { projectPartOf } from './moveToProjectPart.ts'
 import { requireThread } from './threadCommands.ts'
 import type { RuntimeChange } from './threadFeed.ts'
-import type { ThreadParts } from './threadParts.ts'
+import type { LaunchInput } from './launchInput.ts'
+import type { ThreadParts, ThreadSupervisor } from './threadParts.ts'
 import { ROW_ASLEEP } from './threadRow.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 import { ThreadSession } from './threadSession.ts'
 import { isNamedAfter } from './titleOfAgent.ts'
 import { transcriptOf } from './transcript.ts'
 import { watchSleep } from './watchSleep.ts'
-
-export type LaunchInput = Omit<ThreadInput, 'threadId'> &
-  SwitchedInput & {
-    /** Another agent worked on this thread before. */
-    isHandoff?: boolean
-  }
-
-/** Runs the agents of all threads. What a client asks of a conversation comes through here. */
-export type ThreadSupervisor = {
-  /** Starts the thread's agent, or takes its session up again, and sends the input when there is any. */
-  launch(thread: Thread, input: LaunchInput): void
-  /** Keeps a first message with its thread until `launch` is called with its id. A part of the open transaction. */
-  hold(thread: Thread, input: LaunchInput): void
-  /** No agent will get the message that is on its way. The thread says so, and why. */
-  giveUp(threadId: string, reason: string): void
-  /** Starts the agent that the next new thread of a project is likely to want. */
-  prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
-  send(input: ThreadInput): void
-  steer(input: SteerInput): Promise<void>
-  /** Takes a steering message back, unless the agent has it already. */
-  withdrawSteer(threadId: string, id?: string): void
-  /** Sends a queued message as soon as possible. */
-  steerQueued(threadId: string, id: string): Promise<void>
-  /** Says what the agent may do from now on, also with what was written before. A part of the open transaction. */
-  permit(threadId: string, permissions: ThreadPermissions): void
-  /**
-   * Takes back the settings of a message that was not the user's, also from what was written while they held. What the user
-   * has allowed or forbidden meanwhile goes on to hold.
-   */
-  restoreConfig(threadId: string, usual: ThreadConfig): void
-  /** Whether an agent runs or starts for the thread. */
-  isLive(threadId: string): boolean
-  liveThreadIds(): string[]
-  /** Lets the queue go on when the agent is free. */
-  wake(threadId: string): void
-  interrupt(threadId: string): Promise<void>
-  /** Stops one of the agents that the thread's agent gave work to. Nothing happens to one that has ended. */
-  cancelRun(threadId: string, runId: string): Promise<void>
-  /** Waits until the agent has taken it. */
-  changeGoal(change: GoalChange): Promise<void>
-  close(threadId: string): Promise<void>
-  /** Keeps messages and agents away while the conversation is taken back: whatever came then would go with the rest. */
-  takeBack<T>(threadId: string, work: () => Promise<T>): Promise<T>
-  /** Keeps messages and agents away from worktrees while these are deleted, those of new threads too. */
-  clearOut<T>(worktreePaths: readonly string[], work: () => Promise<T>): Promise<T>
-  /** Ends the thread's idle agent, of which the user needn't know. The next message starts it again. */
-  unload(threadId: string): void
-  answer(threadId: string, requestId: string, response: unknown): void
-  /** Does what a background task offers. */
-  act(
-    threadId: string,
-    actionId: string,
-    payload: Record<string, unknown> | undefined,
-  ): Record<string, unknown>
-  requestItems(threadId: string): HostRuntimeItem[]
-  /** What a thread's row leaves out because only its running agent can tell. */
-  offers(threadId: string): Partial<Thread>
-  launchConfigOf(threadId: string): Thread['config'] | undefined
-  /** Where the thread's agent works. */
-  locationOf(threadId: string): ProjectLocation
-  /** Ends the agents that have had nothing to do since then. The next message takes their sessions up again. */
-  closeIdle(since: number, onlyThreadId?: string): void
-  closeAll(): Promise<void>
-}
 
 export function createThreadSupervisor(
   parts: Omit<ThreadParts, 'threads' | 'sessionFinder'> & { usage: UsageLog; activity: ActivityLog },

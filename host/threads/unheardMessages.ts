@@ -1,17 +1,6 @@
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Histories } from '../history/histories.ts'
-import type { LaunchInput } from './threadSupervisor.ts'
-
-/**
- * A message stands in the history before an agent gets it. Should none get it, since the agent can't start, is stopped or
- * dies with the host, the history says so, and the user can send it again.
- */
-export type UnheardMessage = {
-  itemId: string
-  input: LaunchInput
-  /** Nobody is about to hand it over any more, and the history says so. */
-  isGivenUp?: true
-}
+import type { LaunchInput, UnheardMessage } from './launchInput.ts'
 
 export const NOT_SENT = 'Quorvane ended before the agent got your message.'
 
