@@ -3,7 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { BrowserCredential } from '../../renderer/contracts/records/hosts/browser.ts'
+import { PASSWORD_SAVED_CODE } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import type { SecretStore } from '../secrets/secretStore.ts'
 
@@ -21,6 +23,8 @@ const SavedSchema = z.object({
 })
 type Saved = z.infer<typeof SavedSchema>
 type Fields = Pick<Saved, 'origin' | 'username' | 'password'>
+
+type Edit = Fields & Pick<ProcedurePayload<'browserUpsertCredential'>, 'id' | 'updatedAt' | 'replaces'>
 
 export type SavedPasswords = ReturnType<typeof createSavedPasswords>
 
@@ -72,15 +76,21 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
         .map(([id, { password: _password, ...about }]) => ({ id, ...about }))
         .toSorted((a, b) => a.origin.localeCompare(b.origin) || a.username.localeCompare(b.username)),
     password: (id: string) => find(id).password,
-    async save({ id, ...fields }: Fields & { id?: string | undefined }): Promise<void> {
+    /** Refuses to take the place of another password unless the user agrees. */
+    async save({ id, updatedAt, replaces, ...fields }: Edit): Promise<void> {
       await requireKeyStore()
       const all = read()
       const known = id ? find(id) : undefined
       const origin = siteOf(fields.origin)
-      // Signing in anew on a site replaces what was saved for that name there.
+      // There is one for each name on a site.
       const same = [...all].find(
         ([other, saved]) => other !== id && saved.origin === origin && saved.username === fields.username,
       )
+      const lost = same?.[1] ?? (known && updatedAt !== undefined && known.updatedAt !== updatedAt && known)
+      if (lost && lost.password !== fields.password && !replaces) {
+        const sentence = `A different password for "${lost.username}" on ${lost.origin} is saved already.`
+        throw new HostError(409, PASSWORD_SAVED_CODE, sentence)
+      }
       if (same) all.delete(same[0])
       const now = Date.now()
       const createdAt = known?.createdAt ?? now

@@ -1,27 +1,49 @@
 import { useState } from 'react'
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { PASSWORD_SAVED_CODE } from '../../contracts/wire/names.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
+import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
 /** A new one has no id. */
-export type BrowserCredentialFields = { id?: string; origin: string; username: string; password: string }
+export type BrowserCredentialFields = {
+  id?: string
+  updatedAt?: number
+  origin: string
+  username: string
+  password: string
+}
 
 type Props = { initial: BrowserCredentialFields; onClose: () => void; onSaved: () => void }
 
 export function BrowserCredentialEditor({ initial, onClose, onSaved }: Props) {
   const [fields, setFields] = useState(initial)
   const [isSaving, setSaving] = useState(false)
-  const { id, origin, username, password } = fields
+  const { id, updatedAt, origin, username, password } = fields
   const change = (name: keyof BrowserCredentialFields) => (value: string) =>
     setFields((known) => ({ ...known, [name]: value }))
 
   const save = async () => {
     setSaving(true)
-    const credential = { ...(id && { id }), origin: origin.trim(), username, password }
-    await callHost('browserUpsertCredential', credential).then(onSaved, showFailure)
+    const credential = { ...(id && { id, updatedAt }), origin: origin.trim(), username, password }
+    await callHost('browserUpsertCredential', credential)
+      .catch(async (error: unknown) => {
+        if (!isRecord(error) || error.code !== PASSWORD_SAVED_CODE) throw error
+        const isAgreed = await askToConfirm({
+          title: t('Replace the saved password?'),
+          body: translateErrorMessage(error),
+          confirmLabel: t('Replace'),
+        })
+        if (!isAgreed) return 'kept'
+        await callHost('browserUpsertCredential', { ...credential, replaces: true })
+        return undefined
+      })
+      .then((outcome) => outcome !== 'kept' && onSaved(), showFailure)
     setSaving(false)
   }
   return (

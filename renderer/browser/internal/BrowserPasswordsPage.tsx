@@ -42,8 +42,8 @@ export function BrowserPasswordsPage() {
     if (!credential) return
     const { password } = await callHost('browserGetCredentialPassword', { id })
     if (request !== lastEdit.current || revision !== credentials().revision) return
-    const { origin, username } = credential
-    setEditing({ id, origin, username, password })
+    const { origin, username, updatedAt } = credential
+    setEditing({ id, updatedAt, origin, username, password })
   }
   const add = () => {
     lastEdit.current += 1

@@ -33,7 +33,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
     'main-local': 152,
     supervisor: 250,
   })
-  expect(tally(kinds)).toEqual({ value: 166, void: 78, unchecked: 157 })
+  expect(tally(kinds)).toEqual({ value: 167, void: 78, unchecked: 157 })
   expect(withoutArguments).toHaveLength(38)
 })
 
@@ -77,7 +77,7 @@ it('routes what may run on another desktop', () => {
     none: 1,
   })
   expect(tally(routes.map(({ scope, size }) => `${scope}, ${size}`))).toEqual({
-    'session:read, 64 KB': 26,
+    'session:read, 64 KB': 27,
     'session:read, 1 MB': 45,
     'session:read, 4 MB': 1,
     'session:operate, 4 MB': 115,
@@ -89,7 +89,7 @@ it('routes what may run on another desktop', () => {
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 139,
+    '': 140,
     long: 25,
     '+mutation': 23,
     'long+mutation': 17,

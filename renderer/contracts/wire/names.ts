@@ -69,6 +69,9 @@ export const REQUEST_CLOSED_CODE = 'request_not_found'
 /** Code of a refused change to a message that waits no longer: its agent has it, or another window has removed it. */
 export const FOLLOW_UP_GONE_CODE = 'follow_up_not_found'
 
+/** Code of a refusal to save a password that would take the place of another one. */
+export const PASSWORD_SAVED_CODE = 'password_saved'
+
 /** In an error's message, it parts the sentence to show from raw output that tells more. */
 export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
 /** In the details of a thread's error, a message follows that its agent never got and that stands nowhere else. */

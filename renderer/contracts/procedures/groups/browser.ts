@@ -114,7 +114,17 @@ export const browserProcedures = defineProcedureGroup('main-local', {
   browserListCredentials: { result: unchecked<BrowserCredential[]>() },
   browserGetCredentialPassword: { payload: onCredential, result: unchecked<{ password: string }>() },
   browserUpsertCredential: {
-    payload: () => z.object({ id: text.optional(), origin: nonEmpty, username: text, password: text }),
+    payload: () =>
+      z.object({
+        id: text.optional(),
+        origin: nonEmpty,
+        username: text,
+        password: text,
+        /** When the entry that is edited was last changed, as far as the user knows. */
+        updatedAt: z.number().optional(),
+        /** The user agrees that another saved password goes. Refused as `PASSWORD_SAVED_CODE` otherwise. */
+        replaces: z.literal(true).optional(),
+      }),
   },
   browserDeleteCredential: { payload: onCredential },
   browserListImportSources: { result: unchecked<BrowserImportSource[]>() },
