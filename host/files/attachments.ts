@@ -1,8 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, writeFileSync } from 'node:fs'
-import { mkdir, realpath, rm } from 'node:fs/promises'
+import { constants, createWriteStream, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { HostError } from '../http/hostError.ts'
+import { tooLarge } from '../http/readBody.ts'
 import { explainDiskFailure, unwritable } from '../store/diskFailure.ts'
 import { isInside } from './projectPath.ts'
 
@@ -37,6 +39,53 @@ export async function storeAttachment(
   }
   return path
 }
+
+export type AttachmentPiece = {
+  /** The same for all pieces of a file. */
+  upload: string
+  offset: number
+  /** Of the whole file. */
+  size: number
+}
+
+/**
+ * Takes a file in pieces, which may come twice, break off on their way and go on after a restart of the host. Answers how
+ * much of it is here, and its path once that is all.
+ */
+export async function storeAttachmentPiece(
+  dataDir: string,
+  { threadId, name }: { threadId: string; name: string },
+  { upload, offset, size }: AttachmentPiece,
+  bytes: AsyncIterable<Buffer>,
+): Promise<{ received: number; path?: string }> {
+  const folder = join(threadFolder(dataDir, threadId), upload)
+  const path = join(folder, safeName(name))
+  // The client may not have heard that it was all.
+  if (await stat(path).catch(() => undefined)) return { received: size, path }
+  await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
+    throw explainDiskFailure(error) ?? unwritable()
+  })
+  const unfinished = `${path}.part`
+  const file = await open(unfinished, constants.O_RDWR | constants.O_CREAT, 0o600)
+  let received
+  try {
+    if (offset > (await file.stat()).size || offset > size) throw new HostError(409, 'upload_gap', GAP)
+    let position = offset
+    for await (const chunk of bytes) {
+      if (position + chunk.length > size) throw tooLarge()
+      await file.write(chunk, 0, chunk.length, position)
+      position += chunk.length
+    }
+    received = (await file.stat()).size
+  } finally {
+    await file.close()
+  }
+  if (received < size) return { received }
+  await rename(unfinished, path)
+  return { received, path }
+}
+
+const GAP = 'A part of this file is missing. Send it again.'
 
 /** For what the host itself gives an agent to read. */
 export function storeOwnFile(

@@ -1,11 +1,15 @@
+import * as z from 'zod'
+import { count } from '../../renderer/contracts/kit.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+import { basename, dirname, join } from 'node:path'
 import { withCopyKept } from '../git/safetyCopies.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { upload } from '../http/route.ts'
-import { storeAttachment } from './attachments.ts'
+import { storeAttachment, storeAttachmentPiece } from './attachments.ts'
+import { asUser } from './asUser.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
 import { requireAbsolute } from './hostPath.ts'
@@ -20,6 +24,12 @@ import { resolveProjectPath } from './projectPath.ts'
 import { relocateProject } from './relocateProject.ts'
 import { searchFiles } from './searchFiles.ts'
 import { readTextFile, writeTextFile } from './textFiles.ts'
+
+const PieceSchema = z.object({
+  upload: z.uuid(),
+  offset: z.coerce.number().pipe(count),
+  size: z.coerce.number().pipe(count.max(512 * 1024 * 1024)),
+})
 
 /** The files of projects: trees, texts, search, previews, attachments and notes. */
 export function createFilesModule(host: HostContext): HostModule {
@@ -60,24 +70,44 @@ export function createFilesModule(host: HostContext): HostModule {
         readTextFile(requireAbsolute(absolutePath), absolutePath),
       ),
       procedure('writeProjectFile', async ({ projectLocation, path, ...text }) =>
-        change(projectLocation, writeTextFile(await resolveProjectPath(projectLocation, path), text)),
+        change(
+          projectLocation,
+          asUser(host, projectLocation, [path], async () =>
+            writeTextFile(await resolveProjectPath(projectLocation, path), text),
+          ),
+        ),
       ),
       procedure('writeExternalFile', ({ absolutePath, projectLocation, ...text }) =>
         change(projectLocation, writeTextFile(requireAbsolute(absolutePath), text)),
       ),
       procedure('createProjectEntry', ({ projectLocation, path, type }) =>
-        change(projectLocation, createEntry(projectLocation, path, type)),
+        change(
+          projectLocation,
+          asUser(host, projectLocation, [path], () => createEntry(projectLocation, path, type)),
+        ),
       ),
       procedure('renameProjectEntry', ({ projectLocation, path, nextName }) =>
-        change(projectLocation, renameEntry(projectLocation, path, nextName)),
+        change(
+          projectLocation,
+          asUser(host, projectLocation, [path, join(dirname(path), nextName)], () =>
+            renameEntry(projectLocation, path, nextName),
+          ),
+        ),
       ),
       procedure('moveProjectEntry', ({ projectLocation, path, nextParentPath }) =>
-        change(projectLocation, moveEntry(projectLocation, path, nextParentPath)),
+        change(
+          projectLocation,
+          asUser(host, projectLocation, [path, join(nextParentPath, basename(path))], () =>
+            moveEntry(projectLocation, path, nextParentPath),
+          ),
+        ),
       ),
       procedure('deleteProjectEntry', ({ projectLocation, path }) =>
         change(
           projectLocation,
-          withCopyKept(locationHostPath(projectLocation), [path], () => deleteEntry(projectLocation, path)),
+          withCopyKept(locationHostPath(projectLocation), [path], () =>
+            asUser(host, projectLocation, [path], () => deleteEntry(projectLocation, path)),
+          ),
         ),
       ),
       procedure('detectSetupScript', async ({ projectLocation }) => ({
@@ -86,11 +116,16 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('browseHostDirectory', ({ path }) => browseDirectory(path)),
       procedure('relocateProject', ({ projectId, path }) => relocateProject(host, projectId, path)),
     ]),
+    capabilities: { attachmentPieces: { versions: [1] } },
     routes: [
       upload('/api/files/attachment', 'session:operate', '512 MB', async ({ query, bytes }) => {
         const threadId = query.get('threadId')
         if (!threadId) throw new HostError(400, 'invalid_request', 'An attachment belongs to a thread.')
-        return { path: await storeAttachment(dataDir, { threadId, name: query.get('name') ?? '' }, bytes) }
+        const file = { threadId, name: query.get('name') ?? '' }
+        if (!query.has('upload')) return { path: await storeAttachment(dataDir, file, bytes) }
+        const piece = PieceSchema.safeParse(Object.fromEntries(query)).data
+        if (!piece) throw new HostError(400, 'invalid_request', 'This is no piece of a file.')
+        return storeAttachmentPiece(dataDir, file, piece, bytes)
       }),
       ...createImageRoutes(host),
       ...createMediaRoutes(host),

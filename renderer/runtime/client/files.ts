@@ -1,5 +1,6 @@
 import * as z from 'zod'
-import { lazy, nonEmpty } from '../../contracts/kit.ts'
+import { count, lazy, nonEmpty } from '../../contracts/kit.ts'
+import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import {
   HostPortsSchema,
   PortForwardEntrySchema,
@@ -29,8 +30,23 @@ export type ImageBytes = { bytes: Uint8Array<ArrayBuffer>; contentType: string }
 /** A file of the host as a page can load it. */
 export type MediaSource = MediaTicket & { url: string }
 
+export type AttachmentUpload = {
+  threadId: string
+  fileName: string
+  data: Uint8Array
+  /** Told between 0 and 1. Not for small files, and not by older hosts. */
+  onProgress?: ((share: number) => void) | undefined
+}
+
+const SMALLEST_PIECE_BYTES = 32 * 1024
+const FIRST_PIECE_BYTES = 128 * 1024
+const LARGEST_PIECE_BYTES = 8 * 1024 * 1024
+/** On a slow line the smallest piece takes some seconds. One that takes longer was lost without a word. */
+const PIECE_LIMIT_MS = 20_000
+
 const mediaPath = '/api/files/media'
 const StoredAttachmentSchema = lazy(() => z.looseObject({ path: nonEmpty }))
+const TakenPieceSchema = lazy(() => z.looseObject({ received: count, path: nonEmpty.optional() }))
 const PublicKeySchema = lazy(() => z.looseObject({ publicKey: nonEmpty }))
 
 /** Moves bytes: images, attachments and files to preview. Also forwarded ports and push messages. */
@@ -64,20 +80,61 @@ export class HostFiles extends HostHistory {
   }
 
   /** Answers where the host has put the file, for the prompt that mentions it. */
-  async uploadAttachment(upload: { threadId: string; fileName: string; data: Uint8Array }): Promise<string> {
-    const { threadId, fileName: name, data } = upload
+  async uploadAttachment({ threadId, fileName: name, data, onProgress }: AttachmentUpload): Promise<string> {
+    const file = { threadId, name }
+    if (data.length > FIRST_PIECE_BYTES && (await this.deliverMessage(() => this.#takesPieces())))
+      return this.#uploadInPieces(file, data, onProgress)
     const send = () =>
-      this.ask({
-        method: 'POST',
-        path: withQuery('/api/files/attachment', { threadId, name }),
-        rawBody: data,
-        headers: { 'content-type': 'application/octet-stream' },
-        timeoutMs: TIME_LIMITS.transfer,
-        record: StoredAttachmentSchema,
-        label: 'attachment upload',
-      })
+      this.#postAttachment(file, data, { record: StoredAttachmentSchema, timeoutMs: TIME_LIMITS.transfer })
     // The host clears away copies that no message names.
     return (await this.deliverMessage(send)).path
+  }
+
+  async #takesPieces(): Promise<boolean> {
+    return declaresCapability(await this.environment(), 'attachmentPieces')
+  }
+
+  /** A line that breaks now and then costs a piece and not the whole file. */
+  async #uploadInPieces(
+    file: { threadId: string; name: string },
+    data: Uint8Array,
+    onProgress: AttachmentUpload['onProgress'],
+  ): Promise<string> {
+    const upload = crypto.randomUUID()
+    let [offset, length, most] = [0, FIRST_PIECE_BYTES, LARGEST_PIECE_BYTES]
+    for (;;) {
+      onProgress?.(offset / data.length)
+      let startedAt = 0
+      const answer = await this.deliverMessage(async () => {
+        startedAt = Date.now()
+        const place = { ...file, upload, offset: String(offset), size: String(data.length) }
+        const piece = data.slice(offset, offset + length)
+        try {
+          return await this.#postAttachment(place, piece, {
+            record: TakenPieceSchema,
+            timeoutMs: PIECE_LIMIT_MS,
+          })
+        } catch (error) {
+          length = most = Math.max(length / 2, SMALLEST_PIECE_BYTES)
+          throw error
+        }
+      })
+      if (answer.path !== undefined) return answer.path
+      offset = answer.received
+      const took = Date.now() - startedAt
+      if (took < 1000) length = Math.min(length * 2, most)
+      else if (took > 4000) length = Math.max(length / 2, SMALLEST_PIECE_BYTES)
+    }
+  }
+
+  #postAttachment<Schema extends z.ZodType>(
+    query: Record<string, string>,
+    rawBody: Uint8Array,
+    { record, timeoutMs }: { record: Schema; timeoutMs: number },
+  ): Promise<z.output<Schema>> {
+    const headers = { 'content-type': 'application/octet-stream' }
+    const path = withQuery('/api/files/attachment', query)
+    return this.ask({ method: 'POST', path, rawBody, headers, timeoutMs, record, label: 'attachment upload' })
   }
 
   async createMediaSource(request: MediaSourceRequest, signal?: AbortSignal): Promise<MediaSource> {

@@ -1,6 +1,7 @@
-import { randomUUID } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
 import { testRepository } from '../../../host/git/testRepository.ts'
 import { config, driveThread, script } from '../../../host/testing/driveThread.ts'
@@ -112,6 +113,36 @@ it('uploads a file again when the connection broke meanwhile', async () => {
   const data = new TextEncoder().encode('picture')
   const path = await client.uploadAttachment({ threadId: `draft-${randomUUID()}`, fileName: 'a.png', data })
   expect(readFileSync(path, 'utf8')).toBe('picture')
+})
+
+it('brings a file over a line that breaks again and again, and tells how far it is', async () => {
+  const { port } = new URL(host.address)
+  const line = createServer((near) => {
+    const far = connect(Number(port), '127.0.0.1').on('error', () => near.destroy())
+    let carried = 0
+    near.on('error', () => far.destroy()).on('close', () => far.destroy())
+    near.on('data', (piece: Buffer) => {
+      carried += piece.length
+      if (carried > 300_000) near.destroy()
+    })
+    near.pipe(far).pipe(near)
+  })
+  await new Promise<void>((resolve) => line.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void line.close())
+  const { port: patchy } = line.address() as AddressInfo
+  const traveller = new RemoteHostClient(`http://127.0.0.1:${patchy}`, host.client.accessToken)
+  traveller.isConnected = () => true
+  const data = randomBytes(1_000_000)
+  const shares: number[] = []
+  const path = await traveller.uploadAttachment({
+    threadId: 'draft-photo',
+    fileName: 'photo.jpg',
+    data,
+    onProgress: (share) => shares.push(share),
+  })
+  expect(readFileSync(path).equals(data)).toBe(true)
+  expect(shares.length).toBeGreaterThan(3)
+  expect(shares).toEqual([...new Set(shares)].sort((a, b) => a - b))
 })
 
 it('brings a message to its agent once, however it gets lost on the way', async () => {

@@ -11,6 +11,7 @@ import type { HostAdapter } from '../../remote/adapters/types.ts'
 import { getRemoteBridgeClient, getRemoteBridgeImageReadiness } from '../../remote/browserClient/boundHost.ts'
 import { imageReadinessFor } from '../../remote/clients/hostImages.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import type { AttachmentUpload } from '../../runtime/client/files.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import { connectedHost } from '../../runtime/connections/connectedHost.ts'
@@ -27,13 +28,19 @@ import {
 import { getThread } from '../../state/selectors/records.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { failToPersist, targetChangedError } from './errors.ts'
+import { photoForAgent } from './photoForAgent.ts'
+import { withShownProgress } from './uploadShares.ts'
 
 /* An agent reads only files of its own host. Whatever a prompt names elsewhere is brought there first. */
 
 export type SubmissionTarget = Project | Thread
 
 type AttachmentSegment = Extract<PromptSegment, { kind: 'attachment' }>
-type Upload = (fileName: string, data: Uint8Array) => Promise<string>
+type Upload = (
+  fileName: string,
+  data: Uint8Array,
+  onProgress?: AttachmentUpload['onProgress'],
+) => Promise<string>
 
 const FETCH_LIMIT_MS = 60_000
 
@@ -110,9 +117,9 @@ export async function stageSubmissionAttachments(
     if (!isTargetCurrent() || !isStillReached()) throw targetChangedError()
   }
   guard()
-  const upload: Upload = async (fileName, data) => {
+  const upload: Upload = async (fileName, data, onProgress) => {
     guard()
-    const path = await uploadTo(target, { threadId, fileName, data }, guard)
+    const path = await uploadTo(target, { threadId, fileName, data, onProgress }, guard)
     guard()
     return path
   }
@@ -120,8 +127,8 @@ export async function stageSubmissionAttachments(
   const uploaded = new Map<string, { path: string; mimeType: string }>()
   for (const path of listDraftAssetPaths({ segments: [...segments], attachments: [] })) {
     const { name, blob, mimeType } = await readClientDraftAsset(path).catch(failToPersist)
-    const bytes = new Uint8Array(await blob.arrayBuffer())
-    const hostPath = await upload(name, bytes)
+    const bytes = new Uint8Array(await (await photoForAgent(blob)).arrayBuffer())
+    const hostPath = await withShownProgress(path, (onProgress) => upload(name, bytes, onProgress))
     uploaded.set(path, { path: hostPath, mimeType })
     // The message goes on showing it: its small form is still to be made there, and has the same slow way back.
     if (!SHOWN_EVERYWHERE.test(mimeType)) continue
@@ -141,11 +148,7 @@ function imagesFor(target: SubmissionTarget): ImageReadiness | undefined {
   return key ? imageReadinessFor(key) : getRemoteBridgeImageReadiness()
 }
 
-function uploadTo(
-  target: SubmissionTarget,
-  file: { threadId: string; fileName: string; data: Uint8Array },
-  guard: () => void,
-): Promise<string> {
+function uploadTo(target: SubmissionTarget, file: AttachmentUpload, guard: () => void): Promise<string> {
   const through = (client: RemoteHostClient) => {
     guard()
     return client.uploadAttachment(file)

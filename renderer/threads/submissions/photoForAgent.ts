@@ -1,0 +1,31 @@
+import { isCoarseInput, isCompactLayout } from '../../runtime/values/viewport.ts'
+
+/** No model looks at more pixels along one side. */
+const MAX_EDGE_PX = 2576
+const MIN_BYTES = 1_000_000
+
+/** A phone's photo is several times larger than what an agent can see of it. Any other file stays as it is. */
+export async function photoForAgent(photo: Blob): Promise<Blob> {
+  const isFromPhone = isCompactLayout() && isCoarseInput()
+  if (!isFromPhone || photo.type !== 'image/jpeg' || photo.size < MIN_BYTES) return photo
+  try {
+    const bitmap = await createImageBitmap(photo)
+    try {
+      const factor = MAX_EDGE_PX / Math.max(bitmap.width, bitmap.height)
+      if (factor >= 1) return photo
+      const canvas = new OffscreenCanvas(
+        Math.round(bitmap.width * factor),
+        Math.round(bitmap.height * factor),
+      )
+      const context = canvas.getContext('2d')!
+      context.imageSmoothingQuality = 'high'
+      context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+      const smaller = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
+      return smaller.size < photo.size ? smaller : photo
+    } finally {
+      bitmap.close()
+    }
+  } catch {
+    return photo // Damaged, or a browser without this canvas: the host gets it as it is.
+  }
+}
