@@ -20,6 +20,9 @@ export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unkno
 
 export type WrittenFile = { path: string; how: FileChange }
 
+/** By whole path. Without contents there was, or is, no such file. */
+export type EditedFile = { place: string; before: Buffer | undefined; after: Buffer | undefined }
+
 export type EndedTurn = {
   threadId: string
   location: ProjectLocation
@@ -32,6 +35,9 @@ export type HostSignals = {
   /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
+  /** The user has written, moved or deleted a file in a window of ours. */
+  fileEdited(file: EditedFile): void
+  onFileEdited(listener: (file: EditedFile) => void): () => void
   /** The disk tells of one file in a folder that a window looks at, whoever has written it. */
   fileWritten(file: WrittenFile): void
   onFileWritten(listener: (file: WrittenFile) => void): () => void
@@ -60,6 +66,7 @@ export type HostSignals = {
 
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
+  const edited = createSignal<EditedFile>()
   const written = createSignal<WrittenFile>()
   const turns = createSignal<EndedTurn>()
   const moves = createSignal<{ threadId: string; location: ProjectLocation }>()
@@ -71,6 +78,8 @@ export function createHostSignals(): HostSignals {
   return {
     filesChanged: files.send,
     onFilesChanged: files.listen,
+    fileEdited: edited.send,
+    onFileEdited: edited.listen,
     fileWritten: written.send,
     onFileWritten: written.listen,
     turnEnded: turns.send,

@@ -94,7 +94,10 @@ it('takes back only what the turns have changed, and brings it back at a press',
   folder.write({ 'mine/last': 'mine\n' })
 
   const files = ['code', 'made/also', 'made/by agent']
-  expect(await checkpoints.filesToRevert(folder.path, threadId, 'm1')).toEqual({ files, withOthersWork: [] })
+  expect(await checkpoints.filesToRevert(folder.path, threadId, 'm1')).toMatchObject({
+    files,
+    withOthersWork: [],
+  })
   const reverted = await checkpoints.revert(folder.path, threadId, 'm1')
   expect(reverted?.files).toEqual(files)
   expect(folder.git('status', '--porcelain', '--untracked-files=all')).toBe(
@@ -182,6 +185,57 @@ it("keeps the lines that others have written into the agent's files, where both 
   expect(read()).toEqual([lines([4, 'mine – äöü'], [11, 'mine']), '1\nmine\n', '1\n', 'mine\n'])
   await checkpoints.restore(app.path, 't15', reverted!.copyItemId!)
   expect(read()).toEqual(present)
+})
+
+it("leaves alone what the user has saved in our editor while the agent worked, but not the agent's part of it", async () => {
+  const folder = testRepository({ mine: '1\n', shared: '1\n\n\n\n2\n', gone: '1\n', agents: '1\n' })
+  const project = await host().client.post<{ project: Project }>('/api/projects/command', {
+    kind: 'add-existing',
+    path: folder.path,
+  })
+  const steps = script(
+    { run: 'echo agent > agents; sed -i 1s/1/agent/ shared' },
+    { wait: 4000 },
+    { run: 'echo more >> agents' },
+  )
+  const start = {
+    projectId: project.project.id,
+    config: { ...config, approvalPolicy: 'bypass' },
+    userMessageItemId: 'm1',
+  }
+  const thread = await driveThread(host().client, steps, start)
+  await expect.poll(() => folder.read('shared')).toMatch('agent')
+  const save = async (path: string, content: string) => {
+    const at = { projectLocation: folder.location, path }
+    const { modifiedAtMs: baseModifiedAtMs } = await call('readProjectFile', at)
+    await call('writeProjectFile', { ...at, content, baseModifiedAtMs })
+  }
+  await save('mine', 'mine\n')
+  await save('shared', 'agent\n\n\n\nmine\n')
+  await call('deleteProjectEntry', { projectLocation: folder.location, path: 'gone' })
+  await call('createProjectEntry', { projectLocation: folder.location, path: 'new', type: 'file' })
+  await thread.until('finished')
+  const at = { threadId: thread.threadId, checkpointItemId: 'm1' }
+  const found = await call('listFilesToRevert', { ...at, projectLocation: folder.location })
+  expect(found).toMatchObject({ files: ['agents', 'shared'], withOthersWork: [] })
+  await thread.post('checkpoint-revert', { ...at, operationKey: 'k', files: ['shared'] })
+  const read = ['mine', 'shared', 'gone', 'new', 'agents'].map((path) => folder.read(path))
+  expect(read).toEqual(['mine\n', '1\n\n\n\nmine\n', undefined, '', 'agent\nmore\n'])
+})
+
+it('says which files remotes have as the agent left them', async () => {
+  const remote = testRepository({ a: '1', b: '1' })
+  const folder = testFolder()
+  folder.git('clone', '--quiet', remote.path, '.')
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  await checkpoints.create(folder.path, 't17', 'm1')
+  folder.write({ a: 'agent' })
+  folder.git('-c', 'user.name=x', '-c', 'user.email=x@x', 'commit', '--quiet', '--all', '--message=pushed')
+  folder.git('push', '--quiet', 'origin', 'HEAD:agent')
+  folder.write({ b: 'agent' })
+  await checkpoints.endTurn(folder.path, 't17')
+  const found = await checkpoints.filesToRevert(folder.path, 't17', 'm1')
+  expect(found).toMatchObject({ files: ['a', 'b'], pushed: ['a'] })
 })
 
 it('leaves what was changed after a kill of the host, and names it', async () => {

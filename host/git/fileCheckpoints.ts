@@ -12,8 +12,9 @@ import { createThreadStateStore } from '../history/threadStateStore.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import type { Store } from '../store/openStore.ts'
-import { git } from './git.ts'
+import { git, runGit } from './git.ts'
 import { keepOthersLines, type TurnChanges } from './keepOthersLines.ts'
+import { withoutEdits } from './withoutEdits.ts'
 import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
 import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.ts'
@@ -22,9 +23,10 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 /**
  * `before` a message was sent, or `after` the turn that it began, by the item that a client names. Both may be told by the
  * same item. At the `end` of each turn the host itself looks, by its message; with the one that a kill of the host cut off,
- * `later` lists what has changed since then. A revert keeps a `copy` of the files and what it made of them.
+ * `later` lists what has changed since then. What the user wrote in our own editor during the turn is kept as `edits`. A revert
+ * keeps a `copy` of the files and what it made of them.
  */
-type Moment = 'before' | 'after' | 'end' | 'later' | 'copy' | 'reverted'
+type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverted'
 
 /** What a revert did, and the name under which `restore` takes it back. `left`: what the agent changed too, and stays. */
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
@@ -40,6 +42,11 @@ type Beginning = {
   /** Settles when an agent has waited long enough for it. */
   inTime: Promise<unknown>
 }
+
+/** A file that the user has changed in our own editor, by its path in the folder. */
+export type UserEdit = { path: string; before: Buffer | undefined; after: Buffer | undefined }
+
+const NO_FILE = '-'
 
 /** Large repositories may need longer. By then the agent works, and the files may show its first changes. */
 const AGENT_WAIT_MS = 5_000
@@ -214,6 +221,32 @@ export class FileCheckpoints {
     await this.#keep(threadId, 'later', { itemId, repository, snapshot: { tree, leftOut: later } })
   }
 
+  /** The user has written or deleted a file while the agent was at work. Without contents there was, or is, none. */
+  async noteEdit(folder: string, threadId: string, { path, before, after }: UserEdit): Promise<void> {
+    const message = this.#lastMessage(threadId)
+    if (!message || (before && after?.equals(before))) return
+    const earlier = ending.get(threadId)
+    const note = async () => {
+      const store = async (input: Buffer | undefined) =>
+        input
+          ? (await git(folder, ['hash-object', '-w', `--path=${path}`, '--stdin'], { input })).trim()
+          : NO_FILE
+      const edit = [await store(before), await store(after), path].join(' ')
+      await earlier
+      const { item_id: itemId, repository } = message
+      const known = this.#find(threadId, 'edits', itemId)
+      const leftOut = [...(known ? asSnapshot(known).leftOut : []), edit]
+      // Git must not clean the contents away.
+      const blobs = new Set(leftOut.flatMap((line) => line.split(' ').slice(0, 2)))
+      blobs.delete(NO_FILE)
+      const input = Array.from(blobs, (blob) => `100644 blob ${blob}\t${blob}\n`).join('')
+      const tree = (await git(folder, ['mktree'], { input })).trim()
+      this.#drop(threadId, 'edits', itemId)
+      await this.#keep(threadId, 'edits', { itemId, repository, snapshot: { tree, leftOut } })
+    }
+    await this.#whileEnding(threadId, note())
+  }
+
   async #whileEnding(threadId: string, work: Promise<unknown>): Promise<void> {
     const settled = work.catch(() => undefined)
     ending.set(threadId, settled)
@@ -229,7 +262,7 @@ export class FileCheckpoints {
     folder: string,
     threadId: string,
     itemId: string,
-  ): Promise<{ files: string[]; withOthersWork: string[] }> {
+  ): Promise<{ files: string[]; withOthersWork: string[]; pushed: string[] }> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
     const { files, turns } = await this.#filesSince(folder, threadId, row, present)
@@ -239,14 +272,23 @@ export class FileCheckpoints {
       files,
       turns,
     })
-    return { files, withOthersWork }
+    return { files, withOthersWork, pushed: await findPushed(folder, present, files) }
   }
 
-  /** Takes back what the agent's turns have changed since. What others did between them stays. */
-  async revert(folder: string, threadId: string, itemId: string): Promise<FilesReverted | undefined> {
+  /**
+   * Takes back what the agent's turns have changed since, or only the `chosen` files. What others did between the turns stays, and
+   * so does what the user did in our own editor.
+   */
+  async revert(
+    folder: string,
+    threadId: string,
+    itemId: string,
+    chosen?: readonly string[],
+  ): Promise<FilesReverted | undefined> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
-    const { files, left, turns } = await this.#filesSince(folder, threadId, row, present)
+    const { files: all, left, turns } = await this.#filesSince(folder, threadId, row, present)
+    const files = chosen ? all.filter((path) => chosen.includes(path)) : all
     if (files.length === 0) return left.length > 0 ? { files, left } : undefined
     const { repository } = row
     const copyItemId = randomUUID()
@@ -399,12 +441,24 @@ export class FileCheckpoints {
       const since = new Set(later && asSnapshot(later).leftOut)
       const own = new Set<string>()
       const byOthers: string[] = []
+      const edits = this.#find(threadId, 'edits', message.item_id)
+      const edited = await withoutEdits(
+        folder,
+        { before: message.tree, end: tree },
+        edits && asSnapshot(edits),
+      )
       for (const { path } of changes) {
+        if (edited.has(path)) {
+          // What the agent did to it before, between and after the user's edits, if anything.
+          if (edited.get(path)!.length > 0) byAgent.add(path)
+          byOthers.push(path)
+          continue
+        }
         if (moved.has(path) || since.has(path)) byOthers.push(path)
         else own.add(path)
         if (!moved.has(path)) (since.has(path) ? changedLater : byAgent).add(path)
       }
-      turns.push({ before: message.tree, end: tree, own, byOthers })
+      turns.push({ before: message.tree, end: tree, own, byOthers }, ...[...edited.values()].flat())
     }
     const restorable = new Set(
       (await changesToRestore(folder, present, asSnapshot(row))).map(({ path }) => path),
@@ -473,6 +527,16 @@ async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
+}
+
+/** The files that remotes have as they are here: there the agent's work stays. */
+async function findPushed(folder: string, present: Snapshot, files: readonly string[]): Promise<string[]> {
+  const newest = ['--merged=HEAD', '--sort=-committerdate', '--count=1', '--format=%(objectname)']
+  const { exitCode, output } = await runGit(folder, ['for-each-ref', ...newest, 'refs/remotes'])
+  const commit = output.toString().trim()
+  if (exitCode !== 0 || commit === '' || files.length === 0) return []
+  const changed = new Set((await changesBetween(folder, commit, present.tree)).map(({ path }) => path))
+  return files.filter((path) => !changed.has(path))
 }
 
 function asSnapshot({ tree, left_out: leftOut }: Row): Snapshot {

@@ -1,6 +1,9 @@
+import { relative, sep } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.ts'
 import { readExperiments } from '../experiments/experimentStore.ts'
 import { onKnownFolders } from '../files/knownFolders.ts'
+import { isInside } from '../files/projectPath.ts'
 import { gitSignIn } from '../forge/gitSignIn.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -60,6 +63,15 @@ export function createGitModule(host: HostContext): HostModule {
     signals.onTurnEnded(({ threadId, location }) => {
       // One that was removed in the middle of its turn keeps nothing.
       if (catalog.thread(threadId)) void finish(checkpoints.endTurn(locationHostPath(location), threadId))
+    }),
+    signals.onFileEdited(({ place, ...contents }) => {
+      for (const thread of catalog.threads().filter(isThreadAtWork)) {
+        const project = catalog.project(thread.projectId)
+        const folder = thread.worktreePath ?? (project && locationHostPath(project.location))
+        if (folder === undefined || !isInside(folder, place)) continue
+        const path = relative(folder, place).split(sep).join('/')
+        void finish(checkpoints.noteEdit(folder, thread.id, { path, ...contents }))
+      }
     }),
     signals.onTurnMoved(({ threadId, location }) => {
       void finish(checkpoints.moveTurn(locationHostPath(location), threadId))

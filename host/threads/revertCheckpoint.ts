@@ -1,6 +1,7 @@
-import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
+import { refuseOvertaken } from '../events/refuseOvertaken.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { FileCheckpoints, type FilesReverted } from '../git/fileCheckpoints.ts'
 import type { Commit } from '../http/commandReceipts.ts'
@@ -12,10 +13,11 @@ import type { ThreadParts } from './threadParts.ts'
 export async function revertCheckpoint(
   parts: ThreadParts,
   threadId: string,
-  checkpointItemId: string,
+  { checkpointItemId, files, asSeen }: Omit<ProcedurePayload<'revertCheckpoint'>, 'threadId'>,
   commit: Commit,
 ): Promise<ProcedureResult<'revertCheckpoint'>> {
   const { host, histories, feed, threads } = parts
+  refuseOvertaken(host, asSeen, [threadId])
   const placed = histories.items.get(threadId, checkpointItemId)
   if (!placed) throw notFound('This message is no longer part of the conversation.')
   await threads.close(threadId)
@@ -29,7 +31,9 @@ export async function revertCheckpoint(
     const location = threads.locationOf(threadId)
     const folder = locationHostPath(location)
     try {
-      reverted = await inCheckoutQueue(folder, () => checkpoints.revert(folder, threadId, checkpointItemId))
+      reverted = await inCheckoutQueue(folder, () =>
+        checkpoints.revert(folder, threadId, checkpointItemId, files),
+      )
     } catch (error) {
       if (error instanceof HostError) throw error
       host.log('threads', `Files could not be taken back: ${error instanceof Error ? error.message : error}`)

@@ -13,6 +13,7 @@ import { moveBeside } from '../catalog/reorder.ts'
 import { refuseCandidateWorktrees, refuseToLeaveExperiment } from '../experiments/experimentStore.ts'
 import { requireAnswer } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
+import { refuseOvertaken } from '../events/refuseOvertaken.ts'
 import { HostError } from '../http/hostError.ts'
 import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import { newThread } from './newThread.ts'
@@ -139,10 +140,12 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
 
 /** Whoever puts a thread away by an old list, or long after the press, doesn't know that somebody went on with it. */
 export function refuseAgentsAtWork(
-  { catalog }: HostContext,
-  { unlessAtWork, unlessOthersWork }: PutAwayTerms,
+  host: HostContext,
+  { unlessAtWork, unlessOthersWork, asSeen }: PutAwayTerms,
   threadIds: readonly string[],
 ): void {
+  const { catalog } = host
+  refuseOvertaken(host, asSeen, threadIds)
   if (!unlessAtWork && !unlessOthersWork) return
   const threads = threadIds.flatMap((id) =>
     unlessOthersWork?.includes(id) ? [] : (catalog.thread(id) ?? []),

@@ -1,3 +1,4 @@
+import { AsSeenSchema } from '../../renderer/contracts/records/asSeen.ts'
 import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { nonEmpty } from '../../renderer/contracts/kit.ts'
@@ -51,6 +52,12 @@ const ONE_ROW_COMMANDS = new Set<ThreadCommand['kind']>([
 
 /** The thread's id stands in the path. */
 const InputSchema = ThreadInputSchema.omit({ threadId: true })
+const RevertSchema = z.object({
+  checkpointItemId: nonEmpty,
+  operationKey: nonEmpty,
+  files: z.array(nonEmpty).optional(),
+  asSeen: AsSeenSchema.optional(),
+})
 const SteerSchema = SteerInputSchema.omit({ threadId: true })
 const StartSchema = ThreadStartSchema.partial({ threadId: true, initialSize: true }).extend({
   ensureRunning: z.boolean().optional(),
@@ -201,9 +208,9 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       '/api/threads/:threadId/checkpoint-revert',
       'session:operate',
       '64 KB',
-      z.object({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
+      RevertSchema,
       ({ params: { threadId }, body, commit }) =>
-        threads.takeBack(threadId, () => revertCheckpoint(parts, threadId, body.checkpointItemId, commit)),
+        threads.takeBack(threadId, () => revertCheckpoint(parts, threadId, body, commit)),
     ),
     post(
       '/api/threads/:threadId/runtime/truncate',

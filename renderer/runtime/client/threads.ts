@@ -163,12 +163,12 @@ export class HostThreads extends HostCatalog {
     request: ProcedurePayload<'revertCheckpoint'>,
   ): Promise<ProcedureResult<'revertCheckpoint'>> {
     const { payloadSchema, resultSchema = z.never() } = threadProcedures.revertCheckpoint
-    const { threadId, checkpointItemId, operationKey } = payloadSchema.parse(request)
+    const { threadId, ...body } = payloadSchema.parse(request)
     return this.ask({
       method: 'POST',
       path: apiPath`/api/threads/${threadId}/checkpoint-revert`,
-      body: { checkpointItemId, operationKey },
-      headers: { [HEADERS.commandId]: `checkpoint-revert:${operationKey}` },
+      body: definedOnly(body),
+      headers: { [HEADERS.commandId]: `checkpoint-revert:${body.operationKey}` },
       mutation: true,
       record: resultSchema,
       label: 'checkpoint revert',

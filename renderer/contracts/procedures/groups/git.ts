@@ -98,6 +98,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         files: z.array(nonEmpty),
         /** Of these, others have changed what the agent did, and that goes back too. */
         withOthersWork: z.array(nonEmpty).optional(),
+        /** Of these, remotes have what the agent did. */
+        pushed: z.array(nonEmpty).optional(),
       }),
     remote: reads('thread'),
   },

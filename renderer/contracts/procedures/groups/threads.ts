@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
+import { AsSeenSchema } from '../../records/asSeen.ts'
 import type { ThreadRuntimeUpdate } from '../../records/hosts/hostEvent.ts'
 import { ProjectLocationSchema } from '../../records/projects/location.ts'
 import { PromptSegmentSchema } from '../../records/threads/promptSegment.ts'
@@ -127,7 +128,14 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   },
   revertCheckpoint: {
     transport: 'main-local',
-    payload: () => onThread.extend({ checkpointItemId: nonEmpty, operationKey: nonEmpty }),
+    payload: () =>
+      onThread.extend({
+        checkpointItemId: nonEmpty,
+        operationKey: nonEmpty,
+        /** The files to take back. All that the agent has changed by default. */
+        files: z.array(nonEmpty).optional(),
+        asSeen: AsSeenSchema.optional(),
+      }),
     result: () =>
       z.object({
         outcome: z.enum(['completed', 'completed_local_only', 'failed', 'ambiguous']),

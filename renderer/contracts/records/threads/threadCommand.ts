@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { TerminalSizeSchema } from '../../wire/terminalWatch.ts'
+import { AsSeenSchema } from '../asSeen.ts'
 import { PromptSegmentSchema } from './promptSegment.ts'
 import { PresentationModeSchema, ThreadConfigSchema, ThreadPermissionsSchema } from './threadConfig.ts'
 import { ClientContextSchema, ProviderSwitchSchema } from './threadInput.ts'
@@ -29,6 +30,7 @@ export const ThreadCommandSchema = lazy(() => {
     unlessAtWork: z.literal(true).optional(),
     /** In place of it when the user knows of some: the host refuses where any other works. */
     unlessOthersWork: z.array(nonEmpty).optional(),
+    asSeen: AsSeenSchema.optional(),
   }
   const placed = {
     ...thread,
@@ -138,7 +140,7 @@ export const ThreadCommandSchema = lazy(() => {
 })
 export type ThreadCommand = z.infer<typeof ThreadCommandSchema>
 /** What a command says besides that puts threads away. */
-export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'unlessOthersWork'>
+export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'unlessOthersWork' | 'asSeen'>
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 
 /**
