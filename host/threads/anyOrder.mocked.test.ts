@@ -94,8 +94,9 @@ async function walk(seed: number): Promise<string | undefined> {
   const { session, rows, events, say, tellCost, askToRun, report, exit } = testSession(
     {
       prompt: (blocks) => {
-        if (isGone) promptsAfterEnd += 1
-        else hear(blocks)
+        if (!isGone) hear(blocks)
+        // Nobody can know of the end in the very moment.
+        else if (session.isEnding) promptsAfterEnd += 1
         return new Promise<StopReason>((resolve, reject) => {
           answerPrompt = (reason) => {
             answerPrompt = undefined
@@ -153,6 +154,7 @@ async function walk(seed: number): Promise<string | undefined> {
   )
   let config = { model: 'any', approvalPolicy: 'ask', crossagentMcp: true }
   let isStopped = false
+  let staysAtWork = false
   const write = () => `message ${(sent += 1)}`
   await session.open()
 
@@ -215,6 +217,8 @@ async function walk(seed: number): Promise<string | undefined> {
       isStopped = true
       isHeld = true
       void session.interrupt()
+      const turn = sent
+      setTimeout(() => (staysAtWork ||= isStopped && turn === sent && session.isAtWork), 1000)
       // Was written before the agent heard of it.
       if (random() < 0.5) setTimeout(() => !isGone && isStopped && say('late '), 30)
     },
@@ -250,10 +254,12 @@ async function walk(seed: number): Promise<string | undefined> {
     const name = names[Math.floor(random() * names.length)]!
     if ((await steps[name]!()) === false) continue
     log.push(name)
-    await pass(0)
+    // Sometimes the next thing happens in the same moment.
+    if (random() < 0.7) await pass(0)
     if (promptsAfterEnd > 0) return fault('A prompt for an agent that is gone')
   }
   // Then all that is asked is answered, all work ends, and time goes by.
+  await pass(0)
   while (steps.answer!() !== false) await pass(1)
   steps['reach the goal']!()
   while (steps['helper reports']!() !== false) await pass(1)
@@ -262,6 +268,7 @@ async function walk(seed: number): Promise<string | undefined> {
     if (!isGone) answerPrompt?.('end_turn')
     await pass(20_000)
   }
+  if (staysAtWork) return fault('Stopped by a person, and at work all the same')
   const last = rows.findLast(({ status }) => status)!
   if (isTurnActiveStatus(last.status!)) return fault('At work for ever')
   if (session.isAtWork) return fault('At work, though its row rests')

@@ -539,6 +539,8 @@ export class ThreadSession {
       const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
       // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
       if (turn.wasStopped) outcome = { kind: 'cancelled' }
+      // Handed to nobody, the message can be sent again.
+      else if (this.isEnding) throw new Error('The agent is gone.')
       else {
         this.#isFirstTurn = false
         const appContext = this.#options.takeAppContext()
