@@ -16,7 +16,8 @@ export const sidebarRow = (page: Page, { title }: { title: string }) =>
 export async function pickUpByKeys(page: Page, source: Locator) {
   // Whoever comes by keys has walked there since the last press by mouse.
   await page.keyboard.press('Tab')
-  await source.and(page.locator('[aria-keyshortcuts=Space]')).press('Space')
+  const grip = source.and(page.locator('[aria-keyshortcuts]'))
+  await grip.press((await grip.getAttribute('aria-keyshortcuts'))!)
   await page.locator('html[data-quorvane-drag-active]').waitFor({ state: 'attached' })
 }
 

@@ -9,6 +9,7 @@ import { applyStoredAppTheme } from '../theme/applyAppTheme.ts'
 import { buildCrashReport, type CrashReport } from './crashReport.ts'
 import { copyAsWritten } from '../frame/util/copyAsWritten.ts'
 import { CrashScreen } from './CrashScreen.tsx'
+import { trackKeyboardUse } from '../frame/util/keyboardUse.ts'
 import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 import { appName } from './productName.ts'
 import { RendererErrorBoundary } from './RendererErrorBoundary.tsx'
@@ -31,6 +32,7 @@ const bridge = readBridge()
 document.title = appName(bridge?.channel)
 initCrashReporting()
 trackKeyboardNavigation()
+trackKeyboardUse()
 webAppInstallOffer.watch()
 Object.assign(document.documentElement.dataset, {
   platform: bridge?.platform ?? 'unknown',

@@ -1,4 +1,5 @@
 import { type KeybindingEntry, keybindingChordForPlatform } from '../contracts/settings/keybindings.ts'
+import { isPassingByTab } from '../frame/util/keyboardUse.ts'
 import {
   type ChordEvent,
   keybindingFromEvent,
@@ -22,7 +23,8 @@ export function composerShortcutAction(
   bindings: readonly KeybindingEntry[],
   platform: string,
 ): ComposerAction | null {
-  if (typesText(event)) return null
+  // Who goes through the page by Tab goes on to do so.
+  if (typesText(event) || (event.key === 'Tab' && isPassingByTab())) return null
   const chord = keybindingFromEvent(event, platform)
   const isPressed = (binding: KeybindingEntry) =>
     normalizeKeybinding(keybindingChordForPlatform(binding, platform) ?? '', platform) === chord

@@ -14,6 +14,7 @@ import { shownPanes } from '../state/view/viewPanes.ts'
 import { FirstProjectPrompt } from '../shell/firstRun/FirstProjectPrompt.tsx'
 import { SidebarFooter } from './footer/SidebarFooter.tsx'
 import { FlatThreadList } from './lists/FlatThreadList.tsx'
+import { moveThroughRows } from './lists/moveThroughRows.ts'
 import { ProjectSections } from './lists/ProjectSections.tsx'
 import { useWorkspaceProjects } from './model/useSidebarModel.ts'
 import { MobileHomeActions } from './phone/MobileHomeActions.tsx'
@@ -32,7 +33,10 @@ export function AppSidebar() {
     <nav aria-label={t('Threads')} className="quorvane-main-sidebar relative h-full">
       {isCollapsed && <SidebarRail onExpand={collapse.expand} />}
       <PanelVisibleContext value={isVisible}>
-        <div className={`flex h-full min-w-60 flex-col ${isCollapsed ? 'invisible' : ''}`}>
+        <div
+          className={`flex h-full min-w-60 flex-col ${isCollapsed ? 'invisible' : ''}`}
+          onKeyDown={moveThroughRows}
+        >
           <ThreadLists isCompact={isCompact} />
           <Suspense>{!isCompact && !isCollapsed && <DeferredSidebarUsageRail />}</Suspense>
           {isCompact ? <MobileHomeActions /> : <SidebarFooter />}

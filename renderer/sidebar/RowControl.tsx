@@ -14,6 +14,7 @@ export function RowControl({ label, isAlwaysShown, className = '', ...props }: R
       type="button"
       aria-label={label}
       title={label}
+      data-own-press=""
       className={`sidebar-row__control ${reveal} ${className}`}
       {...props}
     />

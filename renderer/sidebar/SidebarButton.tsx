@@ -81,6 +81,7 @@ export function SidebarButton({
           aria-label={props.accessibleName}
           aria-current={props.isActive ? 'page' : undefined}
           aria-expanded={props.isExpanded}
+          data-own-press={props.onPress && ''}
           className="sidebar-row__label"
           onFocus={props.onPreload}
           onKeyDown={(event) => props.onPress && handleActivationKey(event, props.onPress)}

@@ -2,6 +2,7 @@ import { getModelControlOptions } from '../../agents/modelOptions.ts'
 import { allowsEverything } from '../../contracts/records/agents/capabilities.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { announce } from '../../frame/util/announce.ts'
 import type { ComposerControl, MenuControl, ToggleControl } from '../types.ts'
 import {
   isFastToggleControl,
@@ -9,6 +10,7 @@ import {
   isModeToggleControl,
   isPermissionControl,
   optionIds,
+  optionLabel,
 } from './controlFacts.ts'
 
 export type ComposerAction =
@@ -57,7 +59,12 @@ export function runComposerControlAction(action: ComposerAction, context: Compos
 
 function toggle(control: ToggleControl | undefined): boolean {
   if (!control || !isUsable(control)) return false
-  control.onChange?.(!control.isSelected)
+  const { label, displayLabel, isSelected } = control
+  control.onChange?.(!isSelected)
+  const isOn = isSelected ? t('Off') : t('On')
+  // Both labels of the plan switch stand for the same mode.
+  const name = isModeToggleControl(control) ? t('Plan') : displayLabel ? t(displayLabel) : label
+  announce(`${name}: ${isOn}`)
   return true
 }
 
@@ -74,6 +81,7 @@ function cycle({
   const next = nextOption(options)
   if (isDisabled || next === undefined) return false
   onChange?.(next)
+  announce(optionLabel(options.options, next))
   return true
 }
 

@@ -2,6 +2,7 @@ import { editor, type IDisposable, KeyCode, KeyMod, Uri } from 'monaco-editor/ed
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useResolvedTheme } from '../../frame/provider/resolvedTheme.ts'
 import { t } from '../../frame/text/t.ts'
+import { movesByKeys } from '../../frame/util/keyboardUse.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
@@ -89,7 +90,11 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   const rootPath = Uri.parse(fileUriForLocationPath(projectLocation, '')).path
   registerEditorFind(codeEditor)
   const attachments = [
-    codeEditor.onDidFocusEditorText(() => registerEditorFind(codeEditor)),
+    codeEditor.onDidFocusEditorText(() => {
+      registerEditorFind(codeEditor)
+      // Only then can a screen reader read more than the line of the caret. It costs speed in long files.
+      codeEditor.updateOptions({ accessibilitySupport: movesByKeys() ? 'on' : 'auto' })
+    }),
     keepCursorInSight(codeEditor),
     codeEditor.addAction({
       id: 'quorvane.save',

@@ -1,8 +1,11 @@
 import { Dropdown } from '@heroui/react/dropdown'
 import { ChevronDown, type LucideIcon } from 'lucide-react'
+import { useEffect, useEffectEvent } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { DropdownRoot } from '../../frame/controls/menu/DropdownRoot.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
+import { t } from '../../frame/text/t.ts'
+import { announce } from '../../frame/util/announce.ts'
 
 export type Choice = {
   id: string
@@ -35,6 +38,9 @@ export function SplitButton({
   busyText,
 }: Props) {
   const hasMenu = others.length > 0
+  const isBusy = Boolean(busyText)
+  const tellEnd = useEffectEvent(() => announce(t('Ended. Next: {action}', { action: main.label })))
+  useEffect(() => (isBusy ? () => tellEnd() : undefined), [isBusy])
   return (
     // Where Commit was, there is Push a moment later.
     <div className="takes-no-hasty-press flex gap-px">

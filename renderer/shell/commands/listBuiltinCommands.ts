@@ -25,6 +25,7 @@ import {
   openNewThreadDraftSideBySide,
 } from '../../threads/actions/navigation/newThreadDrafts.ts'
 import { openFilesPanel } from '../../threads/actions/panels/openFilesPanel.ts'
+import { focusOpenedPanel } from './focusOpenedPanel.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { openFindForFocus } from '../find/openFindForFocus.ts'
@@ -293,7 +294,10 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Review changes'),
     when: 'hasProject',
     inPanes: true,
-    run: withProject(({ id }, { worktreePath, thread }) => openGitReview(id, worktreePath, thread?.id)),
+    run: withProject(({ id }, { worktreePath, thread }) => {
+      openGitReview(id, worktreePath, thread?.id)
+      focusOpenedPanel()
+    }),
   },
   {
     id: 'pane.close',

@@ -6,6 +6,7 @@ import {
   type PointerSensorOptions,
 } from '@dnd-kit/dom'
 import type { HeldPress } from './dragArea.ts'
+import { pickUpKey } from './pickUpKey.ts'
 
 /** Rows with a menu, which a resting finger opens. One that moves sideways drags them. */
 const MENU_ROWS = new Set<unknown>(['thread', 'project', 'worktree-group', 'new-thread'])
@@ -43,8 +44,11 @@ const pointerOptions: PointerSensorOptions = {
 /** How every drag begins. */
 export const DRAG_SENSORS = [
   { plugin: WindowPointerSensor, options: pointerOptions },
-  // Enter belongs to the row itself, which it opens.
   KeyboardSensor.configure({
     keyboardCodes: { ...KeyboardSensor.defaults.keyboardCodes, start: ['Space'] },
+    preventActivation(event, source) {
+      const handle = grip(source)
+      return event.target !== handle || (pickUpKey(handle) === 'Shift+Space' && !event.shiftKey)
+    },
   }),
 ]

@@ -3,6 +3,7 @@ import type { Sortable, SortableInput } from '@dnd-kit/dom/sortable'
 import { useCallback, useContext, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { DragAreaContext, type DragToolkit } from './dragArea.ts'
+import { pickUpKey } from './pickUpKey.ts'
 
 /*
  * Elements of a drag area, be it the window's or one of its own. The toolkit's own hooks need it at once: they are for
@@ -99,9 +100,10 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   return { ref, handleRef, isDragging }
 }
 
-/** Only once the toolkit is there: before, Space does what Enter does. */
+/** Only once the toolkit is there: before, no key begins a drag. */
 function tellKey(entity: Entity, { handle, element }: Elements): void {
-  if ('isDragging' in entity) (handle ?? element)?.setAttribute('aria-keyshortcuts', 'Space')
+  const grip = handle ?? element
+  if ('isDragging' in entity) grip?.setAttribute('aria-keyshortcuts', pickUpKey(grip))
 }
 
 function assignChanges<Input extends object>(entity: Entity, before: Input, now: Input): void {

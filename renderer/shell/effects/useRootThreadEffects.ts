@@ -10,6 +10,7 @@ import { unloadStaleThreads } from '../../threads/actions/sessions/unloadStaleTh
 import { acknowledgeSeenThreads } from './acknowledgeSeenThreads.ts'
 import { announceThreads } from './announceThreads.ts'
 import { watchThreadImagePrefetch } from './imagePrefetch.ts'
+import { nameOpenView } from './nameOpenView.ts'
 
 const UNLOAD_CHECK_MS = 60_000
 
@@ -24,6 +25,7 @@ export function useRootThreadEffects(isEnabled: boolean): void {
   useForEachThread(threadIds, watchThreadImagePrefetch)
   useEffect(acknowledgeSeenThreads, [])
   useEffect(() => (isEnabled ? announceThreads() : undefined), [isEnabled])
+  useEffect(() => (isEnabled ? nameOpenView() : undefined), [isEnabled])
   useEffect(() => {
     if (isEnabled) resumeVisibleInactiveThreads()
   }, [isEnabled])

@@ -1,10 +1,13 @@
 import { ChevronLeft } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { leavePage } from '../../frame/controls/leavePage.ts'
 import { t } from '../../frame/text/t.ts'
+import { isComposingKey } from '../../frame/util/isComposing.ts'
+import { movesByKeys } from '../../frame/util/keyboardUse.ts'
 import { expandSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
 import { MobilePageHeaderSlot } from '../phone/pageSlots.tsx'
+import { usePhonePage } from '../phone/usePhonePage.ts'
 import type { PageTitle } from './SidebarHeaderTitle.tsx'
 
 type Props = PageTitle & { children?: ReactNode }
@@ -14,9 +17,11 @@ const TITLE = 'min-w-0 truncate text-lg font-semibold'
 
 export function PhonePageHeader({ onBack, backLabel, children, ...title }: Props & BackProps) {
   const middle = children || (title.onTitleClick && <Title {...title} />)
+  const back = usePageKeys(title.title, onBack && (() => leavePage(onBack)))
   return (
     <div className="quorvane-mobile-header" data-variant="page">
       <Button
+        ref={back}
         size="lg"
         variant="ghost"
         isIconOnly={Boolean(middle)}
@@ -31,6 +36,38 @@ export function PhonePageHeader({ onBack, backLabel, children, ...title }: Props
       <MobilePageHeaderSlot />
     </div>
   )
+}
+
+/**
+ * For a narrow or much enlarged window, whose user has keys: each page takes the focus that the one before had, and Escape
+ * leaves it as it does in a wide window. A conversation stays, since nothing lies beneath it there.
+ */
+function usePageKeys(title: string, onBack: (() => void) | undefined): RefObject<HTMLButtonElement | null> {
+  const back = useRef<HTMLButtonElement>(null)
+  const page = usePhonePage()
+  useEffect(() => {
+    // Browsers take the focus from what has gone with the next picture.
+    const timer = setTimeout(() => {
+      if (movesByKeys() && document.activeElement === document.body) back.current?.focus()
+    }, 50)
+    return () => clearTimeout(timer)
+  }, [title, page])
+  const leave = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target, defaultPrevented } = event
+    if (key !== 'Escape' || defaultPrevented || !onBack || isComposingKey(event)) return
+    const isConversation = !page && !back.current?.closest('[data-overlay-surface]')
+    const isElsewhere =
+      target !== document.body && !back.current?.closest('.quorvane-shell')?.contains(target as Node)
+    if (isConversation || isElsewhere || back.current?.closest('[inert], [data-covered]')) return
+    event.preventDefault()
+    onBack()
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => leave(event)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [])
+  return back
 }
 
 export function PhoneHomeHeader({ children, ...title }: Props) {

@@ -50,13 +50,18 @@ export function WorkspaceLayout() {
 
 function MainContent() {
   const isCompact = useCompactLayout()
-  const hasEditor = useHasBeenTrue(useFileEditorStore((state) => state.overlayMode === 'modal'))
+  const isBehindEditor = useFileEditorStore(
+    (state) => state.rootContext !== null && state.overlayMode === 'modal',
+  )
+  const hasEditor = useHasBeenTrue(isBehindEditor)
   return (
     <MainPanelDropZone>
-      <MainContentRouter />
-      <Suspense>
-        <KeepAliveThreadPanes />
-      </Suspense>
+      <div inert={isBehindEditor} className="contents">
+        <MainContentRouter />
+        <Suspense>
+          <KeepAliveThreadPanes />
+        </Suspense>
+      </div>
       <Suspense>{hasEditor && <DeferredFileEditorPanel />}</Suspense>
       <Suspense>{!isCompact && <DeferredBrowserHost />}</Suspense>
     </MainPanelDropZone>

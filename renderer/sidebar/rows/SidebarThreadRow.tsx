@@ -41,6 +41,7 @@ import {
   TimeSlot,
   useRemovesByDeleting,
   WaitingMark,
+  WorkingMark,
 } from './rowControls.tsx'
 import { useRowMenu } from './rowMenu.tsx'
 import { ThreadMenu, useExperimentOf } from './ThreadMenu.tsx'
@@ -188,6 +189,7 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
   return (
     <>
       {/* The icon says these by its colour alone. */}
+      {tone === 'working' && <WorkingMark />}
       {tone === 'attention' && <WaitingMark />}
       {tone === 'error' && (
         <CircleAlert role="img" aria-label={t('Has failed')} className="size-3.5 text-danger" />

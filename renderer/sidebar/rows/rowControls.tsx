@@ -1,4 +1,12 @@
-import { Archive, Check, ChevronRight, FolderTree, MessageCircleQuestion, Trash2 } from 'lucide-react'
+import {
+  Archive,
+  Check,
+  ChevronRight,
+  FolderTree,
+  LoaderCircle,
+  MessageCircleQuestion,
+  Trash2,
+} from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
@@ -200,6 +208,15 @@ export function Chevron({ isOpen }: { isOpen: boolean }) {
 
 export const DraftDot = () => (
   <span role="img" aria-label={t('Unsent draft')} className="mx-1 size-1.5 shrink-0 rounded-full bg-accent" />
+)
+
+/** Others see the thread's icon move. That says nothing without colours, motion or sight. */
+export const WorkingMark = () => (
+  <LoaderCircle
+    role="img"
+    aria-label={t('Is at work')}
+    className="sr-only size-3.5 motion-reduce:not-sr-only forced-colors:not-sr-only"
+  />
 )
 
 export const WaitingMark = () => (

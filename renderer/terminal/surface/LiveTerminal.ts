@@ -4,6 +4,7 @@ import { type ITheme, Terminal } from '@xterm/xterm'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 import { t } from '../../frame/text/t.ts'
+import { movesByKeys } from '../../frame/util/keyboardUse.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { findServer } from '../../projects/machines/machine.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
@@ -138,7 +139,13 @@ export class LiveTerminal {
   showIn(pane: HTMLElement): () => void {
     this.#pane = pane
     pane.append(this.#screen)
-    if (!this.widget.element) this.widget.open(this.#screen)
+    if (!this.widget.element) {
+      this.widget.open(this.#screen)
+      // It keeps a copy of the screen as text and reads out what comes, which costs speed.
+      this.widget.textarea?.addEventListener('focus', () => {
+        this.widget.options.screenReaderMode = movesByKeys()
+      })
+    }
     const unregister = this.#options.readOnly
       ? () => {}
       : registerTerminalInputQueue(this.#options.terminalId, this.session.input)

@@ -36,6 +36,7 @@ import {
 import type { RowMeasurer } from './useRowMeasurement.ts'
 import { useSelectedRows } from './useSelectedRows.ts'
 import { useStableCallback } from './useStableCallback.ts'
+import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { measuredKeysOf, useTimelineRowSizeCache } from './useTimelineRowSizeCache.ts'
 import { useTouchScrollFlag } from './useTouchScrollFlag.ts'
 
@@ -205,6 +206,7 @@ function TimelineList(props: ConversationTimelineListProps) {
             threadId={threadId}
             entry={item}
             index={index}
+            beginsAnswer={index === 0 || isPrompt(threadId, entries[index - 1])}
             isLastEntry={markTailAsLive && index === liveTailIndex}
             isTurnActive={isTurnActive}
             isReasoningLive={isTurnActive && index === liveTailIndex}
@@ -260,6 +262,9 @@ function TimelineList(props: ConversationTimelineListProps) {
     </>
   )
 }
+
+const isPrompt = (threadId: string, entry: TimelineEntry | undefined) =>
+  entry !== undefined && readRuntimeItem(threadId, entry.id)?.type === 'user_message'
 
 function useListInstance({ setScrollContainer, scrollContentRef }: ConversationTimelineListProps) {
   // Put aside, a conversation lets go of its list, and gets another handle of the same one when it comes back: kept in

@@ -1,11 +1,13 @@
 import { useLayoutEffect, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { memo } from '../../frame/text/memo.ts'
+import { t } from '../../frame/text/t.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { completedTurnOfEntry } from '../../state/conversation/projection/finalAnswers.ts'
 import { entryItemIds, type TimelineEntry } from '../../state/conversation/projection/timelineEntries.ts'
 import { selectCanRevertTo } from '../revert/checkpointItems.ts'
 import { ForkBoundaryRow } from '../rows/forkRows.tsx'
+import { AgentHeading, SpeakerHeading } from '../rows/speakerHeadings.tsx'
 import { RowErrorBoundary } from '../rows/RowErrorBoundary.tsx'
 import { TimelineEntryView } from '../rows/TimelineEntryView.tsx'
 import { TurnSummaryRow } from '../rows/TurnSummaryRow.tsx'
@@ -17,6 +19,8 @@ type Props = {
   entry: TimelineEntry
   index: number
   isLastEntry: boolean
+  /** The first row that the agent adds after a message of the user. */
+  beginsAnswer: boolean
   isTurnActive: boolean
   isReasoningLive: boolean
   measurer: RowMeasurer
@@ -58,6 +62,11 @@ export const TimelineRow = memo(function TimelineRow(props: Props) {
       data-item-id={entry.id}
       className="mx-auto w-full max-w-conversation px-[16px]"
     >
+      {isPrompt ? (
+        <SpeakerHeading name={t('You')} />
+      ) : (
+        props.beginsAnswer && <AgentHeading threadId={threadId} />
+      )}
       <div className={`group/checkpoint flow-root w-full ${isPrompt ? 'pt-4 pb-3' : 'pb-[8px]'}`}>
         <RowErrorBoundary threadId={threadId} entry={entry}>
           <TimelineEntryView

@@ -1,0 +1,62 @@
+import { expect } from 'vitest'
+import { journey } from './harness/journey.ts'
+
+journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world }) => {
+  const { keyboard } = page
+  const focused = () => page.locator(':focus')
+  const said = (text: string) =>
+    page.locator('[data-live-announcer]').getByText(text).waitFor({ state: 'attached' })
+  const { finished, inWorktree } = world.threads
+
+  // Through the list of threads, each with its state in words.
+  await page.locator('.sidebar-row__label', { hasText: inWorktree.title }).first().focus()
+  await keyboard.press('Tab')
+  await keyboard.press('Shift+Tab')
+  await keyboard.press('ArrowUp')
+  await expect.poll(() => focused().innerText()).toBe(finished.title)
+  await Promise.all([said(finished.title), keyboard.press('Space')])
+  await expect.poll(() => page.title()).toContain(finished.title)
+  await page.getByRole('heading', { name: 'You', exact: true }).first().waitFor({ state: 'attached' })
+  await page.getByRole('heading', { name: 'Practice agent' }).first().waitFor({ state: 'attached' })
+
+  // Shift+Tab changes the mode for who writes, and leads back for who passes.
+  await focused()
+    .and(page.getByRole('textbox', { name: 'Message' }))
+    .waitFor()
+  await keyboard.type('Bake')
+  await Promise.all([said('Plan: On'), keyboard.press('Shift+Tab')])
+  await Promise.all([said('Plan: Off'), keyboard.press('Shift+Tab')])
+  await keyboard.press('Tab')
+  await keyboard.press('Shift+Tab')
+  await focused()
+    .and(page.getByRole('textbox', { name: 'Message' }))
+    .waitFor()
+  await keyboard.press('Shift+Tab')
+  await expect.poll(() => focused().getAttribute('role')).not.toBe('textbox')
+
+  await keyboard.press('Control+Shift+G')
+  await page.locator('[data-quorvane-panel] :focus').waitFor()
+
+  // What the terminal prints is there to be read.
+  await keyboard.press('Control+Backquote')
+  await focused()
+    .and(page.getByRole('textbox', { name: 'Terminal input' }))
+    .waitFor()
+  await keyboard.type('echo flour-$((6*7))\n')
+  await page.locator('.xterm-accessibility').getByText('flour-42').first().waitFor({ state: 'attached' })
+
+  // In a narrow or much enlarged window each page takes the keys, and Escape leaves it.
+  await page.setViewportSize({ width: 640, height: 400 })
+  await keyboard.press('Control+Comma')
+  await focused()
+    .and(page.getByRole('button', { name: 'Back: Settings' }))
+    .waitFor()
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await focused()
+    .and(page.getByRole('button', { name: 'Back: General' }))
+    .waitFor()
+  await keyboard.press('Escape')
+  await keyboard.press('Escape')
+  await page.getByText('Settings', { exact: true }).waitFor({ state: 'detached' })
+})
