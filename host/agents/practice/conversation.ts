@@ -67,7 +67,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
       description: 'Read a file',
       hint: 'file',
       takes: FILE,
-      words: /^\/?(show|open) \S+\.\w+$/i,
+      words: /^\/?(show|open|explain) \S+\.\w+$/i,
       answer: readAloud,
     },
     {
@@ -98,7 +98,7 @@ const GROUPS: Readonly<Record<string, readonly Skill[]>> = {
     {
       name: 'tour',
       description: 'Follow a short plan through the project',
-      words: /^\/?plan$/i,
+      words: /^\/?plan( a short walk through this project)?$/i,
       answer: giveTour,
     },
     {
