@@ -24,9 +24,14 @@ export async function driveThread(client: TestClient, prompt: string, start: obj
   }
   await client.post(`${path}/command`, { ...command, ...start })
   const history = () => client.get<ThreadSnapshot>(`${path}/history`)
+  async function openRequestId() {
+    const open = (await history()).runtimeItems.find(({ type }) => type === 'pending_request')
+    return open!.payload.requestId
+  }
   return {
     threadId,
     history,
+    openRequestId,
     lines: () => readConversation(client, threadId),
     post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
     send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
@@ -36,10 +41,8 @@ export async function driveThread(client: TestClient, prompt: string, start: obj
       await expect.poll(async () => (await history()).thread.status).toBe(status)
     },
     async answer(optionId: string) {
-      const open = (await history()).runtimeItems.find(({ type }) => type === 'pending_request')
-      const { requestId } = open!.payload
       await client.post(`${path}/requests/resolve`, {
-        requestId,
+        requestId: await openRequestId(),
         method: 'requestPermission',
         response: { optionId },
       })

@@ -8,16 +8,18 @@ import {
   type ThreadCommand,
 } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import {
+  type MessageAnswer,
   SteerInputSchema,
   ThreadInputSchema,
   ThreadStartSchema,
 } from '../../renderer/contracts/records/threads/threadInput.ts'
-import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import { NO_LIVE_SESSION_CODE, REQUEST_CLOSED_CODE } from '../../renderer/contracts/wire/names.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { post, type Route } from '../http/route.ts'
+import { requireScope } from '../http/session.ts'
 import { importSession } from '../sessionImport/importSession.ts'
 import { forkThread } from './forkThread.ts'
 import { removeThreads, removeWorktreeGroup } from './removeThreads.ts'
@@ -134,12 +136,15 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       'session:operate',
       '64 MB',
       InputSchema,
-      async ({ params, body, commit }) => {
+      async ({ params, body, commit, session }) => {
+        if (body.answers) requireScope(session, 'requests:resolve')
         await reachFolders(host, params.threadId)
-        const { startsAgent, ...message } = body
+        const { startsAgent, answers, ...message } = body
         const { threadId } = params
         return apart(commit)(() => {
           const { presentationMode, agentKind } = requireThread(host, threadId)
+          // Before the agent gets the message: it would take that only once it has its answer.
+          host.store.afterCommit(() => answerAlong(parts, threadId, answers))
           try {
             threads.send({ ...withHeldPermissions(host, threadId, message), threadId })
           } catch (error) {
@@ -156,11 +161,11 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       'session:operate',
       '64 MB',
       SteerSchema,
-      async ({ params, body }) => {
-        await threads.steer({
-          ...withHeldPermissions(host, params.threadId, body),
-          threadId: params.threadId,
-        })
+      async ({ params: { threadId }, body: { answers, ...message }, session }) => {
+        if (answers) requireScope(session, 'requests:resolve')
+        await threads.steer({ ...withHeldPermissions(host, threadId, message), threadId })
+        // To some agents a no ends the turn, and the message that waits by then is next.
+        answerAlong(parts, threadId, answers)
       },
     ),
     post(
@@ -234,6 +239,16 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       ({ params, body }) => threads.answer(params.threadId, body.requestId, body.response),
     ),
   ]
+}
+
+/** The answer that a message gives. It may come too late, which is no fault of the message. */
+function answerAlong({ threads }: ThreadParts, threadId: string, answer: MessageAnswer | undefined): void {
+  if (!answer) return
+  try {
+    threads.answer(threadId, answer.requestId, answer.response)
+  } catch (error) {
+    if (!(error instanceof HostError && error.code === REQUEST_CLOSED_CODE)) throw error
+  }
 }
 
 const isWithoutAgent = (error: unknown) => error instanceof HostError && error.code === NO_LIVE_SESSION_CODE

@@ -81,6 +81,7 @@ export function createThreadsModule(host: HostContext): HostModule {
       bulkThreadRemoval: { versions: [1] },
       threadLaunchMetadata: { versions: [1] },
       firstMessages: { versions: [1] },
+      answeringMessages: { versions: [1] },
       threadPermissions: { versions: [1] },
       sessionImport: { versions: [1] },
       threadForks: { versions: [1] },

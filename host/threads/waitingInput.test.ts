@@ -32,6 +32,26 @@ it('sends a message that came during a turn after it, before the queue and under
 })
 
 it.each([
+  ['send', true],
+  ['send', false],
+  ['steer/set', true],
+  ['steer/set', false],
+])(
+  'gives the answer that a message by %s is, unless it comes too late (in time: %s)',
+  async (road, isInTime) => {
+    const thread = await busyThread()
+    const requestId = isInTime ? await thread.openRequestId() : 'gone'
+    const answers = { requestId, response: { optionId: 'reject' } }
+    await thread.post(road, { prompt: later, config, userMessageItemId: 'mine', answers })
+    if (!isInTime) await thread.answer('allow')
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
+    const { runtimeItems } = await thread.history()
+    expect(runtimeItems.filter(({ id }) => id === 'mine')).toHaveLength(1)
+    expect(JSON.stringify(runtimeItems)).toContain(isInTime ? 'wasCancelled' : 'allowed')
+  },
+)
+
+it.each([
   ['has just been stopped', 'interrupt'],
   ['has yet to start', 'close'],
 ])('sends a message behind a queue that was resumed right before, when the agent %s', async (_name, road) => {

@@ -7,7 +7,13 @@ import { listClientSubmissions } from '../../threads/submissions/submissions.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
 import { isManagedRootHost } from '../../remote/catalog/managedHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { showChat, startFakeHost, stopFakeHosts, threadOf } from '../../threads/actions/testActions.ts'
+import {
+  showChat,
+  startFakeHost,
+  startOwningHost,
+  stopFakeHosts,
+  threadOf,
+} from '../../threads/actions/testActions.ts'
 import { renderHook } from 'vitest-browser-react'
 import type { ComposerInputHandle } from '../../composer/types.ts'
 import { useDepartingTo } from './departingMessages.ts'
@@ -74,6 +80,29 @@ it.each([
     )
   },
 )
+
+it.each([
+  ['send', 'sendThreadInput'],
+  ['steer', 'setPendingSteer'],
+] as const)('says no in the same call, by %s, to a host that takes both', async (intent, procedure) => {
+  showChat({ status: 'needs_approval' })
+  const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
+  const requestId = `asked before ${intent}`
+  const request = { requestId, threadId: 't1', requestType: 'permission', receivedAt: '', payload }
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+  const host = startFakeHost({ [procedure]: () => undefined })
+  const environment = async () => ({ capabilities: { answeringMessages: { versions: [1] } } })
+  startOwningHost({ environment }, { sessionKey: `new host, ${intent}` })
+  const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
+  await deliverSubmission(
+    { content: { segments, attachments: [] }, intent, prompt: 'Rye, please', segments },
+    { thread: threadOf('t1')!, clearComposer: () => undefined },
+  )
+  expect(host.called(ANSWER)).toEqual([])
+  expect(host.called(procedure)).toEqual([
+    expect.objectContaining({ answers: { requestId, response: { optionId: 'no' } } }),
+  ])
+})
 
 it('reaches the agent also where another device has just answered what the message says no to', async () => {
   showChat({ status: 'needs_approval' })

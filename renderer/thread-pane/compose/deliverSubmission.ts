@@ -4,7 +4,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { PromptSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import type { ClientContext } from '../../contracts/records/threads/threadInput.ts'
+import type { ClientContext, MessageAnswer } from '../../contracts/records/threads/threadInput.ts'
 import {
   createClientSubmission,
   dispatchClientSubmission,
@@ -18,7 +18,7 @@ import { submissionMessageId } from '../../threads/submissions/submissionRecord.
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { isAnswerTooLate, isResumableSendError } from '../../runtime/client/errors.ts'
+import { isResumableSendError } from '../../runtime/client/errors.ts'
 import { noteFailedCall, withdrawReports } from '../../runtime/failureReports.ts'
 import { yieldToOtherWork } from '../../runtime/yieldToOtherWork.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -40,8 +40,7 @@ import {
   setThreadPendingSteer,
 } from '../../threads/actions/input/stageForRunningAgent.ts'
 import type { SubmitInput } from '../pane/paneProps.ts'
-import { answerRequest } from '../requests/requestOutcome.ts'
-import { denialByMessage } from '../requests/requestReaders.ts'
+import { answerByMessage } from '../requests/answerByMessage.ts'
 import { offerUnreadMessage } from '../docks/unreadMessage.ts'
 import { askInSideChat } from '../side-chat/askInSideChat.ts'
 import { onceTold, showDeparting } from './departingMessages.ts'
@@ -205,9 +204,8 @@ async function dispatch(
     submission.isTargetCurrent,
   )
   await requireEarlierArrived(thread.id, press.at)
-  if (intent === 'send') await declineApproval(thread.id, press.request)
 
-  async function send(): Promise<InputOutcome> {
+  async function send(answers?: MessageAnswer): Promise<InputOutcome> {
     const { shown } = progress
     const outcome = await (onSubmitInput
       ? outcomeOf(onSubmitInput(prompt, segments))
@@ -216,6 +214,7 @@ async function dispatch(
           shown,
           filesCaptured,
           sentTo: thread,
+          answers,
         }))
     if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
     return outcome
@@ -231,14 +230,14 @@ async function dispatch(
   return dispatchClientSubmission(submission, async () => {
     switch (intent) {
       case 'send':
-        return send()
+        return answerByMessage(thread, press.request, intent, send)
       case 'steer':
-        return handToAgentAtWork(async () => {
-          await setThreadPendingSteer(thread, prompt, segments, clientContext, itemId)
-          // To some agents a no ends the turn, and whatever the host has then is next: this before the queue.
-          await declineApproval(thread.id, press.request).catch(showFailure)
-          trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
-        })
+        return answerByMessage(thread, press.request, intent, (answers) =>
+          handToAgentAtWork(async () => {
+            await setThreadPendingSteer(thread, prompt, segments, clientContext, itemId, answers)
+            trackThreadInputSubmitted(thread, prompt, segments, 'pending_steer')
+          }),
+        )
       case 'queue':
         return handToAgentAtWork(async () => {
           await queueThreadFollowUp(thread, prompt, segments, clientContext, itemId)
@@ -273,18 +272,6 @@ function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
   const request = openRequestOf(threadId)
   const askedAt = Date.parse(request?.receivedAt ?? '')
   return Date.now() - askedAt < UNREAD_MS || wasBegunBefore(threadId, askedAt) ? undefined : request
-}
-
-/** To write to an agent that asks for permission is to say no first. Not to what it has asked only since. */
-async function declineApproval(threadId: string, request: RuntimeRequest | undefined): Promise<void> {
-  const deny = request && denialByMessage(request)
-  if (!deny || openRequestOf(threadId)?.requestId !== request.requestId) return
-  try {
-    await answerRequest(threadId, request, { optionId: deny.optionId }, 'declined')
-  } catch (error) {
-    // Another device has answered. The message is for the agent all the same.
-    if (!isAnswerTooLate(error)) throw error
-  }
 }
 
 /** The message has arrived: a failure here must not bring it back. */

@@ -36,12 +36,16 @@ export const useAnswersOnTheirWay = (threadId: string): string[] =>
     }),
   )
 
-/** False when another answer is on its way already. Rejects when the host refuses: it can then be answered again. */
+/**
+ * False when another answer is on its way already. Rejects when the host refuses: it can then be answered again. A message may
+ * bring the answer along.
+ */
 export async function answerRequest(
   threadId: string,
   request: RuntimeRequest,
   response: unknown,
   outcome: RequestOutcome,
+  bringAlong?: () => Promise<void>,
 ): Promise<boolean> {
   const key = keyOf(threadId, request)
   if (useAnswers.getState()[key]) return false
@@ -55,7 +59,7 @@ export async function answerRequest(
   const forget = () => useAnswers.setState((answers) => dropKey(answers, key), true)
   useAnswers.setState({ [key]: { outcome, isTaken: false } })
   try {
-    await resolveThreadRequest(threadId, resolution)
+    await (bringAlong ? bringAlong() : resolveThreadRequest(threadId, resolution))
   } catch (error) {
     forget()
     // What tells of the end of the request is on its way, or got lost.

@@ -41,6 +41,10 @@ export const ClientContextSchema = lazy(() =>
 )
 export type ClientContext = z.infer<typeof ClientContextSchema>
 
+/** The answer that a message gives by itself: to write to an agent that asks for permission is to say no. */
+export const MessageAnswerSchema = lazy(() => z.object({ requestId: nonEmpty, response: z.unknown() }))
+export type MessageAnswer = z.infer<typeof MessageAnswerSchema>
+
 /** Input that waits for the running agent, as a steer or in the follow-up queue. */
 export const SteerInputSchema = lazy(() =>
   z.object({
@@ -56,6 +60,11 @@ export const SteerInputSchema = lazy(() =>
     clientContext: ClientContextSchema.optional(),
     /** Doubles as the command id on a paired host, so that the same message is never sent twice. */
     userMessageItemId: nonEmpty.optional(),
+    /**
+     * The host gives this answer once it has stored the message, so that no agent is refused without hearing why. If another
+     * answer was quicker, the agent gets the message all the same. Only for hosts that declare `answeringMessages`.
+     */
+    answers: MessageAnswerSchema.optional(),
   }),
 )
 export type SteerInput = z.infer<typeof SteerInputSchema>

@@ -1,6 +1,10 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
+import type {
+  ClientContext,
+  MessageAnswer,
+  QuestionAnswerRecord,
+} from '../../../contracts/records/threads/threadInput.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { isResumableSendError } from '../../../runtime/client/errors.ts'
@@ -38,6 +42,8 @@ export type ThreadInputContent = {
 
 export type DeliverThreadInputRequest = ThreadInputContent & {
   thread: Thread
+  /** An agent that has yet to start asks nothing. */
+  answers?: MessageAnswer | undefined
   /** The message that is shown already. */
   optimisticInput?: OptimisticInput | undefined
   /** Starts the thread's agent with the input, where none runs that could take it. */
@@ -173,7 +179,15 @@ type SendOutcome =
   | { kind: 'session ended'; resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']> }
 
 async function send(
-  { thread, prompt, segments, clientContext, questionAnswer, resumeLaunch }: DeliverThreadInputRequest,
+  {
+    thread,
+    prompt,
+    segments,
+    clientContext,
+    questionAnswer,
+    answers,
+    resumeLaunch,
+  }: DeliverThreadInputRequest,
   message: ShownMessage | undefined,
 ): Promise<SendOutcome> {
   const canResume = resumeLaunch && canResumeAgent(thread)
@@ -186,6 +200,7 @@ async function send(
     userMessageItemId: message?.userMessageItemId,
     modelSwitchItemId: message?.modelSwitchItemId,
     questionAnswer,
+    answers,
     clientContext,
     startsAgent: canResume && thread.presentationMode === 'gui' ? (true as const) : undefined,
   })

@@ -2,7 +2,11 @@ import { isHomeProjectId } from '../../../contracts/records/projects/project.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import { isTurnActiveStatus, type Thread } from '../../../contracts/records/threads/thread.ts'
 import { withPermissions } from '../../../contracts/records/threads/threadConfig.ts'
-import type { ClientContext, QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
+import type {
+  ClientContext,
+  MessageAnswer,
+  QuestionAnswerRecord,
+} from '../../../contracts/records/threads/threadInput.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -17,6 +21,7 @@ import { type OptimisticInput, takeOptimisticInput } from './optimisticInputs.ts
 
 type SendOptions = {
   clientContext?: ClientContext
+  answers?: MessageAnswer | undefined
   questionAnswer?: QuestionAnswerRecord
   /** This very message, if `insertSendUserMessage` has shown it. Others may still wait for their files. */
   shown?: OptimisticInput | undefined

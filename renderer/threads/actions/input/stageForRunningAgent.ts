@@ -1,7 +1,11 @@
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { withPermissions } from '../../../contracts/records/threads/threadConfig.ts'
-import type { ClientContext, SteerInput } from '../../../contracts/records/threads/threadInput.ts'
+import type {
+  ClientContext,
+  MessageAnswer,
+  SteerInput,
+} from '../../../contracts/records/threads/threadInput.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { localizeThreadMentions } from '../../../runtime/values/remoteIds.ts'
@@ -21,9 +25,10 @@ export async function setThreadPendingSteer(
   segments?: PromptSegment[],
   clientContext?: ClientContext,
   userMessageItemId?: string,
+  answers?: MessageAnswer,
 ): Promise<void> {
   const input = stagedInput(thread, prompt, segments, clientContext, userMessageItemId)
-  await inSendOrder(thread.id, () => callHost('setPendingSteer', input))
+  await inSendOrder(thread.id, () => callHost('setPendingSteer', { ...input, ...(answers && { answers }) }))
 }
 
 /** The agent takes it when its turn is over. */

@@ -1,4 +1,5 @@
 import { declaresCapability } from '../../../contracts/records/hosts/hostEnvironment.ts'
+import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import type {
   CommandOptions,
@@ -7,6 +8,7 @@ import type {
 } from '../../../runtime/client/threads.ts'
 import { isTransientHostError, RemoteRequestError } from '../../../runtime/client/errors.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
+import { ports } from '../../ports.ts'
 
 /** The first start of a thread. With a location the host has the thread's row already, without one it makes it. */
 export type HostThreadStart = StartNewThreadRequest & Pick<Partial<StartThreadRequest>, 'projectLocation'>
@@ -64,6 +66,12 @@ export const hostSupportsThreadLaunchMetadata = (host: HostConnectionAdapter) =>
 
 /** Whether the host lets messages that wait there be answered with what the user allows since. */
 export const hostTakesPermissions = (host: HostConnectionAdapter) => hostDeclares(host, 'threadPermissions')
+
+/** Whether the thread's host takes a message and the answer that it is in one call. Earlier versions get two. */
+export async function hostTakesAnswers(thread: Thread): Promise<boolean> {
+  const host = ports.owningHostAdapter(thread)
+  return host !== undefined && hostDeclares(host, 'answeringMessages').catch(() => false)
+}
 
 /** Whether the host starts a new thread by itself, once it has the first message. */
 export const hostTakesFirstMessages = (host: HostConnectionAdapter) => hostDeclares(host, 'firstMessages')
