@@ -31,3 +31,33 @@ it('whoever writes when a tablet is turned goes on in the same message', async (
   await userEvent.keyboard(' and rye')
   await expect.element(message).toHaveTextContent('Oats and rye')
 })
+
+it('a terminal that a narrow window has no room for gets the keys back, unless the user went elsewhere', async () => {
+  onTestFinished(keepWritingInOtherLayout())
+  onTestFinished(() => page.viewport(1280, 800))
+  await page.viewport(1180, 820)
+  function Draft() {
+    const isCompact = useCompactLayout()
+    return (
+      <>
+        <input key={String(isCompact)} aria-label="Message" ref={(field) => field?.focus()} />
+        {!isCompact && (
+          <div data-terminal-id="shell-1">
+            <textarea aria-label="Terminal" />
+          </div>
+        )}
+      </>
+    )
+  }
+  await render(<Draft />)
+  const message = page.getByRole('textbox', { name: 'Message' })
+  const terminal = page.getByRole('textbox', { name: 'Terminal' })
+  for (const goesOn of [false, true]) {
+    await terminal.click()
+    await page.viewport(590, 820)
+    await expect.element(message).toHaveFocus()
+    if (goesOn) await userEvent.keyboard('Mend')
+    await page.viewport(1180, 820)
+    await expect.element(goesOn ? message : terminal).toHaveFocus()
+  }
+})
