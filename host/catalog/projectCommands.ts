@@ -18,6 +18,7 @@ import type {
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { rebaseChange } from '../../renderer/contracts/settings/rebaseChange.ts'
+import { refuseOvertaken } from '../events/refuseOvertaken.ts'
 import { removeProjectExperiments } from '../experiments/experimentStore.ts'
 import { leaveNotes, takeNotesBack } from '../files/formerNotes.ts'
 import { isSamePath, requireFolder } from '../files/hostPath.ts'
@@ -39,6 +40,11 @@ export function applyProjectCommand(
     case 'create':
       return addFolder(host, makeFolder(command.parentPath, command.name), command)
     case 'remove':
+      refuseOvertaken(
+        host,
+        command.asSeen,
+        catalog.threadsOf(command.projectId).map(({ id }) => id),
+      )
       removeProject(host, command.projectId)
       return {}
     case 'update':

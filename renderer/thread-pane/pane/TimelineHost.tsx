@@ -271,8 +271,9 @@ function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected:
   )
 }
 
+/** Whether another thread's agent is at work on the same files. */
 function sharesFiles(thread: Thread, other: Thread): boolean {
   const isSameFolder =
     other.projectId === thread.projectId && (other.worktreePath ?? '') === (thread.worktreePath ?? '')
-  return isSameFolder && other.id !== thread.id && !other.archived && !other.done
+  return isSameFolder && other.id !== thread.id && isThreadAtWork(other)
 }

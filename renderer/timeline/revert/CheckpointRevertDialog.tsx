@@ -1,3 +1,4 @@
+import { Checkbox } from '@heroui/react/checkbox'
 import { DontAskAgainCheckbox } from '../../frame/controls/DontAskAgainCheckbox.tsx'
 import { LoaderCircle, Undo2 } from 'lucide-react'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -13,10 +14,16 @@ export type CheckpointRevertDialogProps = {
   isInFlight: boolean
   checkpointGuard?: CheckpointGuard
   canRestoreFiles: boolean
+  isLooking: boolean
   /** What goes back besides the conversation. Absent until the host has looked. */
   files?: readonly string[]
   /** Of these, what the user or others did beside the agent. */
   withOthersWork?: readonly string[]
+  /** Of these, where remotes have the agent's work. */
+  pushed?: readonly string[]
+  /** Of these, those that the user leaves as they are. Absent where the host takes all of them back. */
+  kept?: ReadonlySet<string>
+  onKeptChange?: (kept: ReadonlySet<string>) => void
   errorMessage?: string
   onDontAskAgainChange: (dontAskAgain: boolean) => void
   onClose: () => void
@@ -28,7 +35,7 @@ const NOTE = 'rounded-md px-3 py-2'
 export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
   const { isOpen, isInFlight, checkpointGuard, canRestoreFiles, errorMessage, onClose } = props
   const isShared = canRestoreFiles && checkpointGuard?.hasSharedTree === true
-  const mixedFiles = canRestoreFiles && props.withOthersWork?.length ? props.withOthersWork : undefined
+  const hasFiles = canRestoreFiles && props.files?.length !== 0
   return (
     <Modal
       isOpen={isOpen}
@@ -56,18 +63,12 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
               )
             : t('Everything after it is removed from the conversation.')}
         </p>
-        {canRestoreFiles && props.files && <FilesGoingBack files={props.files} />}
-        {mixedFiles && (
-          <div className={`${NOTE} flex flex-col gap-1 bg-warning-soft text-warning-soft-foreground`}>
-            <p>
-              {t(
-                '{count, plural, one {You or others have worked on this file too. That work goes back with it:} other {You or others have worked on these # files too. That work goes back with them:}}',
-                { count: mixedFiles.length },
-              )}
-            </p>
-            <FileNames files={mixedFiles} className="max-h-24" />
-          </div>
-        )}
+        {canRestoreFiles &&
+          (props.files ? (
+            <FilesGoingBack {...props} files={props.files} />
+          ) : (
+            props.isLooking && <p className="text-muted">{t('Looking for the files that go back…')}</p>
+          ))}
         {!canRestoreFiles && (
           <p className={`${NOTE} bg-default text-foreground`}>
             {t("Files can't be restored for this message; only the conversation is reverted.")}
@@ -75,14 +76,10 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         )}
         {isShared && (
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
-            {checkpointGuard.sharedThreadCount === 1
-              ? t(
-                  'Another thread works in the same folder. What it did there at the same time is taken back too.',
-                )
-              : t(
-                  '{count, plural, one {# other thread works in the same folder. What it did there at the same time is taken back too.} other {# other threads work in the same folder. What they did there at the same time is taken back too.}}',
-                  { count: checkpointGuard.sharedThreadCount },
-                )}
+            {t(
+              "{count, plural, one {Another thread is at work in the same folder. What it does there at the same time counts as this one's.} other {# other threads are at work in the same folder. What they do there at the same time counts as this one's.}}",
+              { count: checkpointGuard.sharedThreadCount },
+            )}
           </p>
         )}
         {errorMessage && (
@@ -90,8 +87,8 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        {/* This question is asked all the same. */}
-        {!isShared && !mixedFiles && (
+        {/* Which files go back is asked all the same. */}
+        {!hasFiles && (
           <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
         )}
       </div>
@@ -100,32 +97,58 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
 }
 
 const MAX_SHOWN = 200
+const NOTHING: ReadonlySet<string> = new Set()
 
-function FilesGoingBack({ files }: { files: readonly string[] }) {
+function FilesGoingBack(
+  props: Pick<CheckpointRevertDialogProps, 'withOthersWork' | 'pushed' | 'kept' | 'onKeptChange'> & {
+    files: readonly string[]
+  },
+) {
+  const { files, withOthersWork = [], pushed = [], kept = NOTHING, onKeptChange } = props
   if (files.length === 0) return <p className="text-muted">{t('No file needs to go back.')}</p>
+  function choose(path: string, isGoing: boolean): void {
+    const next = new Set(kept)
+    if (isGoing) next.delete(path)
+    else next.add(path)
+    onKeptChange?.(next)
+  }
   return (
     <div className="flex flex-col gap-1">
       <p className="text-muted">
-        {t('{count, plural, one {This file goes back:} other {These # files go back:}}', {
-          count: files.length,
+        {t('{count, plural, one {# of {all} files goes back:} other {# of {all} files go back:}}', {
+          count: files.length - kept.size,
+          all: files.length,
         })}
       </p>
-      <FileNames files={files} className={`${NOTE} bg-default max-h-40`} />
+      <ul tabIndex={0} className={`${NOTE} flex max-h-60 flex-col gap-1 overflow-auto bg-default`}>
+        {files.slice(0, MAX_SHOWN).map((path) => (
+          <li key={path}>
+            <Checkbox
+              isDisabled={!onKeptChange}
+              isSelected={!kept.has(path)}
+              onChange={(isGoing) => choose(path, isGoing)}
+            >
+              <Checkbox.Content className="items-start">
+                <Checkbox.Control className="mt-0.5">
+                  <Checkbox.Indicator />
+                </Checkbox.Control>
+                <span className="min-w-0 text-xs">
+                  <span className="font-mono wrap-anywhere">{path}</span>
+                  {pushed.includes(path) && (
+                    <span className="block text-muted">{t('Pushed already: it stays there.')}</span>
+                  )}
+                  {withOthersWork.includes(path) && (
+                    <span className="block text-warning-soft-foreground">
+                      {t('You or others have worked on it too. That goes back with it.')}
+                    </span>
+                  )}
+                </span>
+              </Checkbox.Content>
+            </Checkbox>
+          </li>
+        ))}
+        {files.length > MAX_SHOWN && <li>{t('{count} more', { count: files.length - MAX_SHOWN })}</li>}
+      </ul>
     </div>
-  )
-}
-
-function FileNames({ files, className }: { files: readonly string[]; className: string }) {
-  return (
-    <ul tabIndex={0} className={`${className} overflow-auto font-mono text-xs`}>
-      {files.slice(0, MAX_SHOWN).map((path) => (
-        <li key={path} className="wrap-anywhere">
-          {path}
-        </li>
-      ))}
-      {files.length > MAX_SHOWN && (
-        <li className="font-sans">{t('{count} more', { count: files.length - MAX_SHOWN })}</li>
-      )}
-    </ul>
   )
 }

@@ -6,6 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { asSeenNow } from '../../runtime/connections/asSeenNow.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { trackCheckpointReverted } from '../../threads/actions/analytics/trackThreadEvents.ts'
@@ -25,6 +26,8 @@ export type CheckpointRevertRequest = {
   itemId: string
   userItemId: string
   projectLocation?: ProjectLocation | undefined
+  /** Those to take back. All that the agent has changed by default. */
+  files?: readonly string[] | undefined
 }
 
 const hostActions: CheckpointActions = {
@@ -44,7 +47,7 @@ export function createCheckpointReverter(threadId: string) {
   let isRunning = false
 
   return async function performCheckpointRevert(
-    { itemId, userItemId, projectLocation }: CheckpointRevertRequest,
+    { itemId, userItemId, projectLocation, files: chosen }: CheckpointRevertRequest,
     actions = hostActions,
   ): Promise<boolean> {
     if (isRunning) return false
@@ -56,9 +59,14 @@ export function createCheckpointReverter(threadId: string) {
     if (content?.length) messages.begin(threadId, { itemId: userItemId, content })
 
     isRunning = true
-    const { outcome, files, copyItemId, left } = await untilAnswered(() =>
-      actions.revertCheckpoint({ threadId, checkpointItemId: itemId, operationKey }),
-    )
+    const request = {
+      threadId,
+      checkpointItemId: itemId,
+      operationKey,
+      ...(chosen && { files: [...chosen] }),
+      ...asSeenNow(getThread(threadId)?.remoteServerId),
+    }
+    const { outcome, files, copyItemId, left } = await untilAnswered(() => actions.revertCheckpoint(request))
       .catch((error: unknown) => {
         if (isOutcomeUncertainError(error) || isHostConnectionError(error)) messages.leaveOpen(threadId)
         else messages.cancel(threadId)

@@ -18,7 +18,6 @@ function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
   const checkpointGuard = { hasSharedTree: sharedThreadCount > 0, sharedThreadCount }
   const { requestRevert, dialog } = useCheckpointRevert('ours', {
     checkpointActions: { revertCheckpoint },
-    checkpointGuard,
     projectLocation: { kind: 'posix', path: '/work' },
   })
   return (
@@ -29,47 +28,35 @@ function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
   )
 }
 
-it('asks before it takes the work of other threads, whatever was said about asking', async () => {
+it('asks about files each time, also those who want no questions about the conversation', async () => {
   localStorage.clear()
-  vi.mocked(callHost).mockResolvedValue({ files: [] } as never)
+  vi.mocked(callHost).mockResolvedValue({ files: [], pushed: [] } as never)
   revertCheckpoint.mockClear()
-  const checkpoint = { checkpointItemId: 'prompt' } as never
-  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: checkpoint } } })
-  const view = await render(<Message sharedThreadCount={0} />)
+  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
+  await render(<Message sharedThreadCount={1} />)
   const button = page.getByRole('button', { name: 'Revert to here' })
   const confirm = page.getByRole('button', { name: 'Revert', exact: true })
-  const dontAskAgain = page.getByRole('checkbox', { name: "Don't ask again" })
   await button.click()
-  await dontAskAgain.click({ force: true })
+  await expect.element(page.getByText(/Another thread is at work in the same folder/)).toBeVisible()
+  await page.getByRole('checkbox', { name: "Don't ask again" }).click({ force: true })
   await confirm.click()
   await expect.element(confirm).not.toBeInTheDocument()
   await button.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(2)
 
-  await view.rerender(<Message sharedThreadCount={1} />)
+  const files = ['agents.ts', 'kept.ts', 'both.ts']
+  const found = { files, withOthersWork: ['both.ts'], pushed: ['agents.ts'] }
+  vi.mocked(callHost).mockResolvedValue(found as never)
   await button.click()
-  await expect.element(page.getByText(/Another thread works in the same folder/)).toBeVisible()
-  await expect.element(dontAskAgain).not.toBeInTheDocument()
+  await expect.element(page.getByText(/Pushed already/)).toBeVisible()
+  await page.getByRole('checkbox', { name: /kept/ }).click({ force: true })
   expect(revertCheckpoint).toHaveBeenCalledTimes(2)
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(3)
+  expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: ['agents.ts'] })
 })
 
-it('tells also those who want no questions whose work a revert would take', async () => {
-  localStorage.clear()
-  localStorage.setItem('quorvane-skip-revert-confirmation', '1')
-  revertCheckpoint.mockClear()
-  useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
-  vi.mocked(callHost).mockResolvedValue({ files: ['notes.md'], withOthersWork: ['notes.md'] } as never)
-  await render(<Message sharedThreadCount={0} />)
-  await page.getByRole('button', { name: 'Revert to here' }).click()
-  await expect.element(page.getByText(/have worked on this file too/)).toBeVisible()
-  expect(revertCheckpoint).not.toHaveBeenCalled()
-  await page.getByRole('button', { name: 'Revert', exact: true }).click()
-  await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(1)
-})
-
-it('takes nobody’s own work back before it has said so, however quick the answer', async () => {
+it('takes no file back before it has named it, however quick the answer', async () => {
   localStorage.clear()
   revertCheckpoint.mockClear()
   useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
@@ -79,12 +66,13 @@ it('takes nobody’s own work back before it has said so, however quick the answ
   await page.getByRole('button', { name: 'Revert to here' }).click()
   const confirm = page.getByRole('button', { name: 'Revert', exact: true })
   await confirm.click()
-  tell({ files: ['notes.md'], withOthersWork: ['notes.md'] })
-  await expect.element(page.getByText(/have worked on this file too/)).toBeVisible()
+  tell({ files: ['notes.md'], withOthersWork: ['notes.md'], pushed: [] })
+  await expect.element(page.getByText(/have worked on it too/)).toBeVisible()
   await expect.element(confirm).toBeEnabled()
   expect(revertCheckpoint).not.toHaveBeenCalled()
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(1)
+  expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: [] })
 })
 
 it('shows those who want no questions that it is at work, until it is done', async () => {

@@ -10,7 +10,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { loadThreadFileCheckpoints } from '../../threads/actions/messages/threadFileCheckpoints.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { useStableCallback } from '../list/useStableCallback.ts'
-import type { CheckpointGuard, CheckpointRevertDialogProps } from './CheckpointRevertDialog.tsx'
+import type { CheckpointRevertDialogProps } from './CheckpointRevertDialog.tsx'
 import {
   createCheckpointReverter,
   type CheckpointActions,
@@ -27,6 +27,10 @@ type Question = CheckpointRevertRequest & {
   canRestoreFiles: boolean
   files?: readonly string[]
   withOthersWork?: readonly string[] | undefined
+  pushed?: readonly string[] | undefined
+  /** Those of the files that the user leaves as they are. */
+  kept?: ReadonlySet<string>
+  isUntold?: boolean
   /** Ends once the host has told these, or can't. */
   look?: Promise<Partial<Question>>
   dontAskAgain: boolean
@@ -39,11 +43,9 @@ export function useCheckpointRevert(
   threadId: string,
   {
     checkpointActions,
-    checkpointGuard,
     projectLocation,
   }: {
     checkpointActions?: CheckpointActions
-    checkpointGuard?: CheckpointGuard
     projectLocation?: ProjectLocation
   },
 ) {
@@ -67,7 +69,10 @@ export function useCheckpointRevert(
     const load = async () => {
       if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }
-    const show = (found: Partial<Question>) => {
+    const show = (answer: Partial<Question>) => {
+      // Where others' work can't be told from the agent's, the file stays unless the user wants it back. Hosts of earlier
+      // versions take all of them back, and don't say which are pushed.
+      const found = answer.pushed ? { ...answer, kept: new Set(answer.withOthersWork) } : answer
       setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
       return found
     }
@@ -79,15 +84,14 @@ export function useCheckpointRevert(
     }
     if (isLookingFirst.current) return
     // A host that can't tell them takes them back all the same.
-    const look = lookAtFiles().then(show, (): Partial<Question> => ({}))
+    const look = lookAtFiles().then(show, () => show({ isUntold: true }))
     let found: Partial<Question> = {}
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {
       isLookingFirst.current = true
       const endNotice = tellOfWork()
       found = await look.finally(() => (isLookingFirst.current = false))
-      // Who doesn't want to be asked hardly meant the work of others.
-      const isOthersToo = checkpointGuard?.hasSharedTree || found.withOthersWork?.length
-      if (!isOthersToo || !restoresFiles()) {
+      // A tick in a question about the conversation says nothing about files.
+      if (!restoresFiles() || found.files?.length === 0) {
         revert({ itemId, userItemId }).catch(showFailure).finally(endNotice)
         return
       }
@@ -103,10 +107,12 @@ export function useCheckpointRevert(
     if (!question) return
     change({ isInFlight: true, error: undefined })
     try {
-      // In a big project that takes seconds. Who was quicker has yet to see what else would go.
-      const found = question.withOthersWork ? undefined : await question.look
-      if (found?.withOthersWork?.length) return
-      if (!(await revert(question))) return
+      // In a big project that takes seconds. Who was quicker has yet to see which files would go back.
+      const found = question.files ? undefined : await question.look
+      if (found?.files?.length) return
+      const { itemId, userItemId, files, kept } = question
+      const wanted = kept && files?.filter((path) => !kept.has(path))
+      if (!(await revert({ itemId, userItemId, files: wanted }))) return
       if (question.dontAskAgain) writeStoredText(SKIP_CONFIRMATION_KEY, '1')
       setOpen(false)
       useAppStore.getState().requestComposerFocus(threadId)
@@ -122,6 +128,9 @@ export function useCheckpointRevert(
     canRestoreFiles: question?.canRestoreFiles ?? false,
     ...(question?.files && { files: question.files }),
     ...(question?.withOthersWork && { withOthersWork: question.withOthersWork }),
+    isLooking: !question?.files && !question?.isUntold,
+    ...(question?.pushed && { pushed: question.pushed }),
+    ...(question?.kept && { kept: question.kept, onKeptChange: (kept) => change({ kept }) }),
     dontAskAgain: question?.dontAskAgain ?? false,
     isInFlight: question?.isInFlight ?? false,
     errorMessage: question?.error,

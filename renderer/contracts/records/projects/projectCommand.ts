@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty } from '../../kit.ts'
+import { AsSeenSchema } from '../asSeen.ts'
 import { CloneSourceSchema } from '../../procedures/groups/forgeCommandLine.ts'
 import { ProjectSchema, ProjectScriptsSchema } from './project.ts'
 import { DraftSelectionSchema } from '../threads/threadConfig.ts'
@@ -22,7 +23,7 @@ export const ProjectCommandSchema = lazy(() => {
       source: CloneSourceSchema,
       workspaceId: nonEmpty.optional(),
     }),
-    z.object({ kind: z.literal('remove'), ...project }),
+    z.object({ kind: z.literal('remove'), ...project, asSeen: AsSeenSchema.optional() }),
     /** Null in a patch removes the member. */
     z.object({
       kind: z.literal('update'),

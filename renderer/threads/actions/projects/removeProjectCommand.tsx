@@ -8,6 +8,7 @@ import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { removeProjectOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 import { runKeyedAction } from '../../../remote/keyedActions.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
@@ -32,7 +33,8 @@ export async function removeProjectCommand(project: Project): Promise<void> {
   })
   if (!isConfirmed) return
   const host = hostAdapterFor(project)
-  const write = async () => host?.runProjectCommand({ kind: 'remove', projectId: host.hostId })
+  const seen = asSeenNow(project.remoteServerId)
+  const write = async () => host?.runProjectCommand({ kind: 'remove', projectId: host.hostId, ...seen })
   await runKeyedAction(projectRemovalKey(project.id), () => removeProjectOptimistically(project, write)).then(
     () => forgetProjectPanels(project.id),
     reportCommandFailure,

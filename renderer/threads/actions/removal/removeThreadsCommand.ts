@@ -79,8 +79,10 @@ async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean
 
 function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): void {
   if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
-  // By now the list may show an agent at work of which the user didn't know.
-  const deleteOne = (thread: Thread) => deleteThreadCommand(thread.id, undefined, termsAsSeen([thread]))
+  const { asSeen } = terms
+  const deleteOne = (thread: Thread) =>
+    // By now the list may show an agent at work of which the user didn't know.
+    deleteThreadCommand(thread.id, undefined, { ...termsAsSeen([thread]), ...(asSeen && { asSeen }) })
   if (removal === 'delete') return threads.forEach(deleteOne)
 
   const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)
@@ -139,7 +141,7 @@ async function removeThreadsOnHost(
     // have begun to work. The others can go.
     if (
       error instanceof RemoteRequestError &&
-      ['experiment_owned', 'worktree_shared', 'agent_at_work'].includes(error.code ?? '')
+      ['experiment_owned', 'worktree_shared', 'agent_at_work', 'overtaken'].includes(error.code ?? '')
     )
       removeOneByOne(known, removal, terms)
     else reportCommandFailure(error)

@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { driveThread, script } from '../testing/driveThread.ts'
+import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+
+let host: TestHost
+beforeAll(async () => {
+  host = await startTestHost()
+})
+afterAll(() => host.stop())
+
+/** What a window has seen that read everything just now. */
+async function seenNow() {
+  const { snapshotSeq: seq, snapshotEpoch: epoch } = await host.client.get<{
+    snapshotSeq: number
+    snapshotEpoch: string
+  }>('/api/snapshot')
+  return { epoch, seq }
+}
+
+it.each([
+  ['a revert', 'checkpoint-revert', { checkpointItemId: 'm1', operationKey: 'k' }],
+  ['a deletion', 'command', { kind: 'delete' }],
+  ['putting it away', 'command', { kind: 'archive' }],
+])('refuses %s that was asked for before another device went on', async (_name, action, request) => {
+  const thread = await driveThread(host.client, script({ say: 'Yes?' }), { userMessageItemId: 'm1' })
+  await thread.until('finished')
+  const asSeen = await seenNow()
+  await thread.send(script({ say: 'Done.' }))
+  await thread.until('finished')
+  const before = await thread.lines()
+  await expect(thread.post(action, { ...request, asSeen })).rejects.toMatchObject({ code: 'overtaken' })
+  expect(await thread.lines()).toEqual(before)
+  await thread.post(action, { ...request, asSeen: await seenNow() })
+})
+
+it('goes on with what was asked for while other threads are at work, also after a restart', async () => {
+  const [ours, other] = await Promise.all([1, 2].map(() => driveThread(host.client, script({ say: 'Yes?' }))))
+  await Promise.all([ours!.until('finished'), other!.until('finished')])
+  const asSeen = await seenNow()
+  await other!.send(script({ say: 'Done.' }))
+  await ours!.post('command', { kind: 'archive', asSeen })
+  await host.restart()
+  await ours!.post('command', { kind: 'delete', asSeen })
+  await expect(ours!.history()).rejects.toMatchObject({ status: 404 })
+})
