@@ -42,6 +42,7 @@ import {
   type SessionAnswer,
   type SessionChoice,
 } from './sessionOptions.ts'
+import { inOneOrder } from './inOneOrder.ts'
 import { countOpenCodeTurns, type CountedTurn, startFolderServices } from './openCodePort.ts'
 import { readFailureOfPi } from './own/piRecord.ts'
 import { trackPrinted } from './printedPieces.ts'
@@ -203,7 +204,8 @@ export function isSignInMissing(error: unknown): boolean {
 }
 
 export async function startAgentSession(start: SessionStart): Promise<AgentSession> {
-  const { definition, cwd, listener, appVersion, signal, within } = start
+  const { definition, cwd, appVersion, signal, within } = start
+  const listener = inOneOrder(start.listener)
   const commands = new AgentCommands({ cwd, onOutput: (id, text) => listener.onCommandOutput(id, text) })
   const background = trackBackgroundCommands(
     commands,

@@ -10,11 +10,13 @@ import { devicePlatform } from '../../runtime/bridge.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useWatchingReason } from '../../projects/machines/useHostRight.ts'
 import { useChatFindStore } from '../../shell/find/useChatFindStore.ts'
+import { emptyDraft } from '../../state/drafts/draftContent.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useThreadWorkingInBackground } from '../../state/selectors/subAgents.ts'
 import { useIsThreadLocked } from '../../threads/actions/threadLocks.ts'
 import type { SubmitInput, TerminalHandle } from '../pane/paneProps.ts'
 import { useIsCreatingWorktree } from '../pane/useIsCreatingWorktree.ts'
+import { answerByNumber } from '../requests/answerByNumber.ts'
 import { denialByMessage, isAskedByHelper } from '../requests/requestReaders.ts'
 import { useIsSubmitting } from './deliverSubmission.ts'
 import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
@@ -92,6 +94,13 @@ export function useThreadSubmit({
     })
   }
 
+  /** What Enter does. The number beside an answer of the agent's request is no message. */
+  function send(): void {
+    const meaning = isChat ? answerByNumber(id, draft.read()) : 'message'
+    if (meaning === 'given') draft.replace(emptyDraft)
+    if (meaning === 'message') submit(behavior)
+  }
+
   function stop(): void {
     handleInterrupt()
     onStopped()
@@ -126,7 +135,7 @@ export function useThreadSubmit({
     submitDisabledReason: blockedReason,
     submitPending: isSubmitting && !isChat,
     stopPending: isInterrupting,
-    onSubmit: () => submit(behavior),
+    onSubmit: send,
     onStop: isUnderWay && !blockedReason ? stop : undefined,
     resume:
       wasCutOff && canSubmit && !draft.hasContent && !isSubmitting

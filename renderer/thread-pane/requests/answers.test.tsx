@@ -15,6 +15,7 @@ import { settled, showChat, startFakeHost, stopFakeHosts } from '../../threads/a
 import { forgetHistoryHydrated, markHistoryHydrated } from '../../threads/history/historyLoads.ts'
 import { start } from '../../state/conversation/items/testEvents.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
+import { answerByNumber } from './answerByNumber.ts'
 import { dropRequestDraft, givenAnswers } from './formKit/useRequestDraft.ts'
 import { MessageReplies } from './MessageReplyForm.tsx'
 import { answerRequest } from './requestOutcome.ts'
@@ -111,6 +112,50 @@ it('says how many lines are out of sight until the user has scrolled to the last
   const details = page.getByRole('region', { name: 'Details of the request' }).element()
   details.scrollTop = details.scrollHeight
   await expect.element(page.getByText(/out of sight/)).not.toBeVisible()
+})
+
+const oneQuestion = {
+  details: { userInputForm: { questions: [{ id: 'q', question: 'Which?', options: [{ label: 'Rye' }] }] } },
+}
+it.each([
+  ['1', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Rye' }]],
+  [' 2 ', 'tool_user_input', { summary: 'Which?', options }, 'given', [{ optionId: 'Wheat' }]],
+  ['1', 'tool_user_input', oneQuestion, 'given', [{ answers: { q: 'Rye' } }]],
+  ['1. First the rye', 'permission', { summary: 'Bake?', options }, 'message', []],
+  ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
+  ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
+])('takes the message %j for %s %j: %s', async (text, type, payload, meaning, responses) => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  showChat({ status: 'needs_reply' })
+  const requestId = `r${(count += 1)}`
+  const request: RuntimeRequest = { requestId, threadId: 't1', requestType: type, payload, receivedAt: '' }
+  await render(
+    <div data-compose-dock="t1">
+      <RuntimeRequestDock threadId="t1" request={request} />
+    </div>,
+  )
+  const content = { segments: [{ kind: 'text' as const, content: text }], attachments: [] }
+  expect(answerByNumber('t1', content)).toBe(meaning)
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
+    .toEqual(responses)
+})
+
+it('gives no answer to a question that came after the number was typed, before Enter is pressed again', async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  const request = await open('permission', { summary: 'Bake?', options })
+  const asked = { ...request, receivedAt: new Date().toISOString() }
+  useAppStore.setState({ runtimeRequestsByThread: { t1: [asked] } })
+  await cleanup()
+  await render(
+    <div data-compose-dock="t1">
+      <RuntimeRequestDock threadId="t1" request={asked} />
+    </div>,
+  )
+  const content = { segments: [{ kind: 'text' as const, content: '1' }], attachments: [] }
+  expect(answerByNumber('t1', content)).toBe('kept')
+  expect(host.called('resolveThreadServerRequest')).toEqual([])
+  expect(answerByNumber('t1', content)).toBe('given')
 })
 
 it('asks for a helper by its name, and shows its command once', async () => {

@@ -173,13 +173,10 @@ function isLasting({ kind, optionId }: RequestOption): boolean {
   return /always|session|bypass|^auto$/i.test(kind ?? optionId)
 }
 
-/**
- * The option that gets the accent. Habit presses that one, so it is never a lasting grant, and a no where the agent
- * puts that first: Claude does so for what no stray key must allow.
- */
+/** The option that gets the accent. Habit presses that one, so it is of the same kind for all agents, and never a lasting one. */
 export function suggestedOption(options: readonly RequestOption[]): RequestOption | undefined {
-  const declines = options[0] !== undefined && isDecliningOption(options[0])
-  return options.find((option) => isDecliningOption(option) === declines && !isLasting(option))
+  const once = options.filter((option) => !isLasting(option))
+  return once.find((option) => !isDecliningOption(option)) ?? once[0]
 }
 
 /** How to say no for the user, who sends a message instead of an answer. Forms stay open. */

@@ -70,7 +70,8 @@ describe('a request', () => {
 
   it.each([
     [['allow_always', 'allow_once', 'reject_once'], 'allow_once', 'reject_once'],
-    [['reject_always', 'reject_once', 'allow_once'], 'reject_once', 'reject_once'],
+    [['reject_always', 'reject_once', 'allow_once'], 'allow_once', 'reject_once'],
+    [['allow_always', 'reject_once'], 'reject_once', 'reject_once'],
     [['allow_always', 'reject_always'], undefined, undefined],
   ])('with %j suggests %s and is declined by %s: never for good', (kinds, suggested, denied) => {
     expect(suggestedOption(options(...kinds))?.optionId).toBe(suggested)

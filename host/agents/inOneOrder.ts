@@ -1,0 +1,24 @@
+import type { PermissionOption } from '@agentclientprotocol/sdk/unstable'
+import type { SessionListener } from './agentSession.ts'
+
+const ORDER: PermissionOption['kind'][] = ['allow_once', 'allow_always', 'reject_once', 'reject_always']
+
+/**
+ * Users answer by number and by habit, and the same agent orders its answers by mode: Claude begins with No in one and with
+ * Yes in another.
+ */
+export function inOneOrder<Listener extends Pick<SessionListener, 'onPermission'>>(
+  listener: Listener,
+): Listener {
+  return {
+    ...listener,
+    onPermission: (request, signal) =>
+      listener.onPermission({ ...request, options: sortOptions(request.options) }, signal),
+  }
+}
+
+/** Answers of one kind, such as the choices of a question, stay in their agent's order. */
+export const sortOptions = (options: readonly PermissionOption[]): PermissionOption[] =>
+  options.toSorted((one, other) => rank(one) - rank(other))
+
+const rank = ({ kind }: PermissionOption) => (ORDER.includes(kind) ? ORDER.indexOf(kind) : ORDER.length)

@@ -1,0 +1,62 @@
+import { t } from '../../frame/text/t.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { hasWords, segmentsToPromptText } from '../../runtime/values/segments.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { wasBegunBefore } from '../compose/messageBeginnings.ts'
+
+const ANSWERS = '[data-approval-option], [data-question-option]'
+/** Nobody reads a question sooner. */
+const UNREAD_MS = 1000
+
+/** The user has learnt that the number would answer this request. */
+let newsTold: string | undefined
+
+/**
+ * A message that is nothing but the number beside an answer gives that answer. `kept`: it could only have been meant for
+ * another question, and stays in the composer. `message`: it is for the agent.
+ */
+export function answerByNumber(threadId: string, content: DraftContent): 'given' | 'kept' | 'message' {
+  const number = numberIn(content)
+  const dock = document.querySelector(`[data-compose-dock="${CSS.escape(threadId)}"]`)
+  const question = dock?.querySelector('[data-runtime-request], [data-message-reply-form]')
+  const answers = [...(question?.querySelectorAll<HTMLElement>(ANSWERS) ?? [])]
+  // Phones show no numbers beside permissions.
+  if (number === undefined || !answers.some(showsNumber)) return 'message'
+
+  const [request] = useAppStore.getState().runtimeRequestsByThread[threadId] ?? []
+  const askedAt = Date.parse(request?.receivedAt ?? '')
+  const isNews = Date.now() - askedAt < UNREAD_MS || wasBegunBefore(threadId, askedAt)
+  if (request && isNews && request.requestId !== newsTold) {
+    newsTold = request.requestId
+    toast.info(t('The agent has asked something new. Press Enter again to answer that.'))
+    return 'kept'
+  }
+  const answer = answers[number - 1]
+  if (!answer) {
+    toast.info(t('There is no answer {number}.', { number: String(number) }))
+    return 'kept'
+  }
+  if (answer.matches(':disabled')) return 'kept'
+  press(answer)
+  return 'given'
+}
+
+function numberIn({ segments, attachments }: DraftContent): number | undefined {
+  const isText =
+    attachments.length === 0 && segments.every(({ kind }) => kind === 'text') && hasWords(segments)
+  const text = isText ? segmentsToPromptText(segments).trim() : ''
+  return /^[1-9]$/.test(text) ? Number(text) : undefined
+}
+
+const showsNumber = (answer: HTMLElement) =>
+  [...(answer.closest('button, label')?.querySelectorAll('[aria-hidden]') ?? [])].some(
+    (marker) => marker.getClientRects().length > 0,
+  )
+
+/** As the number and Enter do in the question's own form, where they choose and then submit. */
+function press(answer: HTMLElement): void {
+  if (answer.matches('input')) return answer.focus()
+  if (!answer.matches('[data-question-option]')) return answer.click()
+  answer.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+}
