@@ -87,9 +87,16 @@ it('shows all of a thread that is opened before its row is here', async () => {
   client.toggleThread(threadId)
 })
 
-it('shows all of a thread whose history got lost while the socket was still opening', async () => {
-  const { host, proxy, client, projectId } = world
+it('shows all of a thread whose history got lost while the socket was still opening, and calls nothing failed', async () => {
+  const { host, proxy, client, projectId, connectionKey } = world
+  const { useAppStore } = await import('../state/app/store.ts')
+  const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
   const threadId = randomUUID()
+  const statuses = new Set<string | undefined>()
+  const stopNoting = useAppStore.subscribe(
+    (state) => state.runtimeHydrationStatus[remoteThreadId(connectionKey, threadId)],
+    (status) => statuses.add(status),
+  )
   const start = { kind: 'start', projectId, agentKind: PRACTICE_AGENT_KIND, config, prompt: 'First words' }
   await host.client.post(`/api/threads/${threadId}/command`, start)
   const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
@@ -107,6 +114,8 @@ it('shows all of a thread whose history got lost while the socket was still open
   Object.assign(proxy, { isDown: false, socketDelayMs: 0 })
   await expect.poll(() => client.items(threadId)).toEqual(await world.hostItems(threadId))
   client.toggleThread(threadId)
+  stopNoting()
+  expect(statuses).not.toContain('failed')
 })
 
 it('has what only a history tells, and the newer name of a thread that was renamed on its way', async () => {

@@ -47,8 +47,10 @@ export function reloadThreadHistory(threadId: string, options: HydrationOptions 
 }
 
 function loadNewestHistory(threadId: string, options: HydrationOptions): Promise<boolean> {
-  const { runtimeItemIdsByThread, setRuntimeHydrationStatus } = useAppStore.getState()
+  const { runtimeItemIdsByThread, runtimeHydrationStatus, setRuntimeHydrationStatus } = useAppStore.getState()
   if (!runtimeItemIdsByThread[threadId]?.length) setRuntimeHydrationStatus(threadId, 'pending')
+  // On a slow line this takes seconds, in which the last failure would look like the end of it.
+  else if (runtimeHydrationStatus[threadId] === 'failed') setRuntimeHydrationStatus(threadId, null)
   return startNewestLoad(threadId, async ({ signal }) => {
     await whenHostCanKnowThread(threadId)
     const result = await readNewestHistory(threadId, signal, options).catch((error: unknown) => {

@@ -41,10 +41,15 @@ async function loadThreadHistory(
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
     // Its events still come: only this request got lost, and no new connection will bring the history.
     const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
-    if (!isLost && outcome.kind !== 'stale') return outcome
+    if (!isLost && outcome.kind !== 'stale') break
     if (isLost && attempt < MAX_ATTEMPTS - 1) await pause(FIRST_PAUSE_MS * 2 ** attempt)
   }
-  return outcome.kind === 'offline' ? { kind: 'failed', error: outcome.error } : outcome
+  const { remoteServerId } = getThread(threadId) ?? {}
+  const isLive = isConnectionLive(remoteServerId ?? '')
+  if (outcome.kind === 'offline' && isLive) return { kind: 'failed', error: outcome.error }
+  const hasFailed = outcome.kind === 'failed' || outcome.kind === 'stale'
+  // The socket that is being opened has the history read again: see `recoverWatchedThreads`.
+  return hasFailed && remoteServerId && !isLive ? { kind: 'offline' } : outcome
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
