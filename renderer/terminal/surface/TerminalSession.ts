@@ -32,6 +32,8 @@ export type TerminalSessionStatus = {
   inputRefused: boolean
   /** The host has answered with a snapshot or with output. */
   hasStarted: boolean
+  /** The connection is gone, and nothing has come over the next one yet. */
+  isDisconnected: boolean
 }
 
 export type TerminalSessionListener = {
@@ -64,6 +66,7 @@ export class TerminalSession {
     inputFailed: false,
     inputRefused: false,
     hasStarted: false,
+    isDisconnected: false,
   }))
   readonly input: TerminalInputQueue
   readonly replay: TerminalReplaySession
@@ -144,6 +147,7 @@ export class TerminalSession {
       onResync: () => this.#readScrollback(),
       onDisconnected: () => {
         this.input.stop()
+        this.status.setState({ isDisconnected: !this.#hasExited })
         // The next connection brings a snapshot by itself.
         this.#cancelReopening()
       },
@@ -164,6 +168,7 @@ export class TerminalSession {
   #takeOutput(output: string): void {
     const data = translateNotes(output)
     const phase = this.#phase
+    if (this.status.getState().isDisconnected) this.status.setState({ isDisconnected: false })
     if (!this.#hasHadOutput) {
       this.#hasHadOutput = true
       this.status.setState({ hasStarted: true })
@@ -181,7 +186,7 @@ export class TerminalSession {
   #takeSnapshot({ data, fromCursor, columnChanges, processState, terminalSize }: TerminalSnapshot): void {
     // Also after an exit: the program may have been started again while the connection was away.
     if (!this.input.isOpen) this.#reopenInput()
-    this.status.setState({ error: undefined, hasStarted: true })
+    this.status.setState({ error: undefined, hasStarted: true, isDisconnected: false })
     // What an ended program has left is there to be read, and nobody decides on its size any more.
     if (terminalSize && processState !== 'exited') this.listener.onSize?.(terminalSize)
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
@@ -215,7 +220,7 @@ export class TerminalSession {
     this.#hasExited = false
     this.#cancelReopening()
     this.input.reset()
-    this.status.setState({ error: undefined, inputFailed: false })
+    this.status.setState({ error: undefined, inputFailed: false, isDisconnected: false })
   }
 
   #holdOutput(): Extract<Phase, { name: 'replaying' }> {
@@ -244,7 +249,7 @@ export class TerminalSession {
     reading.then(
       (data) => {
         if (this.#phase !== phase) return
-        this.status.setState({ error: undefined })
+        this.status.setState({ error: undefined, isDisconnected: false })
         this.#draw(data ? [{ data }] : [], phase)
       },
       // A terminal whose host is away may still run: closing it would end what runs there.

@@ -1,7 +1,11 @@
 import { useStore } from 'zustand'
 import { type Message, msg, t } from '../../frame/text/t.ts'
+import { useLasts } from '../../frame/util/useLasts.ts'
 import { useFailedStarts } from '../shell/shellStartRecords.ts'
 import type { TerminalSession, TerminalSessionStatus } from './TerminalSession.ts'
+
+/** Most connections are back before anybody has noticed. */
+const RECONNECT_PATIENCE_MS = 1500
 
 export function TerminalStatusBanner({
   terminalId,
@@ -13,11 +17,12 @@ export function TerminalStatusBanner({
   awaitingStart: boolean
 }) {
   const status = useStore(session.status)
+  const isDisconnected = useLasts(status.isDisconnected, RECONNECT_PATIENCE_MS)
   const failedStart = useFailedStarts((reasons) => reasons[terminalId])
   const notice =
     failedStart && (!status.hasStarted || status.error)
       ? { text: failedStart, isWarning: true }
-      : translated(chooseNotice(status, awaitingStart))
+      : translated(chooseNotice({ ...status, isDisconnected }, awaitingStart))
   if (!notice) return null
   const tone = notice.isWarning ? 'bg-warning-soft text-foreground' : 'bg-content-fill text-muted'
   return (
@@ -30,7 +35,7 @@ export function TerminalStatusBanner({
 const translated = (notice: ReturnType<typeof chooseNotice>) => notice && { ...notice, text: t(notice.text) }
 
 function chooseNotice(
-  { inputFailed, inputRefused, error, hasStarted }: TerminalSessionStatus,
+  { inputFailed, inputRefused, error, hasStarted, isDisconnected }: TerminalSessionStatus,
   awaitingStart: boolean,
 ): { text: Message; isWarning?: true } | undefined {
   if (inputFailed)
@@ -41,8 +46,8 @@ function chooseNotice(
   if (inputRefused) return { text: msg('This device may only watch.') }
   if (awaitingStart && !hasStarted && (!error || error.code === 'not-found'))
     return { text: msg('Starting the terminal…') }
+  if (isDisconnected || error?.retryable) return { text: msg('Reconnecting to the terminal…') }
   if (!error) return undefined
-  if (error.retryable) return { text: msg('Reconnecting to the terminal…') }
   if (error.code === 'forbidden')
     return { text: msg("This device isn't allowed to see terminals."), isWarning: true }
   return { text: msg("This terminal isn't available. Close it and open a new one."), isWarning: true }

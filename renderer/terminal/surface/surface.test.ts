@@ -54,6 +54,19 @@ it('draws live output behind the old, answers only its questions, and tells the 
   await expect.poll(() => onExited.mock.results).toMatchObject([{ value: 'again' }])
 })
 
+it('says that the connection is gone until the host has answered over the next one, unless the program has ended', () => {
+  const { session, host, snapshot } = openSession()
+  const isDisconnected = () => session.status.getState().isDisconnected
+  snapshot('old')
+  host.onDisconnected?.()
+  expect(isDisconnected()).toBe(true)
+  snapshot('old and new')
+  expect(isDisconnected()).toBe(false)
+  host.onExited?.(0)
+  host.onDisconnected?.()
+  expect(isDisconnected()).toBe(false)
+})
+
 it("says in the user's language what the host has added below the output", async () => {
   await dynamicActivate('de')
   onTestFinished(() => dynamicActivate('en'))
