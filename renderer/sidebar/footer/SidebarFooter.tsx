@@ -11,6 +11,7 @@ import { Suspense, useEffect, useRef, useState } from 'react'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { DeferredFeedbackDialog } from '../../shell/deferred/deferredFeatures.ts'
 import { t } from '../../frame/text/t.ts'
+import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { WorkspaceIcon } from '../../projects/icons/WorkspaceIcon.tsx'
 import { setActiveWorkspaceId, useActiveWorkspaceId } from '../../remote/rows/activeWorkspace.ts'
 import { useSidebarCollapse } from '../../shell/frame/useSidebarCollapse.ts'
@@ -153,8 +154,12 @@ function WorkspaceSwitcher({ form }: { form: FooterForm }) {
     icon: <WorkspaceIcon icon={current.icon} />,
     suffix: <ChevronsUpDown aria-hidden className="me-1 size-3.5" />,
   }
-  if (workspaces.length === 2)
-    return <FooterButton {...face} onPress={() => setActiveWorkspaceId(other.id)} />
+  const switchToOther = () => {
+    setActiveWorkspaceId(other.id)
+    const undo = () => setActiveWorkspaceId(current.id)
+    offerUndo(t('You are in the workspace {name} now.', { name: other.name }), undo)
+  }
+  if (workspaces.length === 2) return <FooterButton {...face} onPress={switchToOther} />
   const actions = workspaces.map(({ id, name, icon }) => ({
     id,
     label: name,
