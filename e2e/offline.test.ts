@@ -6,6 +6,8 @@ import { expect } from 'vitest'
 import { ensureBrowser } from '../bin/browser.mjs'
 import { launchEngine } from '../host/chromium/launchEngine.ts'
 import { journey } from './harness/journey.ts'
+import type { ThreadSnapshot } from '../renderer/contracts/records/threads/threadSnapshot.ts'
+import { readConversation } from '../host/testing/readHistory.ts'
 import { openReview } from './steps/git.ts'
 import { openHosts } from './steps/remoteAccess.ts'
 import { settingRow } from './steps/settings.ts'
@@ -122,12 +124,29 @@ journey(
 )
 
 journey(
-  'reads a conversation again that got lost on its way',
-  { on: ['phone'], expectedErrors },
-  async ({ page, openThread, world }) => {
+  'reads a conversation again that got lost on its way, and stops only the turn that was meant in a tunnel',
+  { on: ['phone'], expectedErrors: [...expectedErrors, /409/] },
+  async ({ page, press, openThread, send, world }) => {
     await page.route('**/api/threads/*/history*', (route) => route.abort(), { times: 1 })
     await openThread(world.threads.finished)
     await page.getByText('That was the tour.').waitFor()
+
+    const { bakery } = world.projects
+    const { id: threadId } = world.threads.finished
+    const until = (gate: string) => ({ run: `until [ -e .git/${gate} ]; do sleep 0.1; done` })
+    await send(scripted('Knead', { say: 'Kneading' }, until('kneaded')))
+    await page.getByText('Kneading', { exact: true }).waitFor()
+    const { config } = (await world.client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)).thread
+    const prompt = scripted('Bake', { say: 'Baking' }, until('baked'), { say: 'Golden brown' })
+    await world.client.call('queueThreadFollowUp', { threadId, prompt, config })
+    await page.context().setOffline(true)
+    await press(page.getByRole('button', { name: 'Stop', exact: true }))
+    bakery.write({ '.git/kneaded': '' })
+    await expect.poll(() => readConversation(world.client, threadId)).toContain('agent: Baking')
+    await page.context().setOffline(false)
+    await page.getByText('What you stopped had ended by then.').waitFor()
+    bakery.write({ '.git/baked': '' })
+    await page.getByText('Golden brown', { exact: true }).waitFor()
   },
 )
 
