@@ -20,9 +20,8 @@ import {
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
-import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
-import { isSignInMissing, type AgentSession, type SessionStart } from '../agents/agentSession.ts'
+import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
@@ -54,6 +53,7 @@ import { titleOfAgent } from './titleOfAgent.ts'
 import { rowAfter, rowAtWork, ROW_ASLEEP } from './threadRow.ts'
 import { type Interjection, type Steering, Turn } from './turn.ts'
 import { TurnClock } from './turnClock.ts'
+import { failureOf, outcomeOf } from './readOutcome.ts'
 import { type Failure, type Outcome, stateOf, type StoppedAs } from './turnOutcome.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
 
@@ -309,7 +309,7 @@ export class ThreadSession {
       if (this.isEnding) return
     } catch (error) {
       const reason = this.#agent ? await this.#agent.explain(error) : error
-      if (!this.isEnding) this.#fail(this.#failureOf(reason))
+      if (!this.isEnding) this.#fail(failureOf(this.definition, reason))
       await this.#closeTools()
       await this.#agent?.close()
       throw error
@@ -351,7 +351,7 @@ export class ThreadSession {
 
   /** Something failed here, not with the agent: a full disk, for instance. */
   #breakOff(error: unknown): void {
-    const failure = this.#failureOf(error)
+    const failure = failureOf(this.definition, error)
     if (this.#turn && this.isWorking) this.#finish(this.#turn, failure)
     else this.#fail(failure)
   }
@@ -553,7 +553,7 @@ export class ThreadSession {
         agents.noteSignIn(definition.kind, 'authenticated')
       }
     } catch (error) {
-      outcome = this.#failureOf(await agent.explain(error))
+      outcome = failureOf(this.definition, await agent.explain(error))
       // No model has read it. Once the user has signed in, the agent must be told all of it again.
       if (outcome.isSignedOut) {
         this.#isFirstTurn ||= isNew
@@ -864,7 +864,7 @@ export class ThreadSession {
   }
 
   #failOwnWork(failure: Error): void {
-    if (this.#turn && !this.#turn.isAsked) this.#finish(this.#turn, this.#failureOf(failure))
+    if (this.#turn && !this.#turn.isAsked) this.#finish(this.#turn, failureOf(this.definition, failure))
   }
 
   /** A turn may spend several times; it is over when it tells how long it took. */
@@ -909,16 +909,6 @@ export class ThreadSession {
     agents.noteSession(definition.kind, session, projectFolder)
   }
 
-  #failureOf(error: unknown): Failure {
-    const { label } = this.#options.definition
-    const told = agentErrorMessage(error)
-    const isSignedOut = isSignInMissing(error)
-    const message = isSignedOut
-      ? `${label} needs you to sign in. Then send your message again.`
-      : (told ?? `${label} failed without saying why.`)
-    return { kind: 'failed', message, told, isSignedOut }
-  }
-
   #fail(failure: Failure): void {
     const { threadId, feed, agents, definition, showRow, onFailed } = this.#options
     const { message, isSignedOut } = failure
@@ -940,7 +930,7 @@ export class ThreadSession {
     if (turn && !turn.isAsked && !turn.isOver) {
       // That takes a moment. When the computer shuts down, the host hears meanwhile that it is to end, too.
       const reason = await this.#agent!.explain(undefined)
-      this.#finish(turn, this.#failureOf(reason))
+      this.#finish(turn, failureOf(this.definition, reason))
     }
     this.#requests.cancelAll()
     void this.#closeTools()
@@ -970,18 +960,6 @@ export class ThreadSession {
   #arrange(message: ContentBlock[]): ContentBlock[] {
     return isSlashCommand(message) ? arrangeCommand(message, this.#options.definition) : message
   }
-}
-
-const stopMessages: Partial<Record<string, string>> = {
-  refusal: 'The agent refused to go on.',
-  max_tokens: 'The answer reached the length limit of the model.',
-  max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
-}
-
-function outcomeOf(reason: StopReason): Outcome {
-  if (reason === 'cancelled') return { kind: 'cancelled', isOwn: true }
-  const message = stopMessages[reason]
-  return message ? { kind: 'unfinished', reason, message } : { kind: 'completed' }
 }
 
 const modeOf = ({ choices }: AgentSession) => choices.find(({ role }) => role === 'mode')?.current
