@@ -43,7 +43,7 @@ import {
   type SessionChoice,
 } from './sessionOptions.ts'
 import { inOneOrder } from './inOneOrder.ts'
-import { countOpenCodeTurns, type CountedTurn, startFolderServices } from './openCodePort.ts'
+import { countOpenCodeTurns, type CountedTurn, startFolderServices, tellOpenCode } from './openCodePort.ts'
 import { readFailureOfPi } from './own/piRecord.ts'
 import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
@@ -221,8 +221,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     meter: createTurnMeter(definition),
     steered: trackSteeredMessages(),
     withheld: [],
-    tellWithheld: () =>
-      listener.onWithheld?.(state.withheld.flatMap((block) => (block.type === 'text' ? block.text : []))),
+    tellWithheld: () => listener.onWithheld?.(textsOf(state.withheld)),
     turns: 0,
     hasFailed: false,
     failure: '',
@@ -389,6 +388,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       answerSubAgents(port, { sessionId: opened.id, listener }, taken.signal)
       const counted = { sessionId: opened.id, directory: cwd }
       state.countTurn = countOpenCodeTurns(port, counted, taken.signal)
+      state.tellApart = (texts) => tellOpenCode(port, counted, texts, taken.signal)
       startFolderServices(port, cwd, taken.signal)
     }
     return describeSession(process, opened, definition, state, background, async () => {
@@ -428,8 +428,10 @@ type SessionState = {
   /** By the agent's own records, which takes a moment to read. */
   subAgentsCounted?: Promise<void>
   steered: SteeredMessages
-  /** What a command took no notice of, and the next message brings. */
+  /** What a command took no notice of, and the next message brings where the agent can't be told apart from one. */
   withheld: ContentBlock[]
+  /** Tells the agent something without a turn of its own. */
+  tellApart?: (texts: string[]) => Promise<void>
   tellWithheld(): void
   /** Those that were asked for and go on. */
   turns: number
@@ -634,6 +636,14 @@ function describeSession(
       }
       const withheldBefore = state.withheld.length
       const message = dropsUnknownCommands ? asMeant(prompt, state) : prompt
+      // A schedule, for one, may have no next message.
+      if (state.withheld.length > 0 && state.tellApart) {
+        const told = await state.tellApart(textsOf(state.withheld)).then(
+          () => true,
+          () => false,
+        )
+        if (told) state.withheld = []
+      }
       if (state.withheld.length !== withheldBefore) state.tellWithheld()
       let wasCutOff = true
       const since = Date.now()
@@ -718,6 +728,8 @@ const INTRODUCTION: ContentBlock = {
   annotations: { audience: ['assistant'] },
 }
 
+const textsOf = (blocks: readonly ContentBlock[]) =>
+  blocks.flatMap((block) => (block.type === 'text' ? block.text : []))
 const asBackground = (text: string): ContentBlock => ({ type: 'text', text, _meta: { background: true } })
 
 /**

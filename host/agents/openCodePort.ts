@@ -42,6 +42,26 @@ export function startFolderServices(port: number, directory: string, signal: Abo
   ignoreFailure(listed.then((answer) => answer.body?.cancel()))
 }
 
+const TELL_LIMIT_MS = 5000
+
+/** Adds to a conversation what its agent is to know, without a turn of its own. The protocol has no such message. */
+export async function tellOpenCode(
+  port: number,
+  { sessionId, directory }: { sessionId: string; directory: string },
+  texts: readonly string[],
+  ended: AbortSignal,
+): Promise<void> {
+  const parts = texts.map((text) => ({ type: 'text', text, synthetic: true }))
+  const signal = AbortSignal.any([ended, AbortSignal.timeout(TELL_LIMIT_MS)])
+  const body = { noReply: true, parts }
+  const answer = await askOpenCode(port, `/session/${sessionId}/message`, {
+    query: { directory },
+    body,
+    signal,
+  })
+  await answer.body?.cancel()
+}
+
 const SessionsSchema = z.array(
   z.object({
     id: z.string(),

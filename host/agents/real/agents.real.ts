@@ -75,6 +75,22 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
+    it.runIf(agent.kind === 'opencode')('hears its memories with a command, too', async ({ expect }) => {
+      const { client, model } = machine
+      await machine.addSettings({ '.config/opencode/command/bake.md': 'Bake $ARGUMENTS' })
+      await client.post('/api/settings', { memory: { enabled: true } })
+      const summary = 'Bread is made of rye here'
+      const rest = { scope: 'global', category: 'feedback', polarity: 'positive', pinned: false }
+      const entry = { ...rest, summary, body: summary }
+      await client.post('/api/memory/catalog', { action: 'save', entry })
+      const thread = await start('/bake cue-bake')
+      await thread.finish()
+      const { conversation } = model.requests('bake').find(({ tools }) => tools.length > 0)!
+      expect(conversation).toContain('made of rye')
+      expect(await thread.lines()).toEqual(['user: /bake cue-bake', 'agent: Done with bake.'])
+      await thread.post('close')
+    })
+
     it('answers a message that begins with a path', async ({ expect }) => {
       const thread = await start('/etc/hosts is empty. cue-path')
       await thread.finish()
