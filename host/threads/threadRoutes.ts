@@ -203,7 +203,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       '/api/threads/:threadId/close',
       'session:operate',
       '64 KB',
-      z.object({ unlessAtWork: z.literal(true).optional() }),
+      z.object({ unlessAtWork: z.literal(true).optional(), asSeen: AsSeenSchema.optional() }),
       ({ params, body }) => {
         refuseAgentsAtWork(host, body, [params.threadId])
         return threads.close(params.threadId)

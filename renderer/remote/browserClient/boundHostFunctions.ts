@@ -14,10 +14,10 @@ export const boundHostFunctions = {
     const owner = shellOwnerFor('paired', boundHost()!.connectionKey)
     await shellOwners.start(request.shellId, owner, () => client.startShell(request))
   },
-  async closeThread({ threadId, unlessAtWork }) {
+  async closeThread({ threadId, ...terms }) {
     const client = await whenHostBound()
     const closed = await shellOwners.close(threadId, () => client.closeShell({ threadId }))
-    if (!closed.routed) await client.closeThread({ threadId, unlessAtWork })
+    if (!closed.routed) await client.closeThread({ threadId, ...terms })
   },
 
   async refreshAgentStatuses() {

@@ -150,8 +150,8 @@ export class HostThreads extends HostCatalog {
     await this.tell({ path: apiPath`/api/threads/${threadId}/goal`, body })
   }
 
-  closeThread({ threadId, unlessAtWork }: ProcedurePayload<'closeThread'>): Promise<void> {
-    return this.tell({ path: apiPath`/api/threads/${threadId}/close`, body: definedOnly({ unlessAtWork }) })
+  closeThread({ threadId, ...terms }: ProcedurePayload<'closeThread'>): Promise<void> {
+    return this.tell({ path: apiPath`/api/threads/${threadId}/close`, body: definedOnly(terms) })
   }
 
   truncateThreadRuntimeAfter({ threadId, itemId }: { threadId: string; itemId: string }): Promise<void> {

@@ -86,8 +86,11 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       ]),
     adapter: 'thread',
   },
-  /** Closes shells as well. `unlessAtWork` as in the commands that put threads away. */
-  closeThread: { payload: () => onThread.extend({ unlessAtWork: z.literal(true).optional() }) },
+  /** Closes shells as well. The terms are as in the commands that put threads away. */
+  closeThread: {
+    payload: () =>
+      onThread.extend({ unlessAtWork: z.literal(true).optional(), asSeen: AsSeenSchema.optional() }),
+  },
   /** Stops the thread's agent and starts it again in a new worktree. Answers once the thread is there. */
   moveThreadToWorktree: {
     payload: () =>
