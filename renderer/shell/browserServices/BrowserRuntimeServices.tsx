@@ -7,6 +7,7 @@ import { keepHistoriesForReload } from '../../threads/history/keepHistoriesForRe
 import { NotificationPermissionPrompt } from './NotificationPermissionPrompt.tsx'
 import { useSettledNotifications } from './useSettledNotifications.ts'
 import { useThreadDeepLink } from './useThreadDeepLink.ts'
+import { useViewHistory } from './useViewHistory.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
 
 /** What a page in a browser does that a desktop window leaves to its shell. Mount it once. */
@@ -21,6 +22,7 @@ function BrowserRuntimeServicesBody() {
   )
   useWebPushRegistration(server, isConnected)
   useThreadDeepLink()
+  useViewHistory()
   useSettledNotifications(isConnected)
   useEffect(keepHistoriesForReload, [])
   // Whoever has no host yet has other questions.
