@@ -7,12 +7,22 @@ import { saveOpenFile } from './saveOpenFile.ts'
 vi.mock('../../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
 vi.mock('./askToOverwrite.tsx', () => ({ askToOverwrite: vi.fn(async () => false) }))
 
+const OLD = 'a\nb\nc\nd\n'
+const MINE = 'mine\nb\nc\nd\n'
+
 it.each([
-  ['saves without a question where another branch came and went', 'old', { questions: 0, saved: 'mine' }],
-  ['asks before the words of somebody else would go', 'theirs', { questions: 1, saved: 'theirs' }],
+  ['saves without a question where another branch came and went', OLD, { questions: 0, saved: MINE }],
+  ['joins changes to other lines', 'a\nb\nc\ntheirs\n', { questions: 0, saved: 'mine\nb\nc\ntheirs\n' }],
+  ['joins the same change', 'mine\nb\nc\nd\ne\n', { questions: 0, saved: 'mine\nb\nc\nd\ne\n' }],
+  [
+    'asks before the words of somebody else would go',
+    'theirs\nb\nc\nd\n',
+    { questions: 1, saved: 'theirs\nb\nc\nd\n' },
+  ],
+  ['asks where changes touch', 'a\ntheirs\nc\nd\n', { questions: 1, saved: 'a\ntheirs\nc\nd\n' }],
 ])('%s', async (_name, writtenAnew, { questions, saved }) => {
   vi.mocked(askToOverwrite).mockClear()
-  let disk = { path: 'a.ts', status: 'ready', content: 'old', modifiedAtMs: 1 }
+  let disk = { path: 'a.ts', status: 'ready', content: OLD, modifiedAtMs: 1 }
   const host = async (name: string, payload: { content?: string; baseModifiedAtMs?: number }) => {
     if (name !== 'writeProjectFile') return disk
     if (payload.baseModifiedAtMs !== disk.modifiedAtMs) {
@@ -31,7 +41,7 @@ it.each([
     rootLabel: 'P',
   })
   await editor.openFile('a.ts')
-  editor.updateBuffer('a.ts', 'mine')
+  editor.updateBuffer('a.ts', MINE)
   disk = { ...disk, content: writtenAnew, modifiedAtMs: 3 }
   saveOpenFile()
   await vi.waitFor(() =>

@@ -1,10 +1,13 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
+import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
 import { findEditorFile } from '../../state/files/editorHost.ts'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { askToOverwrite } from './askToOverwrite.tsx'
+import { mergeEdits } from './mergeEdits.ts'
 
 const listeners = new Set<(path: string) => void>()
 
@@ -24,7 +27,17 @@ async function save(path: string): Promise<void> {
     // A branch that was left and taken again has written the file anew, too: nothing of anybody else would go.
     const known = [buffer.content, buffer.savedContent]
     const isKnown = seen.status === 'ready' && known.includes(seen.content ?? '')
-    if (!isKnown && !(await askToOverwrite(path, buffer.content, seen))) return
+    if (isKnown) continue
+    const merged =
+      seen.status === 'ready'
+        ? mergeEdits(buffer.savedContent, buffer.content, seen.content ?? '')
+        : undefined
+    if (merged === undefined) {
+      if (!(await askToOverwrite(path, buffer.content, seen))) return
+      continue
+    }
+    useFileEditorStore.getState().updateBuffer(path, merged)
+    toast.info(t('{path} had changed on disk. Those changes and yours are in it now.', { path }))
   }
   for (const listener of listeners) listener(path)
 }

@@ -1,6 +1,7 @@
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 import { captureAnalyticsEvent } from '../../frame/telemetry/productAnalytics.ts'
+import { parseConflictMarkers } from './conflictMarkers.ts'
 import { readEditorFile } from './editorHost.ts'
 import { isAbsoluteEditorPath, resolveProjectRelativePath } from './editorPaths.ts'
 import { closeTabs, type EditorOverlayMode, type EditorSession, placeTab, bufferAt } from './editorSession.ts'
@@ -50,14 +51,25 @@ export async function openEditorFile(
     // Who looks through files in the tree goes on there.
     ...((hasLine || !isPreview) && { pendingReveal: makeReveal(key, hasLine ? lineNumber : undefined) }),
   })
+  // Whoever is in the middle of the file stays there.
+  const showConflict = ({ path: openPath, content = '' }: Pick<ProjectFile, 'path' | 'content'>) => {
+    const [first] = hasLine || session.activePath === key ? [] : parseConflictMarkers(content ?? '')
+    const reveal = first && makeReveal(openPath, first.currentHeaderLine)
+    if (reveal && store.get().activePath === openPath)
+      store.set({ pendingReveal: isPreview ? { ...reveal, isAside: true } : reveal })
+  }
   if (!buffer.isLoading) {
+    showConflict(buffer)
     // Nothing tells of changes in folders that git ignores, nor outside the project.
     void refreshEditorFiles(store, key)
     return bufferAsFile(buffer)
   }
 
   const file = await load(store, root, buffer, gitDiff)
-  if (file.isShown) countOpening(file.path, mode)
+  if (file.isShown) {
+    showConflict(file)
+    countOpening(file.path, mode)
+  }
   const { isShown: _isShown, ...result } = file
   return result
 }
