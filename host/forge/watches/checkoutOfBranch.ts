@@ -71,7 +71,7 @@ async function requireNoEdits(
   const isThere = ({ worktreePath }: Thread) => worktreePath !== undefined && isSamePath(worktreePath, path)
   if (!isMain && ((await isMadeHere(root)) || catalog.threadsOf(project.id).some(isThere))) return
   if (!(await hasEdits(root))) return
-  const message = `Files on this branch have uncommitted changes in ${root}, and an agent would take them for its own. Commit or stash them first.`
+  const message = `Files on this branch have uncommitted changes in ${root}, and an agent would take them for its own. Commit them or throw them away first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
 
@@ -94,7 +94,7 @@ export async function requireNothingLeftOut(
   const folder = locationHostPath(project.location)
   if (await hasBranch(folder, name)) await requireAllPushed(folder, { remote, branch, name }, LEFT_OUT)
   if (!checkout || !(await hasEdits(checkout.root)) || (await isMadeHere(checkout.root))) return
-  const message = `Files on this branch have uncommitted changes in ${checkout.root}, and a merge would leave them out. Commit or stash them first.`
+  const message = `Files on this branch have uncommitted changes in ${checkout.root}, and a merge would leave them out. Commit them or throw them away first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
 

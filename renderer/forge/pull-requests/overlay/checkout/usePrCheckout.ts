@@ -145,7 +145,7 @@ export function usePrCheckout() {
           const now = await callHost('getGitStatus', { projectLocation: location })
           git().setStatus(projectId, now)
           if (hasUncommittedChanges(now)) {
-            toast.danger(t('The project has uncommitted changes. Commit or stash them first.'))
+            toast.danger(t('The project has uncommitted changes. Commit them or throw them away first.'))
             return
           }
           const request = { projectLocation: location, branch, createNew: false, remote }
