@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { mkdtempSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestHost, type TestHost } from '../../host/testing/startTestHost.ts'
 import type { HostSnapshot } from '../contracts/records/hosts/catalogPages.ts'
+import { locationHostPath } from '../contracts/records/projects/location.ts'
 import type { HostFetch } from '../runtime/client/core.ts'
 import { startBrowserClient } from './testing/startBrowserClient.ts'
 
@@ -103,3 +106,36 @@ it('sends an edit until the host has it, and only once', async () => {
   expect(client.toast.danger).not.toHaveBeenCalled()
   expect(client.toast.warning).not.toHaveBeenCalled()
 })
+
+it.each(['never got there', 'was done, and its answer got lost'])(
+  'removes a project once its host is back when the command %s',
+  async (loss) => {
+    const { removeProjectCommand } = await import('../threads/actions/projects/removeProjectCommand.tsx')
+    const { useAskedQuestion } = await import('../frame/controls/askToConfirm.ts')
+    const isHome = ({ id }: { id: string }) => id.endsWith('home__')
+    const projects = () => client.useAppStore.getState().projects.filter((project) => !isHome(project))
+    const path = mkdtempSync(join(host.dataDir, 'project-'))
+    await host.client.post('/api/projects/command', { kind: 'add-existing', path })
+    const added = () => projects().find(({ location }) => locationHostPath(location) === path)
+    await client.useRemoteServersStore.getState().connectAll({ forceTransportReconnect: true })
+    await expect.poll(added).toBeDefined()
+
+    let hasBeenLost = false
+    const { fetch } = globalThis
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      const isRemoval = /"kind\\*":\\*"remove/.test(JSON.stringify(request))
+      if (!isRemoval || hasBeenLost) return fetch(...request)
+      hasBeenLost = true
+      if (loss !== 'never got there') await fetch(...request)
+      throw new TypeError('connection lost')
+    })
+    const removal = removeProjectCommand(added()!)
+    await expect.poll(() => useAskedQuestion.getState().asked).not.toBeNull()
+    useAskedQuestion.getState().asked!.answer(true)
+    await removal
+    expect(hasBeenLost).toBe(true)
+    expect(added()).toBeUndefined()
+    const { projects: left } = await host.client.get<HostSnapshot>('/api/snapshot')
+    expect(left.map(({ location }) => locationHostPath(location))).not.toContain(path)
+  },
+)

@@ -8,9 +8,11 @@ import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { removeProjectOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 import { runKeyedAction } from '../../../remote/keyedActions.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { hostUnreachableError } from '../../../runtime/client/errors.ts'
 import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
+import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
 import { forgetProjectPanels } from './forgetProjectPanels.ts'
 
@@ -32,9 +34,15 @@ export async function removeProjectCommand(project: Project): Promise<void> {
     confirmLabel: t('Remove project'),
   })
   if (!isConfirmed) return
-  const host = hostAdapterFor(project)
   const seen = asSeenNow(project.remoteServerId)
-  const write = async () => host?.runProjectCommand({ kind: 'remove', projectId: host.hostId, ...seen })
+  // The same each time: the host may have done it before its answer got lost.
+  const commandId = crypto.randomUUID()
+  const write = () =>
+    sendUntilReached(async () => {
+      const host = hostAdapterFor(project)
+      if (!host) throw hostUnreachableError()
+      await host.runProjectCommand({ kind: 'remove', projectId: host.hostId, ...seen }, { commandId })
+    })
   await runKeyedAction(projectRemovalKey(project.id), () => removeProjectOptimistically(project, write)).then(
     () => forgetProjectPanels(project.id),
     reportCommandFailure,
