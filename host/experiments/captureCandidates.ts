@@ -3,12 +3,19 @@ import { checkRef } from '../git/checkNames.ts'
 import { git } from '../git/git.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import { type Candidate, findCandidateWorktree } from './candidateWorktrees.ts'
+import { readOwnWork } from './ownWork.ts'
 
-export type CapturedCandidate = { threadId: string; headCommit: string; tree: string }
+export type CapturedCandidate = {
+  threadId: string
+  headCommit: string
+  tree: string
+  /** The commit that its changes are counted from. */
+  base: string
+}
 
 /**
- * The files of every candidate that still has a worktree. The hash is of their content alone, so it stays the same
- * when pending work is committed.
+ * The files of every candidate that still has a worktree. The hash is of what the candidates have written alone, so it stays the
+ * same when pending work is committed or the base branch is merged into it.
  */
 export async function captureCandidates(
   folder: string,
@@ -21,11 +28,17 @@ export async function captureCandidates(
       if (!worktree) return []
       // All that the winner's commit will hold, or its hash would be another afterwards.
       const { tree } = await snapshotFolder(worktree.path, Infinity)
-      return [{ threadId: candidate.threadId, headCommit: worktree.commit, tree }]
+      const { base, last } = await readOwnWork(worktree.path, candidate.branch, baseCommit)
+      const [present, own] = (await git(worktree.path, ['rev-parse', 'HEAD^{tree}', `${last}^{tree}`])).split(
+        '\n',
+      )
+      const { threadId } = candidate
+      const written = tree === present ? own : tree
+      return [{ threadId, headCommit: worktree.commit, tree, base, written }]
     }),
   )
   const captured = found.flat()
-  const content = JSON.stringify([baseCommit, captured.map(({ threadId, tree }) => [threadId, tree])])
+  const content = JSON.stringify([baseCommit, captured.map(({ threadId, written }) => [threadId, written])])
   return { hash: createHash('sha256').update(content).digest('hex'), captured }
 }
 

@@ -3,6 +3,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { inCheckoutQueue } from '../git/checkoutQueue.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
+import { currentBranch } from '../git/readHead.ts'
 import { requireUnshared } from '../git/requireUnshared.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -15,12 +16,15 @@ import {
   removeCandidateWorktree,
 } from './candidateWorktrees.ts'
 import { captureCandidates, countChanges } from './captureCandidates.ts'
+import { isCandidate } from './experimentStore.ts'
 import { judgeCandidates } from './judgeCandidates.ts'
+import { readOwnWork } from './ownWork.ts'
 
 /** The candidates' worktrees and their judge. None of these has a route: only desktop windows ask. */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()
   const checkpoints = new FileCheckpoints(host.store)
+  host.signals.onTurnEnded(({ threadId, outcome }) => noteCandidateEnd(host, threadId, outcome.kind))
 
   /** One after another, since all write the repository's settings. A failure is that candidate's alone. */
   async function changeEach<Result>(
@@ -69,7 +73,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     }),
     procedure('getExperimentCandidateStats', async ({ projectLocation, baseRef }) => {
       const folder = locationHostPath(projectLocation)
-      return countChanges(folder, baseRef, (await snapshotFolder(folder)).tree)
+      const { base } = await readOwnWork(folder, await currentBranch(folder), baseRef)
+      return countChanges(folder, base, (await snapshotFolder(folder)).tree)
     }),
     procedure('judgeExperimentSnapshot', async (request, call) => {
       const { experimentId, agentKind, model } = request
@@ -91,4 +96,15 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     }),
     procedure('cancelJudgeExperiment', ({ experimentId }) => judgements.get(experimentId)?.abort()),
   ]
+}
+
+/** Its thread looks at rest both when its agent has finished and when it was stopped. */
+function noteCandidateEnd({ store, catalog, events }: HostContext, threadId: string, end: string): void {
+  const thread = catalog.thread(threadId)
+  const wasCutShort = end !== 'completed'
+  if (!thread || (thread.wasCutShort ?? false) === wasCutShort || !isCandidate(store, thread)) return
+  const { wasCutShort: _former, ...row } = thread
+  const next = { ...row, ...(wasCutShort && { wasCutShort }) }
+  catalog.saveThread(next)
+  store.afterCommit(() => events.publish({ type: 'remote-threads-changed', rows: [next] }))
 }

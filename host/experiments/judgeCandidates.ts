@@ -1,4 +1,5 @@
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import { isCutShort } from '../../renderer/contracts/records/threads/thread.ts'
 import type { JudgeProgress } from '../../renderer/contracts/records/automation/experiment.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
@@ -17,7 +18,7 @@ const LIMIT_MS = 10 * 60_000
 
 /** Has an agent without tools choose among the candidates, and tells clients how far it is. */
 export async function judgeCandidates(
-  { events, appVersion }: HostContext,
+  { catalog, events, appVersion }: HostContext,
   definition: AgentDefinition,
   request: Request,
   signal: AbortSignal,
@@ -30,10 +31,15 @@ export async function judgeCandidates(
     baseCommit,
     candidates,
   )
+  // Half of a solution can look simpler than a whole one.
+  const isWhole = ({ threadId }: { threadId: string }) => !isCutShort(catalog.thread(threadId))
+  const whole = captured.filter(isWhole)
+  if (whole.length < 2) throw tooFew()
   const solutions =
-    mode === 'changes' ? await changesOf(request, captured, report) : responsesOf(request, report)
-  if (solutions.length < 2)
-    throw new HostError(422, 'too_few_candidates', 'Judging needs at least two candidates.')
+    mode === 'changes'
+      ? await changesOf(request, whole, report)
+      : responsesOf(request, report).filter(isWhole)
+  if (solutions.length < 2) throw tooFew()
 
   signal.throwIfAborted()
   report({ kind: 'judging' })
@@ -43,19 +49,19 @@ export async function judgeCandidates(
   return { ...readVerdict(answer, solutions), hash }
 }
 
+const tooFew = () => {
+  const sentence =
+    'Judging needs at least two candidates that have finished. Let the others go on, or crown one yourself.'
+  return new HostError(422, 'too_few_candidates', sentence)
+}
+
 async function changesOf(request: Request, captured: readonly CapturedCandidate[], report: Report) {
-  const { baseCommit } = request
   const folder = locationHostPath(request.projectLocation)
   const solutions: Solution[] = []
   let changedFiles = 0
-  for (const { threadId, tree } of captured) {
-    const counts = await countChanges(folder, baseCommit, tree)
-    const { patch, omittedFiles } = await readPatch(
-      folder,
-      baseCommit,
-      tree,
-      MAX_MATERIAL_LENGTH / captured.length,
-    )
+  for (const { threadId, tree, base } of captured) {
+    const counts = await countChanges(folder, base, tree)
+    const { patch, omittedFiles } = await readPatch(folder, base, tree, MAX_MATERIAL_LENGTH / captured.length)
     report({ kind: 'captured', threadId, ...counts, ...(omittedFiles > 0 && { omittedFiles }) })
     changedFiles += counts.files
     const note = omittedFiles > 0 ? `[${omittedFiles} more changed files are too large to show]` : ''

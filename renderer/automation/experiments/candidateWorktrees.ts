@@ -57,6 +57,10 @@ export async function requireCandidateBranch(
   return status
 }
 
+/** Says what the work is about, for whoever reads the history later. */
+export const candidateMessage = ({ title }: Experiment): string =>
+  title.trim().split('\n')[0] || 'chore: apply experiment winner'
+
 export async function commitCandidateChanges(
   projectLocation: ProjectLocation,
   candidate: ExperimentCandidate,

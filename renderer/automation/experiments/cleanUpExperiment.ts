@@ -16,6 +16,7 @@ import {
   refreshProject,
   type Removal,
 } from './candidateWorktrees.ts'
+import { settleNotices } from './experimentNotices.ts'
 import { commitManagedExperimentChange, commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExperimentOperation.ts'
 
@@ -57,6 +58,7 @@ export async function cleanUpExperiment(experiment: Experiment, project: Project
 
 /** Deletes the experiment with its threads and worktrees. While a worktree is left, so is the record that names it. */
 export async function discardExperiment(experimentId: string): Promise<boolean> {
+  settleNotices(experimentId)
   if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
   return inTurn(experimentId, async () => {
     // What was waited for may have ended the experiment, and released its threads.

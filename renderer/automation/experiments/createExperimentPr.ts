@@ -13,7 +13,12 @@ import { writersOf } from '../../git/actions/commit.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { candidateIds, leaveExperimentView, patchThreads } from './candidateThreads.ts'
-import { candidateWorktreeLocation, commitCandidateChanges, refreshProject } from './candidateWorktrees.ts'
+import {
+  candidateMessage,
+  candidateWorktreeLocation,
+  commitCandidateChanges,
+  refreshProject,
+} from './candidateWorktrees.ts'
 import { commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
@@ -46,7 +51,7 @@ export function createExperimentPr(experimentId: string, threadId: string): Prom
 async function openPullRequest(experiment: Experiment, project: Project, candidate: ExperimentCandidate) {
   const { worktreeBranch: branch } = candidate
   const worktree = await candidateWorktreeLocation(project, candidate)
-  await commitCandidateChanges(worktree, candidate, 'chore: apply experiment candidate')
+  await commitCandidateChanges(worktree, candidate, candidateMessage(experiment))
   await callHost('gitPush', { projectLocation: worktree, branch, setUpstream: true })
 
   const branches = { projectLocation: project.location, branch, baseBranch: experiment.baseBranch }

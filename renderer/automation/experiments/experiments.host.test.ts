@@ -4,6 +4,8 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { installStandInAgent } from '../../../e2e/world/standInAgent.ts'
 import { type TestFolder, testFolder, testRepository } from '../../../host/git/testRepository.ts'
 import { hasGh, startForge } from '../../../host/testing/forge/startForge.ts'
+import { PRACTICE_AGENT_KIND } from '../../../host/agents/practiceAgent.ts'
+import { script } from '../../../host/testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../../../host/testing/startTestHost.ts'
 import type { TestRequestError } from '../../../host/testing/testClient.ts'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
@@ -155,9 +157,10 @@ async function finishedExperiment() {
   return { id, worktrees, threadIds: candidates.map(({ threadId }) => threadId) }
 }
 
-/** Git then leaves the worktree behind, though it fails. */
+/** Git then leaves half a worktree behind. */
 function failCheckoutOf(number: number): void {
-  repository.write({ '.git/hooks/post-checkout': `#!/bin/sh\ncase "$PWD" in *-${number}) exit 1 ;; esac\n` })
+  const fail = 'rm "$(git rev-parse --git-dir)/index"; exit 1'
+  repository.write({ '.git/hooks/post-checkout': `#!/bin/sh\ncase "$PWD" in *-${number}) ${fail} ;; esac\n` })
   chmodSync(join(repository.path, '.git/hooks/post-checkout'), 0o755)
 }
 
@@ -417,7 +420,7 @@ describe('a merge', () => {
     await mergeExperimentWinner(id)
     expect([said('danger'), branches().length]).toEqual(['', 3])
     expect(await mergeExperimentWinner(id)).toBe(true)
-    expect(repository.git('log', '--format=%s')).toBe('chore: apply experiment winner\nfirst\n')
+    expect(repository.git('log', '--format=%s')).toBe(`${getExperimentById(id)!.title}\nfirst\n`)
   })
 
   it('says when the winner has changed nothing', async () => {
@@ -495,6 +498,45 @@ describe('a judge', () => {
       expect.stringMatching(/^The candidates have changed.*$/),
     ])
     expect(repository.read('from-3.txt')).toMatch(/^work\n/)
+  })
+
+  it('merges a judged winner into which the base branch was merged after a conflict, and counts only its own lines', async () => {
+    const { id, worktrees } = await finishedExperiment()
+    await judgeExperiment(id)
+    const winner = worktrees[2]!
+    repository.write({ 'from-3.txt': 'ours\n', 'news.txt': '1\n2\n3\n' })
+    repository.git('add', '--all')
+    repository.git('commit', '--quiet', '--message=news')
+    expect(await mergeExperimentWinner(id)).toBe(false)
+    expect(() => winner.git('merge', '--quiet', 'main')).toThrow()
+    winner.write({ 'from-3.txt': 'both\n' })
+    winner.git('commit', '--quiet', '--all', '--no-edit')
+    const { baseCommit } = getExperimentById(id)!
+    const count = { projectLocation: winner.location, baseRef: baseCommit }
+    expect(await host.callAsWindow('getExperimentCandidateStats', count)).toMatchObject({ files: 1 })
+    expect([await mergeExperimentWinner(id), said('warning')]).toEqual([true, ''])
+    expect([repository.read('from-3.txt'), repository.read('news.txt')]).toEqual(['both\n', '1\n2\n3\n'])
+  })
+
+  it('compares no candidate that was stopped before it had finished', async () => {
+    const id = (await launchExperiment({
+      ...request(2),
+      candidates: request(2).candidates.map((one) => ({ ...one, agentKind: PRACTICE_AGENT_KIND })),
+    }))!
+    const { threadId } = getExperimentById(id)!.candidates[0]!
+    const thread = () => threadsOnHost().then((rows) => rows.find((row) => row.id === threadId)!)
+    await host.client.post(`/api/threads/${threadId}/command`, {
+      kind: 'start',
+      projectId: project.id,
+      agentKind: PRACTICE_AGENT_KIND,
+      config: { model: 'quick' },
+      prompt: script({ ask: 'Wait?' }),
+    })
+    await expect.poll(async () => (await thread()).status).toBe('needs_approval')
+    await host.client.post(`/api/threads/${threadId}/interrupt`, {})
+    await expect.poll(async () => (await thread()).wasCutShort).toBe(true)
+    expect(await judgeExperiment(id)).toBe(false)
+    expect(said('danger')).toContain('at least two candidates that have finished')
   })
 
   it("lets the user crown the judge's winner himself once it has changed", async () => {

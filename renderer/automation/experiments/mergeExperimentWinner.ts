@@ -10,6 +10,7 @@ import { isRefusedByHook, showMergeFailure } from '../../git/gitErrors.ts'
 import { mergeWorktreeToSource } from '../../git/gitSync.ts'
 import {
   candidateWorktreeLocation,
+  candidateMessage,
   captureCandidateSnapshot,
   commitCandidateChanges,
   missingWorktreeError,
@@ -18,6 +19,7 @@ import {
 } from './candidateWorktrees.ts'
 import { cleanUpExperiment } from './cleanUpExperiment.ts'
 import { crownExperimentCandidate } from './crownExperimentCandidate.ts'
+import { noteNotice } from './experimentNotices.ts'
 import { commitManagedExperimentChange } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
@@ -80,7 +82,7 @@ async function mergeCandidate(
   if (judgedHash && (await captureCandidateSnapshot(experiment, project)).hash !== judgedHash)
     return warnOfChanges(experiment, winner)
 
-  await commitCandidateChanges(worktreeLocation, winner, 'chore: apply experiment winner')
+  await commitCandidateChanges(worktreeLocation, winner, candidateMessage(experiment))
   // A hook of the commit may have changed files.
   const snapshot = await captureCandidateSnapshot(experiment, project)
   if (judgedHash && snapshot.hash !== judgedHash) return warnOfChanges(experiment, winner)
@@ -124,15 +126,11 @@ async function mergeCandidate(
 
 /** The crowned candidate has no button to crown it with, so the message brings one. */
 function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandidate): false {
-  toast.warning(
-    t('The candidates have changed since they were judged. Judge again, or crown one yourself.'),
-    {
-      timeout: 0,
-      actionProps: {
-        children: t('Crown candidate {number}', { number: candidates.indexOf(winner) + 1 }),
-        onPress: () => void crownExperimentCandidate(id, winner.threadId),
-      },
-    },
-  )
+  const text = t('The candidates have changed since they were judged. Judge again, or crown one yourself.')
+  const actionProps = {
+    children: t('Crown candidate {number}', { number: candidates.indexOf(winner) + 1 }),
+    onPress: () => void crownExperimentCandidate(id, winner.threadId),
+  }
+  noteNotice(id, toast.warning(text, { timeout: 0, actionProps }))
   return false
 }

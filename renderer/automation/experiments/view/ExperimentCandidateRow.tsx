@@ -4,7 +4,8 @@ import { threadIconTone } from '../../../agents/icon/threadIconTone.ts'
 import { ThreadProviderIcon } from '../../../agents/icon/ThreadProviderIcon.tsx'
 import type { Experiment, ExperimentCandidate } from '../../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import { isCutShort, type Thread } from '../../../contracts/records/threads/thread.ts'
+import { isActiveThreadStatus } from '../../../contracts/records/threads/threadStatus.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { DropdownRoot } from '../../../frame/controls/menu/DropdownRoot.tsx'
@@ -74,11 +75,19 @@ export function ExperimentCandidateRow(props: Props) {
           )}
         </div>
         <p className="truncate text-xs text-muted">
-          {thread && threadIconTone(thread) === 'error' && (
+          {thread && threadIconTone(thread) === 'error' ? (
             <>
               <span className="text-danger">{t('Failed')}</span>
               {' · '}
             </>
+          ) : (
+            isCutShort(thread) &&
+            !isActiveThreadStatus(thread!.status) && (
+              <>
+                <span className="text-warning">{t('Stopped before it had finished')}</span>
+                {' · '}
+              </>
+            )
           )}
           {details && `${details} · `}
           <span title={worktreeBranch} className="font-mono">

@@ -2,6 +2,7 @@ import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import type { Experiment } from '../../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
+import { isCutShort } from '../../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
@@ -60,6 +61,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   // The merge itself cleans up after it has stored the decision.
   const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
   const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
+  const crownedThread = useThread(crown?.threadId)
 
   useEffect(() => {
     for (const candidate of candidates)
@@ -140,6 +142,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
                     mergeTarget: baseBranch,
                   })}
             </p>
+            {isCutShort(crownedThread) && <p>{t('Its agent was stopped before it had finished.')}</p>}
             {candidates.length > 1 && (
               <p>
                 {t(

@@ -96,9 +96,15 @@ export const ThreadSchema = lazy(() =>
     sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
     errorMessage: text.optional(),
     interruptedTurn: InterruptedTurnSchema.optional(),
+    /** Of a candidate whose last turn was stopped or failed. */
+    wasCutShort: flag.optional(),
   }),
 )
 export type Thread = z.infer<typeof ThreadSchema>
+
+/** Whether a candidate's work was broken off, by the user, a failure or the end of its host. */
+export const isCutShort = (thread: Thread | undefined): boolean =>
+  thread !== undefined && (thread.wasCutShort === true || thread.interruptedTurn !== undefined)
 
 const turnActive: ReadonlySet<ThreadStatus> = new Set([
   'launching',
