@@ -2,7 +2,11 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { describe, expect, it, onTestFinished } from 'vitest'
-import { buildMcpAppAllowlist, sanitizeMcpAppCsp } from '../../renderer/contracts/wire/sandboxPage.ts'
+import {
+  buildMcpAppAllowlist,
+  buildMcpAppCsp,
+  sanitizeMcpAppCsp,
+} from '../../renderer/contracts/wire/sandboxPage.ts'
 import { fetchImage } from './fetchImage.ts'
 import { isPublicAddress } from './publicAddresses.ts'
 import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
@@ -110,4 +114,11 @@ it('lets nothing but origins into the policy of the sandbox', () => {
   expect(buildMcpAppAllowlist(domains)).toBe(
     '("https://*.a.dev/*" "wss://a.dev/*" "https://*.a.dev/*");redirects=allow',
   )
+})
+
+it('lets visuals load libraries, and tell their hosts nothing', () => {
+  const domains = sanitizeMcpAppCsp({ usesLibraries: true })
+  expect(buildMcpAppCsp(domains)).toContain("script-src 'unsafe-inline' https://cdn.jsdelivr.net/npm/ ")
+  // The question mark leaves out addresses with a query.
+  expect(buildMcpAppAllowlist(domains)).toContain(String.raw`"https://cdn.jsdelivr.net/npm/*\\?"`)
 })

@@ -16,12 +16,23 @@ export const SANDBOX_RESOURCE_READY = `${SANDBOX_METHODS}resource-ready`
 const LISTS = ['connectDomains', 'resourceDomains', 'frameDomains', 'baseUriDomains'] as const
 const MAX_DOMAINS = 32
 
-export type DeclaredDomains = Partial<Record<(typeof LISTS)[number], string[]>>
+export type DeclaredDomains = Partial<Record<(typeof LISTS)[number], string[]>> & {
+  /** The page may load published libraries. */
+  usesLibraries?: true
+}
+
+/** Where the public hosts keep libraries. The rest of them could be told things. */
+const LIBRARIES = [
+  'https://cdn.jsdelivr.net/npm/',
+  'https://cdn.jsdelivr.net/gh/',
+  'https://cdnjs.cloudflare.com/ajax/libs/',
+  'https://unpkg.com/',
+]
 
 /** Keeps bare origins only: each ends up in a header, where anything else could add a directive. */
 export function sanitizeMcpAppCsp(declared: unknown): DeclaredDomains {
   if (!isRecord(declared)) return {}
-  const domains: DeclaredDomains = {}
+  const domains: DeclaredDomains = declared.usesLibraries === true ? { usesLibraries: true } : {}
   for (const list of LISTS) {
     const entries = declared[list]
     if (!Array.isArray(entries) || entries.length > MAX_DOMAINS) continue
@@ -43,8 +54,9 @@ export function buildMcpAppCsp({
   resourceDomains = [],
   frameDomains,
   baseUriDomains,
+  usesLibraries,
 }: DeclaredDomains): string {
-  const resources = resourceDomains.join(' ')
+  const resources = [...resourceDomains, ...(usesLibraries ? LIBRARIES : [])].join(' ')
   const only = (origins: string[] = []) => origins.join(' ') || "'none'"
   return [
     'sandbox allow-scripts',
@@ -64,11 +76,17 @@ export function buildMcpAppCsp({
 
 /**
  * For browsers that know this second policy. The one above lets a page announce a connection to any site, whose name could
- * hold what an agent has read. Where redirects lead is checked above.
+ * hold what an agent has read, and looks at no query. Where redirects lead is checked above.
  */
-export function buildMcpAppAllowlist({ connectDomains = [], resourceDomains = [] }: DeclaredDomains): string {
+export function buildMcpAppAllowlist({
+  connectDomains = [],
+  resourceDomains = [],
+  usesLibraries,
+}: DeclaredDomains): string {
   const patterns = [...connectDomains, ...resourceDomains].map(
     (origin) => `"${origin.replace(/^(http|ws):/, '$1{s}?:').replace(/\/$/, '')}/*"`,
   )
+  // Ending with a question mark, a pattern matches only addresses without a query.
+  if (usesLibraries) patterns.push(...LIBRARIES.map((folder) => `"${folder}*\\\\?"`))
   return `(${patterns.join(' ')});redirects=allow`
 }

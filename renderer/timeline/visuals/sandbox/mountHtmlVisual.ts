@@ -17,10 +17,6 @@ import {
   openableLink,
 } from './McpAppFrameTransport.ts'
 
-/** Libraries may be loaded from these. A visual can connect to nothing. */
-const HTML_VISUAL_RESOURCE_DOMAINS = {
-  resourceDomains: ['https://cdn.jsdelivr.net', 'https://cdnjs.cloudflare.com', 'https://unpkg.com'],
-}
 const LINK_INTERVAL_MS = 1000
 
 type Options = {
@@ -84,7 +80,8 @@ export function mountHtmlVisual({
   })
   if (fits) {
     ignoreFailure(transport.start())
-    loadMcpAppSandboxFrame(frame, endpoint, HTML_VISUAL_RESOURCE_DOMAINS)
+    // It can connect to nothing.
+    loadMcpAppSandboxFrame(frame, endpoint, { usesLibraries: true })
   }
   return {
     setTheme(next: HtmlVisualTheme): void {
