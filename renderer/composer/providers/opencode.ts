@@ -1,3 +1,7 @@
+import { Bot } from 'lucide-react'
+import { createElement } from 'react'
+import { isMenuControl } from '../controls/controlFacts.ts'
+import { t } from '../../frame/text/t.ts'
 import { registerUtilityTaskDefaults } from '../../agents/utilityTaskDefaults.ts'
 import { fullAccessControls, planModeControls } from './shared/permissionControls.ts'
 import { registerGlyph } from './shared/registerGlyph.ts'
@@ -11,5 +15,8 @@ registerUtilityTaskDefaults('opencode', {
 })
 registerStandardComposer('opencode', (context) => [
   ...planModeControls(context),
-  ...fullAccessControls(context, 'yolo'),
+  ...fullAccessControls(context, 'yolo').map((control) =>
+    // What it calls its modes are agents, each with rights of its own.
+    isMenuControl(control) ? { ...control, icon: createElement(Bot), placeholder: t('Agent') } : control,
+  ),
 ])

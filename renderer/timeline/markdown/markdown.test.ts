@@ -180,6 +180,14 @@ it.each([
   expect(parseLocalLinkUrl(urls[0]!)).toEqual(reference)
 })
 
+it('reads the line that an interpreter names in words', () => {
+  const tree = fromMarkdown('File "src/oven.py", line 12, in bake')
+  linkifyPathRefs({ parsePathRef: readPathCandidate })(tree)
+  const urls: string[] = []
+  visit(tree, 'link', ({ url }) => void urls.push(url))
+  expect(urls.map(parseLocalLinkUrl)).toEqual([{ kind: 'file', path: 'src/oven.py', line: 12 }])
+})
+
 it('finds addresses and paths in plain text', () => {
   expect(segmentPlainText('(https://a.dev/b_(c)). src/a.ts:12-20.')).toEqual([
     { kind: 'text', text: '(' },

@@ -4,6 +4,7 @@ import { buildModelPickerControls } from '../../../composer/controls/model/build
 import { providerEntriesForPicker } from '../../../composer/controls/model/pickerEntries.ts'
 import { ComposerToolbar } from '../../../composer/controls/ComposerToolbar.tsx'
 import { getProviderComposerControls } from '../../../composer/registries.ts'
+import type { ComposerControl } from '../../../composer/types.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -31,23 +32,24 @@ export function ScheduleAgentControls({
   }
 
   const capabilities = agent && resolvePresentationCapabilities(agent.capabilities, 'gui')
+  // With its agent gone, a schedule can still get another one.
+  const anyCapabilities = capabilities ?? agents[0]?.capabilities
   const modelControls =
-    agent &&
-    capabilities &&
+    anyCapabilities &&
     buildModelPickerControls({
       providers: providerEntriesForPicker(agents, { presentationMode: 'gui' }),
-      selectedAgentKind: agent.kind,
+      selectedAgentKind: draft.agentKind,
       model: draft.model,
       effort: draft.effort || undefined,
       fast: draft.fast,
-      capabilities,
+      capabilities: anyCapabilities,
       presentationMode: 'gui',
       includeFastToggle: true,
       onProviderModelChange: pick,
       // Within a family of models, another effort or speed is another model.
       onConfigPatch: ({ model = draft.model, effort = draft.effort, fast = draft.fast }) =>
         onChange({ model, effort, fast }),
-    })
+    }).filter(({ kind }) => agent || kind === 'provider-model')
   // A run in a thread keeps what its agent may do there.
   const permissionControls =
     capabilities && draft.automationMode !== 'heartbeat'
@@ -68,14 +70,19 @@ export function ScheduleAgentControls({
       <ScheduleFieldRow label={t('Agent and model')}>
         {modelControls ? (
           <div className="-my-1 -ms-[3px] min-w-0 flex-1">
+            {!agent && (
+              <p className="ms-[3px] pt-1 text-warning">
+                {t("The agent isn't available. Choose another one.")}
+              </p>
+            )}
             <ComposerToolbar controls={modelControls} />
           </div>
         ) : (
-          <p className="text-muted">{t("The agent isn't available.")}</p>
+          <p className="text-muted">{t('No agent is available.')}</p>
         )}
       </ScheduleFieldRow>
       {permissionControls.length > 0 && (
-        <ScheduleFieldRow label={t('Permissions')}>
+        <ScheduleFieldRow label={permissionName(permissionControls) ?? t('Permissions')}>
           <div className="-my-1 -ms-[3px] min-w-0 flex-1">
             <ComposerToolbar controls={permissionControls} />
           </div>
@@ -84,6 +91,10 @@ export function ScheduleAgentControls({
     </>
   )
 }
+
+/** As the agent calls them, where it has another name for them. */
+const permissionName = ([control]: readonly ComposerControl[]) =>
+  control && 'placeholder' in control ? control.placeholder : undefined
 
 /** What the host lets a run do for which nothing was chosen: never all, though that be what the agent does by itself. */
 function unattendedPolicy({

@@ -22,6 +22,7 @@ export function FolderPathChip({ path, name, onRevealInTree, onShowInExplorer }:
     { id: 'tree', label: t('Show in file tree'), icon: <FolderTree />, run: onRevealInTree },
     { id: 'explorer', label: t('Show in file manager'), icon: <FolderOpen />, run: onShowInExplorer },
   ].filter(({ run }) => run)
+  const title = path || name
   const hasMenu = actions.length > 1 || !mobile
 
   function handleClick({ currentTarget }: MouseEvent): void {
@@ -37,7 +38,7 @@ export function FolderPathChip({ path, name, onRevealInTree, onShowInExplorer }:
   )
   if (actions.length === 0) {
     return (
-      <span title={path} className="quorvane-inline-path-chip quorvane-inline-path-chip--static">
+      <span title={title} className="quorvane-inline-path-chip quorvane-inline-path-chip--static">
         {content}
       </span>
     )
@@ -46,7 +47,7 @@ export function FolderPathChip({ path, name, onRevealInTree, onShowInExplorer }:
     <>
       <button
         type="button"
-        title={path}
+        title={title}
         aria-haspopup={hasMenu && 'menu'}
         className="quorvane-inline-path-chip"
         onClick={handleClick}
@@ -54,7 +55,7 @@ export function FolderPathChip({ path, name, onRevealInTree, onShowInExplorer }:
         {content}
       </button>
       <ResponsiveContextMenu
-        label={pathBasename(path) || t('Folder')}
+        label={pathBasename(title ?? '') || t('Folder')}
         position={position}
         items={actions}
         onAction={(id) => actions.find((action) => action.id === id)?.run?.(path)}

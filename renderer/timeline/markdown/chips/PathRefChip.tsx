@@ -43,7 +43,8 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
     return (
       <FolderPathChip
         path={found?.path || path}
-        name={name}
+        // The project's own folder has no path within it.
+        name={name ?? (path === '' ? reference.path : undefined)}
         onRevealInTree={context.revealProjectFolderInTree}
         onShowInExplorer={context.showProjectEntryInExplorer}
       />

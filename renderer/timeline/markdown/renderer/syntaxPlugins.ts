@@ -7,7 +7,7 @@ import { SKIP, visit } from 'unist-util-visit'
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
-import { pathRefsIn, type ProjectPathRef } from '../../projectPathRef.ts'
+import { LINE_IN_WORDS, pathRefsIn, type ProjectPathRef } from '../../projectPathRef.ts'
 import { decodePath } from '../../chatPaths.ts'
 import { boundPlugin } from './boundPlugin.ts'
 import { keepWrittenWords, linkAddresses } from './keepWrittenWords.ts'
@@ -83,6 +83,8 @@ function pathOfAddress(address: string): string {
     : address
 }
 
+const LINE_BEHIND = new RegExp(`^${LINE_IN_WORDS}`)
+
 function splitTextIntoPathLinks(
   text: string,
   pattern: RegExp,
@@ -92,8 +94,10 @@ function splitTextIntoPathLinks(
   let end = 0
   for (const { 0: match, index } of text.matchAll(pattern)) {
     const value = match.replace(/\.+$/, '') // The full stop of its sentence.
-    const reference = parsePathRef(value)
-    if (!reference) continue
+    const named = parsePathRef(value)
+    if (!named) continue
+    const line = Number(LINE_BEHIND.exec(text.slice(index + value.length))?.[1])
+    const reference = named.kind === 'file' && !named.line && line > 0 ? { ...named, line } : named
     pieces.push(
       { type: 'text', value: text.slice(end, index) },
       { type: 'link', url: buildLocalLinkUrl(reference), children: [{ type: 'text', value }] },
