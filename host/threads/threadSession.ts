@@ -124,16 +124,16 @@ const CANCEL_LIMIT_MS = 10_000
 const ANSWER_WAY_MS = 100
 /** An agent that works by itself and says nothing for so long has finished. */
 const QUIET_MS = 10_000
-/** One that was stopped may go on reporting until it has said nothing for so long. */
+/** An agent that was stopped may still report. It has obeyed once it says nothing for so long. */
 const SETTLING_MS = 1000
 
 /** What has become of the agent. */
 type Life =
   | { at: 'starting' }
   | { at: 'ready' }
-  /** It is being ended. */
+  /** The host ends the agent. */
   | { at: 'leaving'; as: StoppedAs }
-  /** Its program has ended, from that moment on. To find out why takes longer. */
+  /** The agent's program has ended by itself. To find out why takes a moment longer. */
   | { at: 'gone' }
 
 /**
@@ -155,7 +155,7 @@ export class ThreadSession {
   #agent: AgentSession | undefined
   #goal: FollowedGoal | undefined
   #opening: Promise<void> | undefined
-  /** The last of the agent's work: what it does, or what it was just stopped in and may still report of. */
+  /** What the agent works on, or what it was stopped in a moment ago: it may still report of that. */
   #turn: Turn | undefined
   readonly #clock = new TurnClock()
   #config: ThreadConfig
@@ -165,9 +165,9 @@ export class ThreadSession {
   #modeInForce: string | undefined
   /** What the thread allowed at that time. */
   #permitted: ThreadPermissions | undefined
-  /** Settled once the turn that was asked for last has told its end. */
+  /** Settles when the latest turn that a message began is over and its end was told. */
   #told: Promise<void> | undefined
-  /** The same for the agent's own end. */
+  /** Settles when the end of the agent's program was told. */
   #left: Promise<void> | undefined
   /** What the agent asks, each until it has its answer. */
   readonly #asked = new Set<Promise<void>>()
@@ -197,12 +197,12 @@ export class ThreadSession {
     })
   }
 
-  /** Whether it does what somebody has asked for. */
+  /** Whether the agent works on a message. */
   get isWorking(): boolean {
     return this.isAtWork && this.#turn?.isAsked === true
   }
 
-  /** Also when nobody has asked it to, as towards a goal. */
+  /** Whether the agent works at all. It also does so by itself, towards a goal for instance. */
   get isAtWork(): boolean {
     return this.#turn?.isOver === false
   }
@@ -226,7 +226,7 @@ export class ThreadSession {
     return this.#life.at === 'ready'
   }
 
-  /** Another agent has to take the next message. */
+  /** Whether the agent ends or has ended. The next message needs another one. */
   get isEnding(): boolean {
     return this.#life.at === 'leaving' || this.#life.at === 'gone'
   }
@@ -349,7 +349,7 @@ export class ThreadSession {
     }
   }
 
-  /** Something failed here, not with the agent: a full disk, for instance. */
+  /** For failures of the host, such as a full disk. */
   #breakOff(error: unknown): void {
     const failure = failureOf(this.definition, error)
     if (this.#turn && this.isWorking) this.#finish(this.#turn, failure)
@@ -539,7 +539,7 @@ export class ThreadSession {
       const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
       // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
       if (turn.wasStopped) outcome = { kind: 'cancelled' }
-      // Handed to nobody, the message can be sent again.
+      // The message stays unsent, and the user can send it again.
       else if (this.isEnding) throw new Error('The agent is gone.')
       else {
         this.#isFirstTurn = false
@@ -682,7 +682,7 @@ export class ThreadSession {
     }
   }
 
-  /** Whoever has stopped the agent is asked nothing more for it. */
+  /** Whether the agent was told to stop. Its user is then asked nothing more for it. */
   get #isStopped(): boolean {
     return this.#turn?.wasStopped === true || this.#life.at === 'leaving'
   }
@@ -831,7 +831,7 @@ export class ThreadSession {
     onTurnEnded(outcome, goesOn)
     void this.#goal?.refresh()
     if (!turn.wasStopped || !this.isReady) return
-    // What it still has to say is no new work.
+    // What the agent still reports must not begin new work.
     this.#turn = turn
     this.#mapper.stopping('cancelled')
     turn.quiet = setTimeout(() => this.#letGo(turn), SETTLING_MS).unref()
@@ -843,7 +843,7 @@ export class ThreadSession {
     this.#options.feed.record(this.#options.threadId, this.#mapper.endLastWords())
   }
 
-  /** With `id`, it goes on with the turn of that name. */
+  /** `id`: that of the turn with which the agent goes on, so that "Stop" means both. */
   #beginOwnWork(id?: string): void {
     if (this.isAtWork || this.isEnding) return
     const turn = this.#begin(new Turn(false, id))
@@ -922,7 +922,7 @@ export class ThreadSession {
     onFailed()
   }
 
-  /** Its program has ended. */
+  /** Called when the agent's program has ended. */
   async #leave(): Promise<void> {
     const { threadId, feed, onGone } = this.#options
     if (this.isReady) this.#life = { at: 'gone' }

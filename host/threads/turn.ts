@@ -8,19 +8,19 @@ export type Interjection = { blocks: ContentBlock[]; onRead: () => void }
 export type Phase =
   | { at: 'working' }
   | { at: 'awaiting helpers'; tell(message: Interjection): void }
-  /** It was told to stop. What the agent still reports belongs to this turn. */
+  /** The agent was told to stop. What it still reports belongs to this turn. */
   | { at: 'stopping' }
   | { at: 'over' }
 
 /** The message that is meant for the turn and that the agent has yet to read. */
 export type Steering = { id: string; at: 'waiting' | 'being prepared' | 'offered' | 'taken' }
 
-/** One piece of an agent's work. It ends once, and as it was stopped if it was, whatever the agent says of its end. */
+/** One piece of an agent's work. It ends once. If it was stopped, that is how it ends, whatever the agent reports. */
 export class Turn {
   readonly id: string
   /** False for what the agent does by itself: towards a goal, or when a helper reports back. */
   readonly isAsked: boolean
-  /** Runs out when the agent has said nothing for a while. Nothing else tells the end of what nobody asked for. */
+  /** Fires when the agent has said nothing for a while: nothing else tells the end of work that no message began. */
   quiet: NodeJS.Timeout | undefined
   steering: Steering | undefined
   #phase: Phase = { at: 'working' }
