@@ -96,36 +96,42 @@ const MAX_ATTEMPTS = 3
  */
 async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireFreeIndex(folder)
-  const written = options.contents
-  let contents = written
-    ? await moveContents(folder, written, await readBase(folder))
+  let contents = options.contents
+    ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
     const outcome = await withPrivateIndex(folder, async (env) => {
       await git(folder, ['read-tree', '--reset', tree], { env })
-      const isRefused = await runCommit(folder, options, env).then(
-        () => false,
+      const run = await runCommit(folder, options, { env, script: andUpdateIndex(base) }).catch(
         (error: unknown) => {
-          if (attempt < MAX_ATTEMPTS && isRefusedByHead(error)) return true
+          if (attempt < MAX_ATTEMPTS && isRefusedByHead(error)) return undefined
           throw error
         },
       )
-      const made = isRefused ? undefined : await findCommitOf(folder, options.requestId)
-      const isOvertaken = isRefused || (await takeBackMisplaced(folder, made, base))
+      const made = run === undefined ? undefined : await findCommitOf(folder, options.requestId)
+      const isOvertaken = run === undefined || (await takeBackMisplaced(folder, made, base))
       // Hooks may have changed files.
-      return { made, isOvertaken, tree: made?.tree ?? (await writeTree(folder, env)) }
+      const committed = { base, tree: made?.tree ?? (await writeTree(folder, env)) }
+      return { made, isOvertaken, committed, isIndexBehind: run?.endsWith(BEHIND) }
     })
-    const committed = { base, tree: outcome.tree }
     if (outcome.isOvertaken) {
-      contents = await moveContents(folder, committed, await readBase(folder))
+      contents = await moveContents(folder, outcome.committed, await readBase(folder))
       continue
     }
-    const wasStaged = !options.addAll && !written && outcome.tree === tree
-    if (!wasStaged) await noteCommitted(folder, committed)
+    if (outcome.isIndexBehind) await noteCommitted(folder, outcome.committed)
     return outcome.made
   }
 }
+
+const BEHIND = 'behind\n'
+
+/**
+ * The next commit would revert this one if the user's index stayed as it was. So the update belongs to the command: a hook may outlive
+ * this host, and others may commit at any moment. It fails where parts of the files are staged, or while somebody holds the index.
+ */
+const andUpdateIndex = (base: string) =>
+  `f() { git "$@" || exit; unset GIT_INDEX_FILE; git read-tree -i -m ${base} HEAD 2>/dev/null && git update-index -q --refresh || echo behind; }; f`
 
 /** A lock that a killed git has left would keep the user's index from being updated after the commit. */
 async function requireFreeIndex(folder: string): Promise<void> {
@@ -155,14 +161,14 @@ async function takeBackMisplaced(
 async function runCommit(
   folder: string,
   { message, requestId }: CommitOptions,
-  env?: { GIT_INDEX_FILE: string },
-): Promise<void> {
+  { env, script }: { env?: { GIT_INDEX_FILE: string }; script?: string } = {},
+): Promise<string> {
   // By standard input, since a message may be longer than an argument can be.
   // There are no comments in it, though the user's settings may look for some: "#12" names an issue.
   const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', ...(await authorOfPick(folder))]
   const author = await authorOfStep(folder)
   const mark = { GIT_REFLOG_ACTION: `commit (${markOf(requestId)})` }
-  await git(folder, args, { input: message, env: { ...author, ...mark, ...env } })
+  return git(folder, args, { input: message, env: { ...author, ...mark, ...env }, script })
 }
 
 /** Git begins the line of its reflog with it. */

@@ -1,6 +1,8 @@
 import { chmodSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { startHostProcess } from '../testing/startHostProcess.ts'
+import { createTestClient } from '../testing/testClient.ts'
 import { formatContents, freezeContents } from './contents.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
@@ -134,4 +136,23 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
   const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
   await expect(commit()).rejects.toThrow(refusal)
   expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
+})
+
+it('leaves nothing to be reverted when a hook outlives the host', async () => {
+  const folder = testRepository({ a: 'one\n' })
+  const { location: projectLocation } = folder
+  folder.write({ '.git/info/exclude': 'began\ngo\n', a: 'two\n', new: '1' })
+  hook(folder, 'pre-commit', 'touch began; until [ -e go ]; do sleep 0.1; done')
+  const dataDir = testFolder().path
+  // Git is found by the path.
+  const host = await startHostProcess(dataDir, { ...process.env, HOME: dataDir })
+  const client = await createTestClient(host.address, host.credential)
+  const asked = { projectLocation, message: 'Mine', addAll: true, requestId: 'r' }
+  const lost = client.call('gitCommit', asked).catch(() => undefined)
+  await expect.poll(() => folder.read('began'), { timeout: 30_000 }).toBe('')
+  await host.kill()
+  await lost
+  folder.write({ go: '' })
+  const committed = () => folder.git('log', '-1', '--format=%s') + folder.git('status', '--porcelain')
+  await expect.poll(committed, { timeout: 30_000 }).toBe('Mine\n')
 })

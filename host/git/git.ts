@@ -22,6 +22,8 @@ type GitOptions = {
   maxSilenceMs?: number
   /** For copies that only this host keeps: until the user allows a repository's filters, files are taken as they are. */
   isPrivate?: boolean
+  /** A shell script that gets the command as its arguments. It runs to its end even if this host doesn't. */
+  script?: string
 }
 
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
@@ -215,12 +217,14 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
 }
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
-  const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS } = options
+  const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS, script } = options
+  // Git brings a shell for its aliases along, also on Windows.
+  const alias = script === undefined ? [] : ['-c', `alias.quorvane=!${script}`, 'quorvane']
   if (args.some((arg) => arg.includes('\0'))) {
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
   }
   return new Promise((resolve, reject) => {
-    const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...args], {
+    const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...alias, ...args], {
       cwd: folder,
       env: { ...gitEnvironment(), ...env },
       // Without a terminal of its own, neither git nor ssh can stop to ask there.
