@@ -1,7 +1,7 @@
 import type { GitRemoteInfo } from '../../contracts/records/git/gitStatus.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast, type ToastAction } from '../../frame/toast/toast.ts'
+import { toast, type ToastOptions } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
@@ -20,14 +20,20 @@ export function tellOfWrittenCommit(
 ): void {
   const remote = isPushed && getTargetStatus(review)?.remoteInfo
   const sentence = isPushed ? t('Pushed “{subject}”', { subject }) : t('Committed “{subject}”', { subject })
-  toast.success(sentence, { timeout: 10_000, ...(sha && { actionProps: wayTo(sha, remote || undefined) }) })
+  toast.success(sentence, { timeout: 10_000, ...(sha && wayTo(sha, remote || undefined)) })
 }
 
-function wayTo(sha: string, remote: GitRemoteInfo | undefined): ToastAction {
+function wayTo(sha: string, remote: GitRemoteInfo | undefined): ToastOptions {
   if (!remote) {
-    const copy = () => void copyText(sha).catch(showFailure)
-    return { children: t('Copy commit ID'), isCopy: true, onPress: copy }
+    const onPress = () => void copyText(sha).catch(showFailure)
+    return {
+      description: sha.slice(0, SHORT_ID),
+      actionProps: { children: t('Copy commit ID'), isCopy: true, onPress },
+    }
   }
   const page = `${remote.url}/${remote.platform === 'bitbucket' ? 'commits' : 'commit'}/${sha}`
-  return { children: t('Open commit'), variant: 'secondary', onPress: () => openExternalWithToast(page) }
+  const onPress = () => openExternalWithToast(page)
+  return { actionProps: { children: t('Open commit'), variant: 'secondary', onPress } }
 }
+
+const SHORT_ID = 10
