@@ -10,18 +10,23 @@ type KeptWork = HostEventOf<'work-kept'>
 /** Shown at the moment. One press may delete several worktrees with their branches, which makes one notice. */
 let shown: { key: string; kept: readonly KeptWork[] } | undefined
 
+const MAX_SHOWN = 4
+
 /** Says where deleted work can be found again, until the user has closed that. */
 export function tellOfKeptWork(event: KeptWork): void {
   const kept = [...(shown?.kept ?? []).filter(({ commit }) => commit !== event.commit), event]
   if (shown) toast.close(shown.key)
   const commands = kept.map(commandOf).join('\n')
+  const shownCommands = kept.slice(-MAX_SHOWN).map(commandOf).join('\n')
+  const unshown = kept.length - MAX_SHOWN
   const leftOut = kept.flatMap((work) => work.leftOut)
   // The last is kept longest, and all of them at least until the first day.
   const until = formatTime(new Date(`${kept[0]!.until}T00:00`), { dateStyle: 'long' })
   const key = toast.info(t('What was deleted is kept until {until}. This brings it back:', { until }), {
     description: (
       <>
-        <span className="block font-mono text-xs wrap-anywhere whitespace-pre-wrap">{commands}</span>
+        <span className="block font-mono text-xs wrap-anywhere whitespace-pre-wrap">{shownCommands}</span>
+        {unshown > 0 && <span className="block">{t('{count} more', { count: unshown })}</span>}
         {leftOut.length > 0 && (
           <span className="mt-1 block wrap-anywhere">
             {t('Too large or unreadable, and not kept: {names}', { names: leftOut.join(', ') })}

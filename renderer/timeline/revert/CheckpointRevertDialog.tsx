@@ -124,6 +124,7 @@ function FilesGoingBack(
         {files.slice(0, MAX_SHOWN).map((path) => (
           <li key={path}>
             <Checkbox
+              className="min-h-row"
               isDisabled={!onKeptChange}
               isSelected={!kept.has(path)}
               onChange={(isGoing) => choose(path, isGoing)}
