@@ -27,6 +27,18 @@ it.each([
   expect(buildThreadTranscript(conversation, budget)).toBe(expected)
 })
 
+it('cuts long messages only where they would not all fit', () => {
+  const list = said(
+    'assistant_message',
+    Array.from({ length: 250 }, (_, index) => `- ${index} ${'x'.repeat(80)}`).join('\n'),
+  )
+  const transcript = (...items: RuntimeItem[]) => buildThreadTranscript([conversation[0]!, ...items])!
+  expect(transcript(list)).toContain('- 0 x')
+  const many = transcript(...Array.from({ length: 30 }, () => list))
+  expect(many).toContain('[message truncated]')
+  expect(many.length).toBeLessThan(400_000)
+})
+
 it('tells all that a message held', () => {
   const content = [
     { kind: 'image', path: '/tmp/a.png', source: 'attachment' },

@@ -1,6 +1,7 @@
 import { planProposalText } from '../../contracts/helpers/proposedPlan.ts'
 import { questionAnswersText } from '../../contracts/helpers/questionAnswersText.ts'
 import { CHAT_TRANSCRIPT_MAX_CHARS } from '../../contracts/wire/limits.ts'
+import { withoutHandoffIntro } from '../../contracts/records/threads/handoffContextIntro.ts'
 import type { DiffCommentSegment } from '../../contracts/records/threads/promptSegment.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { KnownRuntimeItemType } from '../../contracts/records/threads/runtimeEvent.ts'
@@ -12,7 +13,9 @@ import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 /* A conversation as plain text for another agent to read. Agents read it, so it is English in every language. */
 
 export const TRANSCRIPT_BUDGET_CHARS = 400_000
-const TRANSCRIPT_ENTRY_MAX_CHARS = 6000
+/** How much of each message is told. The first that lets all of them fit is taken, else the last. */
+const ENTRY_CAPS = [Infinity, 100_000, 25_000, 6000] as const
+const SMALLEST_CAP = ENTRY_CAPS[3]
 const TRANSCRIPT_ACTIVITY_MAX_CHARS = 500
 const TRANSCRIPT_MARKER_RESERVE = 25
 const SEPARATOR = '\n\n'
@@ -34,7 +37,7 @@ const keepTail = (text: string, most: number) =>
 export function messagePartText(part: unknown, includesText: boolean): string {
   const { kind, text, path, name, title, threadId, invocation } = fieldsOf(part)
   const mention = (label: unknown) => textOf(label) && `@${textOf(label)}`
-  if (kind === 'text') return includesText ? textOf(text) : ''
+  if (kind === 'text') return includesText ? withoutHandoffIntro(textOf(text)) : ''
   if (kind === 'file') return mention(path)
   if (kind === 'mcp') return mention(name)
   if (kind === 'thread') return mention(title) || mention(threadId)
@@ -64,7 +67,7 @@ export const assistantMessageText = (item: RuntimeItem) =>
 
 export function transcriptEntryForItem(
   item: RuntimeItem,
-  cap = TRANSCRIPT_ENTRY_MAX_CHARS,
+  cap: number = SMALLEST_CAP,
 ): TranscriptEntry | undefined {
   const field = (name: string) => textOf(fieldsOf(item.payload)[name])
   const said = (label: string, text: string, cut = keepHead) =>
@@ -128,17 +131,26 @@ function stepLine(value: unknown): string {
   return textOf(step) && `- [${textOf(status) || 'pending'}] ${textOf(step)}`
 }
 
+const costOf = ({ text }: TranscriptEntry) => text.length + SEPARATOR.length + TRANSCRIPT_MARKER_RESERVE
+
 /** The first request and the newest turns win over older ones; commands and edits fill what is left. */
 export function buildThreadTranscript(
   items: readonly RuntimeItem[],
   budget = TRANSCRIPT_BUDGET_CHARS,
 ): string | undefined {
-  const cap = Math.max(0, Math.min(TRANSCRIPT_ENTRY_MAX_CHARS, budget - 100))
-  const entries = items.flatMap((item) => (!item.parentItemId && transcriptEntryForItem(item, cap)) || [])
+  const entriesWithin = (cap: number) =>
+    items.flatMap((item) => (!item.parentItemId && transcriptEntryForItem(item, cap)) || [])
+  const fits = (all: readonly TranscriptEntry[]) =>
+    all.reduce((sum, entry) => sum + costOf(entry), 0) <= budget
+  let entries: TranscriptEntry[] = []
+  for (const cap of ENTRY_CAPS) {
+    entries = entriesWithin(Math.max(0, Math.min(cap, budget - 100)))
+    if (fits(entries)) break
+  }
   const taken = new Set<TranscriptEntry>()
   let left = budget
   function take(entry: TranscriptEntry): boolean {
-    const cost = entry.text.length + SEPARATOR.length + TRANSCRIPT_MARKER_RESERVE
+    const cost = costOf(entry)
     if (taken.has(entry) || cost > left) return taken.has(entry)
     left -= cost
     taken.add(entry)

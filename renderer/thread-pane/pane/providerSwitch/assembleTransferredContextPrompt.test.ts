@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { withoutHandoffIntro } from '../../../contracts/records/threads/handoffContextIntro.ts'
 import { assembleTransferredContextPrompt } from './assembleTransferredContextPrompt.ts'
 
 it.each([
@@ -26,4 +27,5 @@ it('tells the next agent whose history the attached file holds', async () => {
   })
   expect(prompt).toMatch(/^This task was handed off from a practice session\..*chat history.*\n\nGo on$/)
   expect(segments?.[1]).toMatchObject({ kind: 'attachment', path: '/context.md' })
+  expect(withoutHandoffIntro(prompt)).toBe('Go on')
 })

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { withoutHandoffIntro } from '../../../contracts/records/threads/handoffContextIntro.ts'
 import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
 import { Moment } from '../../../frame/controls/Moment.tsx'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
@@ -94,7 +95,7 @@ function readMessage(item: RuntimeItem) {
   const picks = extractSelectorPayloads(userMessagePlainText(sent))
   const content = sent.map((part, index) => {
     if (part.kind !== 'text') return part
-    const text = askedQuestion(part.text) ?? stripSelectorBlocks(part.text)
+    const text = askedQuestion(part.text) ?? withoutHandoffIntro(stripSelectorBlocks(part.text))
     // An attachment that set two passages apart is shown above them.
     const [attachment] = userMessageAttachments(sent.slice(index - 1, index))
     const before = sent[index - 2]
