@@ -134,7 +134,9 @@ async function isOtherHost(key: string, endpoint: string): Promise<boolean> {
   const client = remoteServers.getState().clientFactory(endpoint)
   client.setCertFingerprintPin(server?.certFingerprint)
   const present = await client.environment().catch(() => undefined)
-  return present !== undefined && server !== undefined && present.desktopId !== server.desktopId
+  if (!present || !server) return false
+  const hasOtherKey = server.hostKey && present.identity && present.identity.key !== server.hostKey
+  return present.desktopId !== server.desktopId || Boolean(hasOtherKey)
 }
 
 const notices = new PerHost<() => void>((withdraw) => withdraw())

@@ -133,14 +133,18 @@ it('asks to pair again when the host refuses the refresh token, too', async () =
   await expect.poll(() => readVaultTokens(subject)).toMatchObject({ refreshToken: undefined })
 })
 
-it('keeps the pairing while another host answers at its address', async () => {
+it.each([
+  ['has another id', { desktopId: 'another machine' }],
+  ['has the same id and another key', { hostKey: 'another key' }],
+])('keeps the pairing while a host answers at its address that %s', async (_what, known) => {
+  const { desktopId } = await new RemoteHostClient(host.current.address).environment()
   remoteServers.setState(({ servers }) => ({
-    servers: servers.map((server) => ({ ...server, desktopId: 'another machine' })),
+    servers: servers.map((server) => ({ ...server, desktopId, ...known })),
   }))
   setAccessToken('expired')
   rememberConnectionRefreshToken('desk', 'of another machine')
-  const told = vi.spyOn(toast, 'warning')
-  const withdrawn = vi.spyOn(toast, 'close')
+  const told = vi.spyOn(toast, 'warning').mockClear()
+  const withdrawn = vi.spyOn(toast, 'close').mockClear()
   await expect(readRows()).rejects.toMatchObject({ cause: { status: 0 } })
   await expect(readRows()).rejects.toThrow()
   expect(told).toHaveBeenCalledOnce()
