@@ -8,6 +8,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useInnerPageStore } from './innerPages.ts'
 import { followTrail, leaveScreen, parseMobilePageState, routeKey, type Trail } from './pageState.ts'
 import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
+import { narrowPage, widenPage } from './turnedPage.ts'
 
 /*
  * Makes the back gesture work over a phone's screens. The truth is the trail, which changes at once with the stores. The
@@ -41,7 +42,8 @@ export function useMobilePageHistory(isPhone: boolean, isTablet = false): void {
     const restores = isPhone && isFreshPage
     isFreshPage = false
     hasScreens = isPhone
-    if (!isPhone) usePanelStore.getState().closeMobileUtilityPage()
+    if (isPhone) narrowPage()
+    else widenPage()
     return isPhone || isTablet ? followScreens(restores) : undefined
   }, [isPhone, isTablet])
 }

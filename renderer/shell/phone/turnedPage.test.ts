@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import type { PanelState } from '../../state/panels/panelState.ts'
+import { narrowPage, widenPage } from './turnedPage.ts'
+
+const initial = usePanelStore.getState()
+beforeEach(() => usePanelStore.setState({ ...initial, gitReviewContext: { projectId: 'bakery' } }))
+afterEach(() => usePanelStore.setState(initial))
+
+const panels = () => usePanelStore.getState()
+
+it.each<[string, Partial<PanelState>, Partial<PanelState>]>([
+  ['workspace', {}, { gitReviewContext: { projectId: 'bakery' } }],
+  ['settings', { settingsSection: 'git' }, { settingsOpen: true, settingsSection: 'git' }],
+  ['projectSettings', { projectSettingsId: 'bakery' }, { projectSettingsId: 'bakery' }],
+  ['githubActions', { githubActionsContext: { runId: '7' } }, { githubActionsContext: { runId: '7' } }],
+  [
+    'subagent',
+    { subAgentPanelOpen: true, subAgentPanelContext: { threadId: 't', parentItemId: 'i' } },
+    { subAgentPanelOpen: true, rightPanelTab: 'subagent' },
+  ],
+  ['notes', {}, { notesPanelOpen: true }],
+])('keeps the %s open while a phone is turned', (mobileUtilityPage, open, wide) => {
+  usePanelStore.setState({ ...open, mobileUtilityPage })
+  widenPage()
+  expect(panels()).toMatchObject({ ...wide, mobileUtilityPage: null })
+  narrowPage()
+  expect(panels()).toMatchObject({ ...open, mobileUtilityPage, settingsOpen: false })
+})
+
+it('brings no page back that was closed while the phone lay on its side', () => {
+  usePanelStore.setState({ mobileUtilityPage: 'settings' })
+  widenPage()
+  panels().closeSettings()
+  narrowPage()
+  expect(panels().mobileUtilityPage).toBeNull()
+})

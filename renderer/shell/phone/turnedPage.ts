@@ -1,0 +1,79 @@
+import type { MobileUtilityPage } from '../../state/panels/panelState.ts'
+import { useAppStore } from '../../state/app/store.ts'
+import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
+import type { MobilePageHistoryState } from './pageState.ts'
+import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
+
+type WideForm = {
+  open?: (page: MobilePageHistoryState) => void
+  /** Whether it is still open when the phone is turned back. */
+  isOpen: () => boolean
+}
+
+const panels = () => usePanelStore.getState()
+
+/** What stands for each page where the window is wide. */
+const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
+  // Its panel opens with the context, which the page has set.
+  workspace: { isOpen: () => panels().gitReviewContext !== null },
+  terminal: { isOpen: () => useShellTabStore.getState().isOpen },
+  settings: {
+    open: ({ settingsSection }) =>
+      settingsSection ? panels().openSettingsSection(settingsSection) : panels().openSettings(),
+    isOpen: () => panels().settingsOpen,
+  },
+  profile: {
+    open: () => panels().openSettingsSection('profile'),
+    isOpen: () => panels().settingsOpen,
+  },
+  projectSettings: {
+    open: ({ projectSettingsId: id, projectSettingsSection: section }) =>
+      id && panels().openProjectSettings(id, section),
+    isOpen: () => panels().projectSettingsId !== null,
+  },
+  githubActions: {
+    open: ({ githubActionsContext: context }) => panels().setGitHubActionsContext(context ?? {}),
+    isOpen: () => panels().githubActionsContext !== null,
+  },
+  pullRequests: {
+    open: () => panels().openPullRequestsOverlay(),
+    isOpen: () => panels().pullRequestsOverlayOpen,
+  },
+  schedules: {
+    open: () => useAppStore.getState().openSchedules(),
+    isOpen: () => useAppStore.getState().view.kind === 'schedules',
+  },
+  subagent: {
+    open({ subagentContext: context }) {
+      if (!context) return
+      panels().setSubAgentPanelContext({ ...context, projectLocation: null })
+      panels().setRightPanelTab('subagent')
+    },
+    isOpen: () => panels().subAgentPanelOpen,
+  },
+  usage: { open: () => panels().openUsagePanel(), isOpen: () => panels().usagePanelOpen },
+  notes: { open: () => panels().openNotesPanel(), isOpen: () => panels().notesPanelOpen },
+  ports: { open: () => panels().openPortsPanel(), isOpen: () => panels().portsPanelOpen },
+  browser: { open: () => panels().openBrowserPanel(), isOpen: () => panels().browserPanelOpen },
+  // Only phones have it.
+  projects: { isOpen: () => true },
+}
+
+let turned: { page: MobileUtilityPage; screen: MobilePageHistoryState } | undefined
+
+/** Call when the window has become wide, as when a phone is turned: what its page showed stays open in another form. */
+export function widenPage(): void {
+  const { mobileUtilityPage: page, closeMobileUtilityPage } = panels()
+  if (!page) return
+  const screen = buildMobilePageState()
+  closeMobileUtilityPage()
+  WIDE_FORMS[page]?.open?.(screen)
+  turned = { page, screen }
+}
+
+/** Call when it is narrow again. A page whose wide form was closed meanwhile doesn't return. */
+export function narrowPage(): void {
+  if (turned && WIDE_FORMS[turned.page]?.isOpen()) applyMobilePageState(turned.screen)
+  turned = undefined
+}
