@@ -1,8 +1,7 @@
-import { fromMarkdown } from 'mdast-util-from-markdown'
+import type { RootContent } from 'mdast'
+import { readMarkdown } from '../../timeline/markdown/renderer/parserBudget.ts'
 
 export type TextRange = { start: number; end: number }
-
-type MarkdownNode = ReturnType<typeof fromMarkdown>['children'][number]
 
 /** Of ranges in ascending order, those that lie in ordinary prose: not in code, links, images or HTML. */
 export function keepRangesInMarkdownText<Range extends TextRange>(
@@ -49,9 +48,9 @@ function proseSpans(markdown: string): TextRange[] {
   let spans = remembered.get(markdown)
   if (spans) return spans
   try {
-    spans = fromMarkdown(markdown).children.flatMap(spansOf)
+    spans = readMarkdown(markdown).children.flatMap(spansOf)
   } catch {
-    // Nested too deeply: the text stays as the agent wrote it.
+    // Nested too deeply, or too long to read: the text stays as the agent wrote it.
     spans = []
   }
   if (remembered.size === REMEMBERED_TEXTS) remembered.clear()
@@ -59,7 +58,7 @@ function proseSpans(markdown: string): TextRange[] {
   return spans
 }
 
-function spansOf(node: MarkdownNode): TextRange[] {
+function spansOf(node: RootContent): TextRange[] {
   if (node.type === 'link' || node.type === 'linkReference') return []
   if ('children' in node) return node.children.flatMap(spansOf)
   const [start, end] = [node.position?.start.offset, node.position?.end.offset]

@@ -3,8 +3,8 @@ import { memo } from '../../frame/text/memo.ts'
 import { FallbackBoundary } from '../../frame/controls/FallbackBoundary.tsx'
 import { DeferredItemMarkdownInner } from '../../shell/deferred/deferredFeatures.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { ChunkedPlainText } from './ChunkedPlainText.tsx'
 import { PlainTextWithLinks } from './PlainTextWithLinks.tsx'
-import { chunkPlainText, nestsTooDeep } from './text/plainText.ts'
 
 const AS_WRITTEN = 'wrap-anywhere whitespace-pre-wrap'
 
@@ -17,7 +17,7 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
   plainText?: boolean
   isGrowing?: boolean
 }) {
-  if (plainText || nestsTooDeep(text)) return <ChunkedPlainText text={text} />
+  if (plainText) return <ChunkedPlainText text={text} />
   return (
     <FallbackBoundary resetKey={text} fallback={<ChunkedPlainText text={text} />}>
       <Suspense fallback={<PlainTextWithChips text={text} />}>
@@ -26,19 +26,6 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
     </FallbackBoundary>
   )
 })
-
-/** Only the chunks near the screen are laid out. */
-function ChunkedPlainText({ text }: { text: string }) {
-  return (
-    <div dir="auto" className={AS_WRITTEN}>
-      {chunkPlainText(text).map((chunk, index) => (
-        <div key={index} className="[contain-intrinsic-size:auto_1200px] [content-visibility:auto]">
-          {chunk}
-        </div>
-      ))}
-    </div>
-  )
-}
 
 /** While the code for markdown is on its way. It keeps the room, and shows itself only where that takes long. */
 function PlainTextWithChips({ text }: { text: string }) {

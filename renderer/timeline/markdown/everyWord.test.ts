@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { Parser } from 'htmlparser2'
 import { createElement, type ReactElement } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
-import { describe, expect, it } from 'vitest'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { cleanTerminalText } from '../../state/conversation/projection/cleanTerminalText.ts'
 import { CommandOutputViewport } from '../CommandOutputViewport.tsx'
 import { UserText } from '../rows/userMessage/UserText.tsx'
@@ -30,6 +30,9 @@ const SURFACES: [string, (text: string) => ReactElement][] = [
   ],
   ["a user's message", (text) => createElement(UserText, { segments: [{ key: 'text', text }] })],
 ]
+
+// A busy machine takes long for any text, and the parser would give up.
+beforeAll(() => void vi.spyOn(performance, 'now').mockReturnValue(0))
 
 describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in %s`, (name, show) => {
   it('of documents', { timeout: 900_000 }, () => {

@@ -1,6 +1,8 @@
 import { useMemo } from 'react'
 import { Block, type BlockProps } from 'streamdown'
+import { FallbackBoundary } from '../../../frame/controls/FallbackBoundary.tsx'
 import { memo } from '../../../frame/text/memo.ts'
+import { ChunkedPlainText } from '../ChunkedPlainText.tsx'
 import { CodeFrame } from '../CodeFrame.tsx'
 import { readCodeBlock } from '../text/readCodeBlock.ts'
 
@@ -10,7 +12,12 @@ import { readCodeBlock } from '../text/readCodeBlock.ts'
  */
 export function MessageBlock(props: BlockProps) {
   const code = useMemo(() => readCodeBlock(props.content), [props.content])
-  return code ? <StillCode {...code} /> : <Block {...props} />
+  if (code) return <StillCode {...code} />
+  return (
+    <FallbackBoundary resetKey={props.content} fallback={<ChunkedPlainText text={props.content} />}>
+      <Block {...props} />
+    </FallbackBoundary>
+  )
 }
 
 const StillCode = memo(CodeFrame)

@@ -1,8 +1,11 @@
 import { Lexer, type Tokens } from 'marked'
 import { nestingSteps } from './htmlNesting.ts'
+import { ParserBudgetError } from './parserBudget.ts'
 
 /** Drawing a table takes as long as it has cells, and the window stands still meanwhile. */
 const MAX_TABLE_CELLS = 4000
+/** Each costs some work of its own, however short it is. */
+const MAX_BLOCKS = 2000
 
 /** Cuts a text into pieces that read the same alone, so that a growing text parses only its last. */
 export function splitMarkdownBlocks(markdown: string): string[] {
@@ -14,6 +17,7 @@ export function splitMarkdownBlocks(markdown: string): string[] {
   const tokens = lexer.blockTokens(text, [])
   if (Object.keys(lexer.tokens.links).length > 0) return [text]
 
+  if (tokens.length > 2 * MAX_BLOCKS) throw new ParserBudgetError()
   const blocks: string[] = []
   let openTag = { name: '', depth: 0 }
   let isMathOpen = false

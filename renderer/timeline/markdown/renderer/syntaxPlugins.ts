@@ -4,6 +4,7 @@ import { combineExtensions } from 'micromark-util-combine-extensions'
 import { defaultRemarkPlugins } from 'streamdown'
 import type { PluggableList, Processor } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
+import type { VFile } from 'vfile'
 import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { buildLocalLinkUrl } from '../../../agents/transcript/localLinks.ts'
@@ -12,6 +13,7 @@ import { decodePath } from '../../chatPaths.ts'
 import { boundPlugin } from './boundPlugin.ts'
 import { keepWrittenWords, linkAddresses } from './keepWrittenWords.ts'
 import { takeOnlyMeantMarkup } from './meantMarkup.ts'
+import { parserBudget, parseWithinBudget } from './parserBudget.ts'
 
 type Extensions = { transforms?: unknown[] }[]
 
@@ -33,10 +35,15 @@ export function readFormulas(this: Processor) {
   data.fromMarkdownExtensions = [...(data.fromMarkdownExtensions ?? []), mathFromMarkdown()]
 }
 
-/** The parser would put all syntax together anew for each block, which took a fifth of its time. */
+/**
+ * The parser would put all syntax together anew for each block, which took a fifth of its time. With a budget, no text can stop
+ * the window.
+ */
 function combineSyntax(this: Processor) {
   const data = this.data() as { micromarkExtensions?: Parameters<typeof combineExtensions>[0] }
-  data.micromarkExtensions = [combineExtensions(data.micromarkExtensions ?? [])]
+  data.micromarkExtensions = [combineExtensions([...(data.micromarkExtensions ?? []), parserBudget])]
+  const parse = this.parser as (text: string, file: VFile) => Root
+  this.parser = (text, file) => parseWithinBudget(text, () => parse(text, file))
 }
 
 /** Bold within bold looks no different, and thousands of asterisks would make as many levels. */

@@ -7,8 +7,12 @@ export type InlinePart = string | { mark: 'code' | 'strong' | 'em'; parts: Inlin
 const MARKED =
   /(?<![`\w])(`+)(?!`)([^]*?[^`])\1(?![`\w])|(?<!\*)(\*\*?)(?![*\s])((?:`[^`]+`|[^*`])+)(?<!\s)\3(?!\*)/g
 
+/** To seek the end of each mark takes the square of the length. */
+const LONGEST_LINE = 4000
+
 /** For a line of an agent's that is no document: a question, an option, a step. Only what is plainly meant as a mark is one. */
 export function splitInlineMarks(text: string): InlinePart[] {
+  if (text.length > LONGEST_LINE) return [text]
   const parts: InlinePart[] = []
   let end = 0
   for (const match of text.matchAll(MARKED)) {

@@ -14,11 +14,6 @@ export const hasMarkdownSignificantChars = (text: string): boolean =>
 export const isLongPlainText = (text: string): boolean =>
   text.length >= LONG_TEXT && !hasMarkdownSignificantChars(text)
 
-/** Hundreds of quotes, lists, brackets or emphases within each other. Parsers take seconds for such, or overflow. */
-export const nestsTooDeep = (text: string): boolean =>
-  /^(?:[ \t]{0,8}(?:>|[-*+] |\d{1,9}[.)] )){100}|(?:!?\[){200}|\*{1000}|_{1000}/m.test(text) ||
-  text.split(')').some((piece) => piece.length > 600 && piece.split('](').length > 200)
-
 /** One line in which no parser would find anything. */
 export function isPlainParagraphText(text: string): boolean {
   return (

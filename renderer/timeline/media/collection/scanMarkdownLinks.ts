@@ -1,6 +1,6 @@
 import type { Nodes } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { nestsTooDeep, WINDOWED_TEXT_THRESHOLD } from '../../markdown/text/plainText.ts'
+import { readMarkdown } from '../../markdown/renderer/parserBudget.ts'
+import { WINDOWED_TEXT_THRESHOLD } from '../../markdown/text/plainText.ts'
 
 export type MarkdownLink = {
   /** `img` and `video` are tags of raw HTML. */
@@ -58,9 +58,7 @@ export function scanMarkdownLinks(markdown: string): MarkdownLink[] {
 /** This runs in selectors, where no boundary catches: a text that is too long or too deep to read links to nothing. */
 function parse(markdown: string): Nodes[] {
   try {
-    return markdown.length < WINDOWED_TEXT_THRESHOLD && !nestsTooDeep(markdown)
-      ? flatten(fromMarkdown(markdown))
-      : []
+    return markdown.length < WINDOWED_TEXT_THRESHOLD ? flatten(readMarkdown(markdown)) : []
   } catch {
     return []
   }

@@ -1,14 +1,16 @@
 import type { Nodes } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { nestsTooDeep } from '../../../../timeline/markdown/text/plainText.ts'
+import { readMarkdown } from '../../../../timeline/markdown/renderer/parserBudget.ts'
 
 /** What a reader sees of a text in Markdown, without its looks. Brings the parser: load it on first use. */
 export function readableText(markdown: string): string {
-  // The parser would run out of stack.
-  if (nestsTooDeep(markdown)) return markdown
-  return read(fromMarkdown(markdown), withoutTags(markdown))
-    .replaceAll(/\n{3,}/g, '\n\n')
-    .trim()
+  try {
+    return read(readMarkdown(markdown), withoutTags(markdown))
+      .replaceAll(/\n{3,}/g, '\n\n')
+      .trim()
+  } catch {
+    // It takes too long to read, or nests deeper than the stack.
+    return markdown
+  }
 }
 
 const TAG = /<\/?([a-z][a-z\d]*)(?=[\s/>])[^>]*>/g
