@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { count } from '../../renderer/contracts/kit.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { basename, dirname, join } from 'node:path'
-import { withCopyKept } from '../git/safetyCopies.ts'
+import { withCopyIfPossible } from '../git/safetyCopies.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -105,7 +105,7 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('deleteProjectEntry', ({ projectLocation, path }) =>
         change(
           projectLocation,
-          withCopyKept(locationHostPath(projectLocation), [path], () =>
+          withCopyIfPossible(locationHostPath(projectLocation), [path], () =>
             asUser(host, projectLocation, [path], () => deleteEntry(projectLocation, path)),
           ),
         ),

@@ -26,6 +26,7 @@ export type SafetyCopy = {
   leftOut: string[]
 }
 
+const COPY_FAILED = 'copy_failed'
 const REFERENCES = 'refs/quorvane/copies/'
 const KEPT_DAYS = 30
 const DAY_MS = 24 * 60 * 60_000
@@ -81,7 +82,7 @@ export async function withCopyKept<T>(
   const { root, commonDir } = repository
   const copy = await keepCopy(folder, { only }).catch((error: Error) => {
     const sentence = `The uncommitted work in ${basename(root)} couldn't be copied, so it was left alone. ${error.message}`
-    throw new HostError(422, 'copy_failed', sentence)
+    throw new HostError(422, COPY_FAILED, sentence)
   })
   const settle = async () => {
     if (!copy) return
@@ -92,6 +93,17 @@ export async function withCopyKept<T>(
   // It may stop in the middle, and have deleted something by then.
   return work().finally(settle)
 }
+
+/** For what the user deletes by its name, also where no copy can be made: they may need the room on a full disk. */
+export const withCopyIfPossible = <T>(
+  folder: string,
+  only: readonly string[],
+  work: () => Promise<T>,
+): Promise<T> =>
+  withCopyKept(folder, only, work).catch((error: unknown) => {
+    if (error instanceof HostError && error.code === COPY_FAILED) return work()
+    throw error
+  })
 
 /** The same for a branch, whose commits may be nowhere else. */
 export async function withCommitsKept<T>(

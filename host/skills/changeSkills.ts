@@ -1,11 +1,13 @@
+import { withCopyIfPossible } from '../git/safetyCopies.ts'
 import { randomUUID } from 'node:crypto'
 import { cp, lstat, mkdir, realpath, rm } from 'node:fs/promises'
-import { basename, join, relative, resolve } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import type {
   SkillAvailability,
   SkillEntry,
   SkillScope,
 } from '../../renderer/contracts/records/extensions/skill.ts'
+import { canSwitchOn } from '../../renderer/contracts/records/extensions/canSwitchOn.ts'
 import { isInside, resolveProjectPath } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { replaceFolder } from '../replaceFolder.ts'
@@ -29,7 +31,7 @@ export async function setSkillEnabled(
 ): Promise<void> {
   const skill = await requireSkill(place, absolutePath)
   if (skill.enabled === enabled) return
-  if (enabled && !skill.valid)
+  if (enabled && !canSwitchOn(skill))
     throw new HostError(422, 'skill_invalid', `${skill.name} has a fault and can't be switched on.`)
   const folder = enabled ? skill.rootPath : foldersOfDisabled(skill.rootPath)[0]
   if (skill.scope === 'project') await refuseOutside(place.project, folder)
@@ -41,7 +43,9 @@ export async function setSkillEnabled(
 export async function deleteSkill(place: SkillPlace, absolutePath: string): Promise<void> {
   await requireSkill(place, absolutePath)
   // Of a link only the link itself.
-  await rm(absolutePath, { recursive: true })
+  await withCopyIfPossible(dirname(absolutePath), [basename(absolutePath)], () =>
+    rm(absolutePath, { recursive: true }),
+  )
 }
 
 export type SkillImport = {
