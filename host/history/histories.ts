@@ -15,7 +15,7 @@ export type Histories = {
   /** Folds events into a thread's history, in the way clients fold them into their timelines. */
   apply(threadId: string, events: readonly RuntimeEvent[]): void
   /** Notes when the agent worked. The time is shown after the newest item. */
-  addTurn(threadId: string, startedAt: string, endedAt: string, waitedMs?: number): HostCompletedTurn
+  addTurn(threadId: string, turn: Omit<HostCompletedTurn, 'anchorItemId'>): HostCompletedTurn
   /** Copies a conversation up to a place in it. */
   copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   remove(threadId: string): void
@@ -98,8 +98,8 @@ export function createHistories(store: Store): Histories {
         for (const event of events) applyEvent(threadId, event)
         states.touch(threadId)
       }),
-    addTurn(threadId, startedAt, endedAt, waitedMs = 0) {
-      const turn = { startedAt, endedAt, waitedMs, anchorItemId: items.newest(threadId) ?? null }
+    addTurn(threadId, times) {
+      const turn = { ...times, anchorItemId: items.newest(threadId) ?? null }
       turns.add(threadId, turn)
       return turn
     },

@@ -22,25 +22,26 @@ type Row = {
   ended_at: string
   anchor_item_id: string | null
   waited_ms: number
+  was_stopped: number
 }
 
 export function createTurnStore(store: Store): TurnStore {
   const add = store.prepare(
-    'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms) VALUES (?, ?, ?, ?, ?)',
+    'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms, was_stopped) VALUES (?, ?, ?, ?, ?, ?)',
   )
   const older = store.prepare(
-    'SELECT key, started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns WHERE thread_id = ? AND key < ? ORDER BY key DESC LIMIT ?',
+    'SELECT key, started_at, ended_at, anchor_item_id, waited_ms, was_stopped FROM completed_turns WHERE thread_id = ? AND key < ? ORDER BY key DESC LIMIT ?',
   )
   const drop = store.prepare('DELETE FROM completed_turns WHERE key = ?')
   const dropAll = store.prepare('DELETE FROM completed_turns WHERE thread_id = ?')
   const copy = store.prepare(`
-    INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms)
-    SELECT ?1, started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns
+    INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms, was_stopped)
+    SELECT ?1, started_at, ended_at, anchor_item_id, waited_ms, was_stopped FROM completed_turns
     WHERE thread_id = ?2 AND anchor_item_id IN (SELECT id FROM items WHERE thread_id = ?1) ORDER BY key`)
   return {
     copy: (from, to) => void copy.run(to, from),
-    add: (threadId, { startedAt, endedAt, anchorItemId, waitedMs = 0 }) =>
-      void add.run(threadId, startedAt, endedAt, anchorItemId, waitedMs),
+    add: (threadId, { startedAt, endedAt, anchorItemId, waitedMs = 0, wasStopped }) =>
+      void add.run(threadId, startedAt, endedAt, anchorItemId, waitedMs, wasStopped ? 1 : 0),
     page(threadId, limit, before = Number.MAX_SAFE_INTEGER) {
       const rows = older.all<Row>(threadId, before, limit + 1)
       const shown = rows.slice(0, limit)
@@ -51,6 +52,7 @@ export function createTurnStore(store: Store): TurnStore {
             endedAt: row.ended_at,
             anchorItemId: row.anchor_item_id,
             ...(row.waited_ms > 0 && { waitedMs: row.waited_ms }),
+            ...(row.was_stopped === 1 && { wasStopped: true as const }),
           }))
           .reverse(),
         nextCursor: rows.length > limit ? shown.at(-1)!.key : null,

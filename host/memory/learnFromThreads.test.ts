@@ -36,7 +36,7 @@ function say(itemId: string, text: string) {
   const startedAt = new Date().toISOString()
   vi.setSystemTime(Date.now() + 1000)
   const endedAt = new Date().toISOString()
-  histories.addTurn('t', startedAt, endedAt)
+  histories.addTurn('t', { startedAt, endedAt })
   thread = { ...thread, lastTurnEndedAt: endedAt }
 }
 const settle = () => vi.setSystemTime(Date.now() + 200_000)

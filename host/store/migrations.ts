@@ -226,4 +226,5 @@ export const migrations: readonly string[] = [
       AND (type IN ('user_message', 'assistant_message', 'question_answer')
            OR (type = 'tool_call' AND instr(payload, '"name":"ExitPlanMode"')));
   `,
+  `ALTER TABLE completed_turns ADD COLUMN was_stopped INTEGER NOT NULL DEFAULT 0`,
 ]

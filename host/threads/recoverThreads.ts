@@ -44,7 +44,8 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
       catalog.saveThread(rested)
       const wasCut = rested.lastTurnEndedAt !== thread.lastTurnEndedAt
       if (wasCut && rested.lastTurnStartedAt && rested.lastTurnEndedAt) {
-        histories.addTurn(thread.id, rested.lastTurnStartedAt, rested.lastTurnEndedAt, rested.turnWaitedMs)
+        const { lastTurnStartedAt: startedAt, lastTurnEndedAt: endedAt, turnWaitedMs: waitedMs } = rested
+        histories.addTurn(thread.id, { startedAt, endedAt, waitedMs })
       }
     }
     for (const threadId of histories.states.withWaitingInput()) followUps.holdAll(threadId)

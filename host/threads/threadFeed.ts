@@ -122,7 +122,12 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       const { lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = next
       if (!lastTurnStartedAt || !lastTurnEndedAt || lastTurnEndedAt === thread.lastTurnEndedAt)
         return undefined
-      return histories.addTurn(threadId, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs)
+      return histories.addTurn(threadId, {
+        startedAt: lastTurnStartedAt,
+        endedAt: lastTurnEndedAt,
+        waitedMs: turnWaitedMs,
+        ...(change.isStopped && { wasStopped: true }),
+      })
     })
     const { interruptedTurn, isStopped, ...told } = change
     store.afterCommit(() => {

@@ -388,12 +388,13 @@ describe('a turn', () => {
     await thread.until('needs_approval')
     await thread.post('interrupt')
     await thread.until('finished')
-    const { runtimeItems } = await thread.history()
+    const { runtimeItems, completedTurns } = await thread.history()
     expect(runtimeItems.map(({ type, payload }) => [type, payload.status])).toEqual([
       ['user_message', undefined],
       ['assistant_message', undefined],
       ['tool_call', 'error'],
     ])
+    expect(completedTurns).toMatchObject([{ wasStopped: true }])
     await expect(thread.answer('allow')).rejects.toThrow()
   })
 

@@ -74,9 +74,11 @@ function ActionStrip({ threadId, item, isTurnActive, text }: Props & { text: str
   const offersCopy = finalAnswerStatus === 'confirmed' && item.state === 'completed' && text !== ''
   const isPinned = offersCopy && turn.latestCompletedAnswerId === item.id
   const end = offersCopy && endedAt !== undefined && new Date(endedAt)
-  const waitedMs = turn.completedTurnWaitedMs
+  const { completedTurnWaitedMs: waitedMs, completedTurnWasStopped: wasStopped } = turn
   const elapsed =
-    startedAt !== undefined && endedAt !== undefined && elapsedText({ startedAt, endedAt, waitedMs })
+    startedAt !== undefined &&
+    endedAt !== undefined &&
+    elapsedText({ startedAt, endedAt, waitedMs, wasStopped })
   return (
     <div className="-mt-2 flex h-control items-center gap-3">
       {elapsed && <span className="text-chat-meta text-muted tabular-nums">{elapsed}</span>}

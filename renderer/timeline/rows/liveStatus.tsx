@@ -32,9 +32,15 @@ export function TurnTimer({ turn, isPaused }: { turn: TurnTiming; isPaused: bool
 }
 
 /** Nothing for a turn of less than a second. */
-export function elapsedText(turn: TurnTiming & { endedAt: number }): string | undefined {
+export function elapsedText(
+  turn: TurnTiming & { endedAt: number; wasStopped?: true | undefined },
+): string | undefined {
   const seconds = Math.floor((turn.endedAt - turn.startedAt - (turn.waitedMs ?? 0)) / 1000)
-  return seconds >= 1 ? t('Worked for {duration}', { duration: formatDurationSeconds(seconds) }) : undefined
+  if (seconds < 1) return undefined
+  const duration = formatDurationSeconds(seconds)
+  return turn.wasStopped
+    ? t('Stopped after {duration}', { duration })
+    : t('Worked for {duration}', { duration })
 }
 
 /**

@@ -179,6 +179,8 @@ export const HostCompletedTurnSchema = lazy(() =>
     anchorItemId: nonEmpty.nullable(),
     /** For how long it waited for the user. */
     waitedMs: z.number().optional(),
+    /** By the user. */
+    wasStopped: z.literal(true).optional(),
   }),
 )
 export type HostCompletedTurn = z.infer<typeof HostCompletedTurnSchema>

@@ -54,6 +54,8 @@ export type CompletedTurn = {
   anchorItemId: string | null
   /** For how long it waited for the user. */
   waitedMs?: number | undefined
+  /** By the user. */
+  wasStopped?: true | undefined
   /** This window made it out itself, by its own clock: the host's word takes its place. */
   isEstimated?: true
 }

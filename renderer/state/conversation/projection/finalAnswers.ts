@@ -19,6 +19,7 @@ export type ItemTurnInfo = {
   completedTurnStartedAt?: number
   completedTurnEndedAt?: number
   completedTurnWaitedMs?: number | undefined
+  completedTurnWasStopped?: true | undefined
   latestCompletedAnswerId: string | null
   finalAnswerStatus: FinalAnswerStatus
 }
@@ -63,6 +64,7 @@ export function itemTurnInfo(
       completedTurnStartedAt: turn.startedAt,
       completedTurnEndedAt: turn.endedAt,
       completedTurnWaitedMs: turn.waitedMs,
+      completedTurnWasStopped: turn.wasStopped,
     }),
     latestCompletedAnswerId,
     finalAnswerStatus: status === 'candidate' && !isTurnActive ? 'confirmed' : status,
