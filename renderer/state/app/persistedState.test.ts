@@ -118,6 +118,14 @@ describe('reading the stored record', () => {
 })
 
 describe('the record that is written', () => {
+  it('calls no agent at work for a message that went with its page before any host had it', async () => {
+    const { store, written } = await hydrate({})
+    const working = { status: 'working', attention: 'working' } as const
+    store.getState().holdPendingInput('sending')
+    store.setState({ threads: [testThread('sending', working), testThread('working', working)] })
+    expect(written.at(-1)?.state.threads?.map(({ status }) => status)).toEqual(['idle', 'working'])
+  })
+
   it('is written only when something in it changed', async () => {
     const { store, written } = await hydrate({ threads: [testThread('t1')] })
     store.setState({ runtimeOpenTurnByThread: { t1: true } })

@@ -3,7 +3,10 @@ import { mergeComposerSeeds } from '../drafts/composerSeed.ts'
 import { mergeDraftContent } from '../drafts/draftContent.ts'
 import { dedupeProjectsByLocation } from '../projects/mergeProjects.ts'
 import { prunePendingThreadConfigs } from '../threads/pendingConfig.ts'
+import { pendingGuiLaunches } from '../threads/pendingLaunches.ts'
+import type { PendingThreads } from '../threads/pendingThread.ts'
 import { preserveSessionConfigOptions, stripSessionConfigOptions } from '../threads/sessionConfigOptions.ts'
+import { atRest } from '../threads/threadStatus.ts'
 import { repairDuplicatePaneSlots } from '../view/paneLayout.ts'
 import { keepShownPanesAlive } from '../view/shownThreads.ts'
 import {
@@ -116,6 +119,7 @@ const sourceFields = [
   'lastDraftProjectId',
   'groupLayouts',
   'provisioningWorktreeThreadIds',
+  'pendingByThreadId',
 ] as const satisfies (keyof AppState)[]
 
 /** A thread whose worktree isn't there yet could not go on after a reload, so it is left out. */
@@ -123,11 +127,19 @@ function browserRecord(state: AppState): PersistedState {
   const { projects, lastDraftProjectId, groupLayouts, provisioningWorktreeThreadIds: provisioning } = state
   return {
     projects,
-    threads: state.threads.filter(({ id }) => !provisioning[id]).map(stripSessionConfigOptions),
+    threads: state.threads
+      .filter(({ id }) => !provisioning[id])
+      .map((thread) => stripSessionConfigOptions(withoutOwnTurn(thread, state.pendingByThreadId))),
     view: showsThread(state.view, (id) => provisioning[id] === true) ? homeView : state.view,
     lastDraftProjectId,
     groupLayouts,
   }
+}
+
+/** A message that its host hasn't confirmed goes with the page, and nobody would be at work on it. */
+function withoutOwnTurn(thread: Thread, pending: PendingThreads): Thread {
+  const isOwn = thread.status === 'working' && pendingGuiLaunches(pending, thread.id).length > 0
+  return isOwn ? withFields(thread, { ...atRest, activeTurnStartedAt: undefined }) : thread
 }
 
 /** The host keeps projects and threads. Those of paired hosts may be out of reach at the next start. */

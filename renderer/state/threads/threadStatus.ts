@@ -108,6 +108,7 @@ export function statusAfterSnapshot(
 
 export const starting = { status: 'launching', attention: 'none' } satisfies Standing
 export const atWork = { status: 'working', attention: 'working' } satisfies Standing
+export const atRest = { status: 'idle', attention: 'none' } satisfies Standing
 export const asleep = { status: 'inactive', attention: 'none' } satisfies Standing
 export const withoutSession = { ...asleep, sessionConfigOptions: null } satisfies Partial<Thread>
 

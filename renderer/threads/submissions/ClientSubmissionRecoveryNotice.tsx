@@ -174,10 +174,12 @@ async function findOwnLaunch(
 
 /** While its host is away, nobody can tell. */
 const ASK_AGAIN_MS = 5000
+/** In a tunnel the first question itself hangs for a minute. */
+const ANSWER_LIMIT_MS = 4000
 
 /**
- * Settles a send whose window didn't live to hear the answer, as soon as its host can tell. Until the first answer there
- * is nothing to say.
+ * Settles a send whose window didn't live to hear the answer, as soon as its host can tell. Until then there is nothing to
+ * say, unless that takes long.
  */
 function useAskingHost(record: ClientSubmission | undefined): boolean {
   const [asked, setAsked] = useState<string>()
@@ -196,9 +198,11 @@ function useAskingHost(record: ClientSubmission | undefined): boolean {
         await (hasArrived ? retireArrivedSubmission(submission) : giveBackLost(submission)).catch(showFailure)
     }
     void ask(open)
+    const limit = setTimeout(() => setAsked(open.id), ANSWER_LIMIT_MS)
     return () => {
       isOver = true
       clearTimeout(timer)
+      clearTimeout(limit)
     }
   }, [open])
   return open !== undefined && asked !== open.id
