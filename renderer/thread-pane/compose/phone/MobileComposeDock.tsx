@@ -33,8 +33,8 @@ export type MobileComposeDockProps = {
   keyboardKey: string
   focusOnExpand?: boolean
   collapseOnFocusLoss?: boolean
-  /** No scrim: a press outside collapses the dock, and still does what it would. */
-  nonBlockingOutsidePress?: boolean
+  /** Fingers scroll what lies behind the open dock, and a tap there closes it and does what it would. */
+  showsBehind?: boolean
   dockClassName?: string
   bubbleClassName?: string
   scrimLabel: string
@@ -51,7 +51,7 @@ export type MobileComposeDockProps = {
 
 /** A phone's composer: a small bubble at the bottom that a tap expands above the keyboard. Styled in `composeDock.css`. */
 export function MobileComposeDock(props: MobileComposeDockProps) {
-  const { expansionLocked = false, keyboardKey, collapsedTapLabel, nonBlockingOutsidePress } = props
+  const { expansionLocked = false, keyboardKey, collapsedTapLabel, showsBehind = false } = props
   const dock = useRef<HTMLDivElement>(null)
   const bubble = useRef<HTMLDivElement>(null)
   const [expandedFor, setExpandedFor] = useState<string>()
@@ -118,24 +118,19 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     }
   }, [inputFocused])
 
-  const handleOutsidePress = useEffectEvent(({ button, target }: globalThis.PointerEvent) => {
-    if (
-      button === 0 &&
-      target instanceof Element &&
-      !dock.current?.contains(target) &&
-      !target.closest(OPEN_OVERLAY)
-    )
-      collapse()
+  const handleTap = useEffectEvent(({ target }: MouseEvent) => {
+    const isOutside = target instanceof Element && !dock.current?.contains(target)
+    if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })
   useEffect(() => {
-    if (!isOpen || !nonBlockingOutsidePress) return
+    if (!isOpen || !showsBehind) return
     const listening = new AbortController()
-    document.addEventListener('pointerdown', (event) => handleOutsidePress(event), {
+    document.addEventListener('click', (event) => handleTap(event), {
       capture: true,
       signal: listening.signal,
     })
     return () => listening.abort()
-  }, [isOpen, nonBlockingOutsidePress])
+  }, [isOpen, showsBehind])
 
   const reportHeight = useEffectEvent(
     () => dock.current && props.onDockHeightChange?.(dock.current.offsetHeight, dock.current),
@@ -170,8 +165,14 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
 
   return (
     <>
-      {isOpen && !nonBlockingOutsidePress && (
-        <button type="button" className="m-compose-scrim" aria-label={props.scrimLabel} onClick={collapse} />
+      {isOpen && (
+        <button
+          type="button"
+          className="m-compose-scrim"
+          data-shows-behind={showsBehind || undefined}
+          aria-label={props.scrimLabel}
+          onClick={collapse}
+        />
       )}
       <div
         ref={dock}

@@ -43,6 +43,7 @@ export function ThreadMobileComposeDock({ surroundings, isExpanded, children, ..
       keyboardKey={thread.id}
       expanded={isExpanded}
       focusOnExpand
+      showsBehind
       scrimLabel={t('Close the composer')}
       collapsedTapLabel={t('Write a message')}
       inputHasContent={props.hasContent}

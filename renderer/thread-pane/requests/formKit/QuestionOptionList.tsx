@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react'
-import type { ComponentProps, KeyboardEvent, ReactNode } from 'react'
+import type { ChangeEvent, ComponentProps, KeyboardEvent, ReactNode } from 'react'
 import { t } from '../../../frame/text/t.ts'
+import { useGrownHeight } from '../../../frame/controls/useGrownHeight.ts'
 import { InlineMarkdown } from '../../../timeline/markdown/InlineMarkdown.tsx'
 import { hasModifier, optionShortcut, stopKey } from './handleOptionKeys.ts'
 
@@ -18,7 +19,11 @@ export const OPTION_ROW_CLASS =
   'flex min-h-row w-full min-w-0 shrink-0 items-center gap-1.5 rounded-md px-2 py-1 text-left text-sm -outline-offset-2 outline-focus'
 export const OPTION_INPUT_CLASS = 'min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted'
 
-type CustomAnswer = Omit<ComponentProps<'input'>, 'value' | 'onChange'> & {
+type CustomAnswer = {
+  'aria-label': string
+  isSecret?: boolean
+  disabled?: boolean
+  placeholder?: string
   value: string
   /** What stood here until a choice took its place. It comes back by a press. */
   replaced?: string | undefined
@@ -126,26 +131,37 @@ function CustomAnswerRow({
   index,
   value,
   replaced,
+  isSecret = false,
   onChange,
-  placeholder,
-  ...input
+  placeholder = t('Type your own answer'),
+  ...props
 }: CustomAnswer & { index: number }) {
+  const longField = useGrownHeight(!isSecret)
+  const field = {
+    ...props,
+    'data-question-option': true,
+    'data-writes-on': true,
+    'aria-keyshortcuts': optionShortcut(index),
+    autoComplete: 'off',
+    value,
+    // Not by the focus alone: arrows and Tab pass through on their way.
+    onClick: () => !value && replaced && onChange(replaced),
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value),
+  }
   return (
     <label className={`${OPTION_ROW_CLASS} cursor-text focus-within:outline-2`}>
       <QuestionOptionMarker isActive={value.trim() !== ''}>{index + 1}</QuestionOptionMarker>
-      <input
-        {...input}
-        data-question-option
-        data-writes-on
-        aria-keyshortcuts={optionShortcut(index)}
-        autoComplete="off"
-        className={OPTION_INPUT_CLASS}
-        placeholder={(input.type !== 'password' && replaced) || (placeholder ?? t('Type your own answer'))}
-        value={value}
-        // Not by the focus alone: arrows and Tab pass through on their way.
-        onClick={() => !value && replaced && onChange(replaced)}
-        onChange={(event) => onChange(event.target.value)}
-      />
+      {isSecret ? (
+        <input {...field} type="password" className={OPTION_INPUT_CLASS} placeholder={placeholder} />
+      ) : (
+        <textarea
+          {...field}
+          ref={longField}
+          rows={1}
+          className={`${OPTION_INPUT_CLASS} field-sizing-content max-h-[6lh] resize-none`}
+          placeholder={replaced || placeholder}
+        />
+      )}
     </label>
   )
 }

@@ -12,7 +12,8 @@ export function handleOptionKeys(event: KeyboardEvent, container: Element, selec
   if (hasModifier(event) || isComposing(event)) return false
   const isArrow = key === 'ArrowUp' || key === 'ArrowDown'
   const target = event.target as Element
-  if (target.matches(TEXT_ENTRY) && !(isArrow && target.matches(`input${QUESTION_OPTION}`))) return false
+  if (target.matches(TEXT_ENTRY) && !(isArrow && target.matches(QUESTION_OPTION) && isOneLine(target)))
+    return false
 
   const all = [...container.querySelectorAll<HTMLElement>(selector)]
   const enabled = all.filter((element) => !element.matches(':disabled'))
@@ -25,6 +26,8 @@ export function handleOptionKeys(event: KeyboardEvent, container: Element, selec
   if (isDigit) next.click()
   return true
 }
+
+const isOneLine = (field: Element) => field.scrollHeight < 2 * parseFloat(getComputedStyle(field).lineHeight)
 
 function neighbour(elements: readonly HTMLElement[], key: string): HTMLElement | undefined {
   const index = elements.findIndex((element) => element === document.activeElement)

@@ -85,7 +85,7 @@ export function QuestionForm({ controller, isDisabled, isPending, onSubmit, onDe
             onChoose={handleChoose}
             customAnswer={{
               'aria-label': question,
-              type: isSecret ? 'password' : 'text',
+              isSecret,
               value: customAnswers[id] ?? '',
               replaced: controller.replacedText(id),
               onChange: (text) => controller.setCustomAnswer(id, text),
