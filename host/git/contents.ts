@@ -77,7 +77,7 @@ export async function moveContents(folder: string, contents: Contents, base: str
   })
 }
 
-/** Updates the user's index after a commit that was made from a private one. Otherwise the next commit would revert it. */
+/** Puts what was committed from a private index into the user's. Otherwise the next commit would revert it. */
 export async function noteCommitted(folder: string, contents: Contents): Promise<void> {
   await putVersions(folder, await listVersions(folder, contents))
   // Git would read these files again at each look.
@@ -111,12 +111,12 @@ export async function listStaged(folder: string): Promise<string[]> {
 }
 
 /** Staged files that the user has not seen as a part of the commit. */
-export async function stagedBeside(folder: string, shown: readonly string[] | undefined): Promise<string[]> {
+async function stagedBeside(folder: string, shown: readonly string[] | undefined): Promise<string[]> {
   if (!shown) return []
   const seen = new Set(shown)
   return (await listStaged(folder)).filter((path) => !seen.has(path))
 }
 
-export const hasStagedOutside = async (folder: string): Promise<boolean> =>
+const hasStagedOutside = async (folder: string): Promise<boolean> =>
   (await requireRepository(folder)).prefix !== '' &&
   !(await gitSucceeds(folder, ['diff', '--cached', '--quiet', '--', ...OUTSIDE]))
