@@ -8,7 +8,7 @@ const DAY_MS = 24 * 60 * 60_000
 /** Tells clients of safety copies, and clears each when its time is over, also once its project was removed here. */
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = () => readHostValue<string[]>(store, NAME) ?? []
-  followCopiesBy({
+  const stopFollowing = followCopiesBy({
     noteRepository(commonDir) {
       if (!read().includes(commonDir)) writeHostValue(store, NAME, [...read(), commonDir])
     },
@@ -20,5 +20,8 @@ export function followSafetyCopies({ store, events, log }: HostContext): () => v
   }
   clear()
   const daily = setInterval(clear, DAY_MS).unref()
-  return () => clearInterval(daily)
+  return () => {
+    clearInterval(daily)
+    stopFollowing()
+  }
 }

@@ -61,9 +61,13 @@ type Follower = {
 }
 let follower: Follower = { noteRepository: () => undefined, tell: () => undefined }
 
-/** What remembers where copies are, and tells the user. */
-export function followCopiesBy(next: Follower): void {
+/** What remembers where copies are, and tells the user. Returns what ends that: several hosts may share a process in tests. */
+export function followCopiesBy(next: Follower): () => void {
+  const former = follower
   follower = next
+  return () => {
+    if (follower === next) follower = former
+  }
 }
 
 /**
