@@ -36,6 +36,25 @@ export async function actOnFile(app: App, section: Section, path: string, action
   if (app.byFinger) await button.waitFor({ state: 'detached' })
 }
 
+/** Leaves the bakery at a patch that doesn't fit. */
+export function applyPatchInVain({ projects: { bakery } }: App['world']): void {
+  const products = bakery.read('src/products.ts')
+  const priced = (cents: number) => ({
+    'src/products.ts': products.replace(/cents: 4\d\d/, `cents: ${cents}`),
+  })
+  bakery.commit('Give discounts', {})
+  bakery.git('switch', '--create', 'spring')
+  bakery.commit('Spring prices', priced(480))
+  bakery.write({ '.git/spring.patch': bakery.git('format-patch', '-1', '--stdout') })
+  bakery.git('switch', 'main')
+  bakery.commit('Cheaper rye', priced(400))
+  try {
+    bakery.git('am', '.git/spring.patch')
+  } catch {
+    // Git stops at the patch.
+  }
+}
+
 /** Leaves the bakery in a merge that has a conflict in its products. */
 export function mergeWithConflict({ projects: { bakery } }: App['world']): void {
   const priced = (cents: number) => ({

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Setting } from '../harness/appWindow.ts'
 import type { Stops } from '../harness/walkStop.ts'
-import { fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
+import { applyPatchInVain, fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
 import { hoverUntil } from '../steps/hoverUntil.ts'
 
 const WIDE: Setting[] = ['browser', 'desktop']
@@ -41,6 +41,14 @@ export const stops: Stops = {
       await openReview(app)
       await app.press(fileRow(app, 'Conflicts', 'src/products.ts'))
       await app.page.getByText('>>>>>>>').waitFor()
+    },
+  },
+  patch: {
+    alone: true,
+    seed: applyPatchInVain,
+    async reach(app) {
+      await openReview(app)
+      await app.page.getByText("A patch doesn't fit here").waitFor()
     },
   },
   'held-programs': {

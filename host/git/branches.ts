@@ -5,6 +5,7 @@ import { checkRef, checkRemote } from './checkNames.ts'
 import { git, gitSucceeds } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
 import { isKeptElsewhere, isOnAnyRef, PLACES } from './keptElsewhere.ts'
+import { withOverwrittenKept } from './keepOverwritten.ts'
 import { currentBranch, readTracking } from './readHead.ts'
 import { describeRemote, mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
@@ -124,15 +125,18 @@ export async function switchBranch(
   if (!createNew) await refuseToLeaveCommits(folder)
   const command = ['switch', '--quiet', ...(createNew ? ['--create'] : []), name]
   const named = remote === undefined ? [] : ['-c', `checkout.defaultRemote=${checkRemote(remote)}`]
-  await takeBranch(folder, [...named, ...command])
-    .catch((error: unknown) => {
+  const take = () =>
+    takeBranch(folder, [...named, ...command]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
       // Other remotes have it too, as in the clone of a fork.
       return takeWithRemotes(folder, name, command)
     })
-    .catch(async (error: unknown) => {
-      throw (await describeChangesOutside(folder, error)) ?? error
-    })
+  const to = (await hasBranch(folder, name))
+    ? `refs/heads/${name}`
+    : `refs/remotes/${remote === undefined ? await findRemoteBranch(folder, name) : `${remote}/${name}`}`
+  await (createNew ? take() : withOverwrittenKept(folder, to, take)).catch(async (error: unknown) => {
+    throw (await describeChangesOutside(folder, error)) ?? error
+  })
   const { tracking, ahead, behind } = await readTracking(folder, name)
   return { branch, tracking, ahead, behind }
 }
@@ -147,7 +151,7 @@ async function describeChangesOutside(folder: string, error: unknown): Promise<E
   const named = Array.from(error.printed.matchAll(/^\t(.+)$/gm), ([, path = '']) => path)
   const outside = named.filter((path) => !path.startsWith(prefix))
   if (outside.length === 0) return undefined
-  const sentence = `Changes outside this project are in the way: ${listSome(outside)}. Commit or stash them there, then switch again.`
+  const sentence = `Changes outside this project are in the way: ${listSome(outside)}. Commit them there or throw them away, then switch again.`
   return new HostError(409, 'changes_outside', sentence)
 }
 

@@ -22,6 +22,7 @@ import {
   authorOfPick,
   authorOfStep,
   goOnWithSequence,
+  isBetweenSteps,
   rememberConflicts,
   settleConflicts,
   unfinishedCommand,
@@ -51,7 +52,7 @@ export async function commit(folder: string, options: CommitOptions): Promise<Ma
   let made: MadeCommit | undefined
   try {
     made = command
-      ? await commitUnfinished(folder, options, command === 'rebase')
+      ? await commitUnfinished(folder, options, command === 'rebase' || command === 'am')
       : await commitContents(folder, options)
   } catch (error) {
     await unsettleConflicts().catch(() => undefined)
@@ -79,7 +80,8 @@ async function commitUnfinished(
   if (stagesAll) await stageAll(folder, options.shown)
   try {
     // A step may have been committed elsewhere, or need nothing any more.
-    if (!isStep || (await hasStaged())) await runCommit(folder, options)
+    const needsNone = isStep || (await isBetweenSteps(folder))
+    if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {
     // The next try takes only what is staged, and would leave out what was mended for the hook that has refused.
     if (stagesAll) await unstageAll(folder, before).catch(() => undefined)

@@ -118,7 +118,7 @@ export async function runGit(
  * names for fetching.
  */
 const ACTING = new Set(
-  'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
+  'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge merge-tree pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
     ' ',
   ),
 )
@@ -210,8 +210,6 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
     const result = await runOnce(folder, args, options)
     // A git that finds a lock has done nothing yet. Agents and users mostly hold one for a moment only.
     if (result.exitCode === 0 || attempt === LOCK_ATTEMPTS || !isLocked(result)) return result
-    // Except for a stash, which is stored before the folder is cleared: another try would stash what is left there.
-    if (result.output.toString('utf8').startsWith('Saved working directory')) return result
     await pause(LOCK_PAUSE_MS)
   }
 }

@@ -34,7 +34,7 @@ import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
 import { unfinishedCommand } from './unfinished.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 import type { WaitingStashes } from './waitingStashes.ts'
-import { addWorktree, removeWorktree } from './worktrees.ts'
+import { addWorktree, forgetDeletedWorktrees, removeWorktree } from './worktrees.ts'
 
 const MAX_KEPT_COMMITS = 100
 
@@ -259,11 +259,7 @@ export function createGitProcedures(
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
       }),
     ),
-    procedure('gitPruneWorktrees', ({ projectLocation }) =>
-      change(projectLocation, async (folder) => {
-        await git(folder, ['worktree', 'prune'])
-      }),
-    ),
+    procedure('gitPruneWorktrees', ({ projectLocation }) => change(projectLocation, forgetDeletedWorktrees)),
     procedure('gitMergeToSource', ({ projectLocation, worktreeLocation, ...options }) =>
       change(projectLocation, (folder) =>
         mergeToSource(folder, { ...options, worktreeFolder: locationHostPath(worktreeLocation) }),

@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs'
+import { existsSync, readdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname } from 'node:path'
 import { isInside } from '../files/projectPath.ts'
@@ -12,6 +12,15 @@ export function isFolderDeleted(folder: string): boolean {
     folder.includes(MERGE_FOLDER) ||
     isInHome(folder)
   )
+}
+
+/** Where a disk was mounted, an empty folder stays until it comes back. At home it rather held this folder alone. */
+export function isDiskMissing(folder: string): boolean {
+  try {
+    return !isInHome(folder) && readdirSync(dirname(folder)).length === 0
+  } catch {
+    return false
+  }
 }
 
 export function isInHome(folder: string): boolean {

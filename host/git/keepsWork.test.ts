@@ -7,7 +7,7 @@ import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { putChangesBack, setChangesAside } from './stash.ts'
-import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
 const { call } = hostForFolders()
 
@@ -545,18 +545,108 @@ it('says that a worktree is merged only when its work is', async () => {
   })
 })
 
-it('gives everything back when another git locks the index while changes are set aside', async () => {
+it('leaves everything where it is when another git holds the index while changes are set aside', async () => {
   const folder = testRepository({ a: '1\n' })
   folder.write({ a: 'mine\n', new: 'mine\n' })
   const inGit = (name: string) => join(folder.path, '.git', name)
   // Right after the stash was stored, and before the folder is cleared.
-  const lock = `touch ${inGit('index.lock')}; (sleep 1; rm ${inGit('index.lock')}) >&- 2>&- <&- &`
-  const once = `[ "$1" = committed ] && grep -q refs/stash && mkdir ${inGit('once')} 2>&-`
-  const hook = `#!/bin/sh\nif ${once}; then ${lock}\nfi\nexit 0\n`
+  const hook = `#!/bin/sh\n[ "$1" = committed ] && grep -q refs/stash && touch ${inGit('index.lock')}\nexit 0\n`
   writeFileSync(inGit('hooks/reference-transaction'), hook, { mode: 0o755 })
   await expect(setChangesAside(folder.path, 'Changes before a pull')).rejects.toThrow('index.lock')
   expect([folder.read('a'), folder.read('new')]).toEqual(['mine\n', 'mine\n'])
-  expect(folder.git('stash', 'list')).toBe('')
+  rmSync(inGit('index.lock'))
+  expect([folder.git('stash', 'list'), folder.git('status', '--porcelain')]).toEqual(['', ' M a\n?? new\n'])
+})
+
+/** The text of a file in the only safety copy. */
+function readCopy(folder: TestFolder, path: string): string | undefined {
+  const copies = folder
+    .git('for-each-ref', '--format=%(objectname)', 'refs/quorvane/copies')
+    .trim()
+    .split('\n')
+  const parts = copies.flatMap((copy) => [copy, `${copy}^3`])
+  const found = parts.find((part) => folder.git('ls-tree', '--name-only', part, '--', path) !== '')
+  return found && folder.git('show', `${found}:${path}`)
+}
+
+function commitOn(folder: TestFolder, branch: string, files: Record<string, string>) {
+  folder.git('switch', '--quiet', branch)
+  folder.write(files)
+  folder.git('add', '--all', '--force')
+  folder.git('commit', '--quiet', `--message=${branch}`)
+}
+
+it('refuses a merge over staged changes before git has cleared what no stash has', async () => {
+  const folder = testRepository({ a: '1\n', b: '1\n', settings: 'shared\n', place: 'file\n' })
+  folder.git('branch', 'feature')
+  commitOn(folder, 'feature', { a: '2\n' })
+  commitOn(folder, 'main', { b: '2\n' })
+  folder.git('update-index', '--assume-unchanged', 'settings')
+  rmSync(join(folder.path, 'place'))
+  folder.write({ settings: 'mine\n', 'place/new': 'mine\n', b: 'staged\n' })
+  folder.git('add', 'b')
+  const pull = (preserveLocalChanges: boolean) =>
+    call('gitPullFromSource', {
+      worktreeLocation: folder.location,
+      sourceBranch: 'feature',
+      preserveLocalChanges,
+    })
+  const read = () => ['settings', 'place/new', 'b'].map((path) => folder.read(path))
+  expect(await pull(false)).toMatchObject({ merged: false, needsStash: true })
+  expect(read()).toEqual(['mine\n', 'mine\n', 'staged\n'])
+  expect(await pull(true)).toEqual({ merged: true })
+  expect(read()).toEqual(['mine\n', 'mine\n', 'staged\n'])
+})
+
+it('keeps a copy of an ignored file that the other branch tracks', async () => {
+  const folder = testRepository({ a: '1\n', '.gitignore': '.env\n' })
+  folder.git('branch', 'feature')
+  commitOn(folder, 'feature', { '.env': 'theirs' })
+  folder.git('switch', '--quiet', 'main')
+  folder.write({ '.env': 'mine' })
+  await call('gitSwitchBranch', { projectLocation: folder.location, branch: 'feature', createNew: false })
+  expect([folder.read('.env'), readCopy(folder, '.env')]).toEqual(['theirs', 'mine'])
+})
+
+it.each(['merge', 'rebase', 'am'])(
+  'gives a stopped %s up, but not what was written since',
+  async (command) => {
+    const folder = testRepository({ a: '1\n', b: '1\n' })
+    folder.git('branch', 'feature')
+    commitOn(folder, 'feature', { a: 'theirs\n', brought: 'theirs\n' })
+    folder.write({ '.git/patch': folder.git('format-patch', '-1', '--stdout') })
+    commitOn(folder, 'main', { a: 'ours\n' })
+    const options = command === 'am' ? ['--3way', '.git/patch'] : ['feature']
+    expect(() => folder.git(command, ...options)).toThrow()
+    folder.write({ a: 'resolved\n', new: 'mine\n', b: 'edited\n' })
+    folder.git('add', 'new', 'b')
+    const { unfinishedCommand } = await call('getGitStatus', { projectLocation: folder.location })
+    expect(unfinishedCommand).toBe(command)
+    await call('gitAbortMerge', { worktreeLocation: folder.location })
+    expect([folder.git('status', '--porcelain'), folder.read('a')]).toEqual(['?? new\n', 'ours\n'])
+    expect(['a', 'b'].map((path) => readCopy(folder, path))).toEqual(['resolved\n', 'edited\n'])
+  },
+)
+
+it('finishes a stopped git am with the author of each patch, but leaves none out by itself', async () => {
+  const folder = testRepository({ a: '1\n', b: '1\n' })
+  folder.git('branch', 'feature')
+  folder.git('config', 'user.name', "An O'Author")
+  commitOn(folder, 'feature', { a: 'theirs\n' })
+  commitOn(folder, 'feature', { b: 'theirs\n' })
+  folder.write({ '.git/patches': folder.git('format-patch', '-2', '--stdout') })
+  folder.git('config', 'user.name', 'Test')
+  commitOn(folder, 'main', { a: 'ours\n' })
+  expect(() => folder.git('am', '.git/patches')).toThrow()
+  const commit = () =>
+    call('gitCommit', { projectLocation: folder.location, message: 'resolved', addAll: true })
+  await expect(commit()).rejects.toMatchObject({ code: 'patch_pending' })
+  folder.write({ a: 'both\n' })
+  await commit()
+  expect(folder.git('log', '-3', '--format=%an: %s')).toBe(
+    "An O'Author: feature\nAn O'Author: resolved\nTest: main\n",
+  )
+  expect(existsSync(join(folder.path, '.git/rebase-apply'))).toBe(false)
 })
 
 it('puts back all that was set aside but for files that somebody has written meanwhile', async () => {

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { git, runGit } from './git.ts'
+import { readForeignText } from '../files/readForeignFile.ts'
+import { git, gitSucceeds, runGit } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import { readBranchNote } from './worktreeOwner.ts'
@@ -63,7 +63,7 @@ async function isReached(
 /** Where the history ends that a remote has sent. Its branches may have moved on from there. */
 async function listShallow(folder: string): Promise<string[]> {
   const { commonDir } = await requireRepository(folder)
-  const list = await readFile(join(commonDir, 'shallow'), 'utf8').catch(() => '')
+  const list = await readForeignText(join(commonDir, 'shallow')).catch(() => '')
   return list.split('\n').filter(Boolean)
 }
 
@@ -103,7 +103,9 @@ async function hasTakenOver(folder: string, target: string, branch: string): Pro
   if (base === '') return false
   const squash = ['commit-tree', `${branch}^{tree}`, '-p', base, '-m', 'squashed']
   const squashed = (await git(folder, squash, { env: OWN_IDENTITY })).trim()
-  for (const commit of [squashed, branch]) {
+  // Every branch has a commit without changes, to git. That would stand for work that was reverted within this one.
+  const isReverted = await gitSucceeds(folder, ['diff', '--quiet', base, branch])
+  for (const commit of isReverted ? [branch] : [squashed, branch]) {
     const missing = await git(folder, ['cherry', target, commit])
     if (missing !== '' && !/^\+/m.test(missing)) return true
   }

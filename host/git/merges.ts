@@ -13,9 +13,12 @@ import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit, type GitResult } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
+import { giveUp } from './giveUp.ts'
 import { mergeHookFailure } from './hookFailure.ts'
 import { isPushed } from './keptElsewhere.ts'
+import { withOverwrittenKept } from './keepOverwritten.ts'
 import { listOnlyHere } from './listOnlyHere.ts'
+import { findMergeObstacle } from './mergeObstacle.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import {
@@ -87,7 +90,7 @@ export async function mergeToSource(
     const { printed, sentence } = failure
     // Git's own sentence doesn't say where these changes are, and the user looks at the worktree.
     const error = /would be overwritten/.test(printed)
-      ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit or stash them, then merge again.`
+      ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit them or throw them away, then merge again.`
       : sentence
     return { merged: false, error }
   })
@@ -226,9 +229,8 @@ export async function abortMerge(folder: string, stash: string | undefined): Pro
   // Without a command the conflicts mostly come from changes that were put back; those are still in the stash.
   const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
   const origin = isPutBack ? await findConflictingStash(folder) : undefined
-  if (command) await git(folder, [command, '--abort'])
   // Not when somebody else has given the merge up: this would throw away what was staged since.
-  else if (isPutBack) await git(folder, ['reset', '--merge'])
+  if (command || isPutBack) await giveUp(folder, command, origin)
   if (stash !== undefined) return putChangesBack(folder, stash)
   return origin === undefined ? {} : keptIn(origin)
 }
@@ -256,5 +258,6 @@ async function merge(folder: string, branch: string): Promise<GitResult> {
   // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash. Both would
   // count as done here.
   const args = ['merge', '--quiet', '--no-edit', '--commit', '--no-squash', name]
-  return runGit(folder, ['-c', 'merge.autoStash=false', ...args])
+  const run = () => runGit(folder, ['-c', 'merge.autoStash=false', ...args])
+  return (await findMergeObstacle(folder, name)) ?? withOverwrittenKept(folder, name, run)
 }

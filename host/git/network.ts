@@ -2,21 +2,22 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
+import { giveUp } from './giveUp.ts'
 import { hookFailure, mergeHookFailure } from './hookFailure.ts'
 import { GitFailure, withDetails } from './gitFailure.ts'
+import { withOverwrittenKept } from './keepOverwritten.ts'
+import { findMergeObstacle } from './mergeObstacle.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
 import {
-  findNewStash,
   leftInStashSentence,
-  listStashes,
   putChangesBack,
   setChangesAside,
   STASH_CONFLICTS,
   stillInStash,
 } from './stash.ts'
-import { describeConflictsOutside } from './unfinished.ts'
+import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
   await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
@@ -78,8 +79,8 @@ type PullOptions = {
   remote?: string | undefined
   /** Sets local changes aside first and puts them back afterwards. */
   preserveLocalChanges?: boolean | undefined
-  /** Has git itself do so for a rebase, which it else refuses beside any local change. */
-  autoStash?: boolean
+  /** Does so only where git would refuse: it rebases beside no local change at all. */
+  preserveForRebase?: boolean
   /** The branch for which `fetchForPull` has just fetched. */
   fetchedFor?: string | undefined
 }
@@ -87,14 +88,20 @@ type PullOptions = {
 export async function pull(folder: string, options: PullOptions): Promise<void> {
   const branch = await requireCurrentBranch(folder)
   if (await isRewritten(folder, branch)) throw rewritten()
-  const stash = options.preserveLocalChanges
-    ? await setChangesAside(folder, 'Changes before a pull')
-    : undefined
+  const source = await sourceOfPull(folder, branch, options.remote)
+  const fetched = options.fetchedFor === branch ? source.tracked : undefined
+  if (fetched?.behind === 0) return
+  // The user's settings may have git do so. Its own way loses what no stash has (see setChangesAside).
+  const isSetAside =
+    options.preserveLocalChanges ||
+    (options.preserveForRebase && fetched?.ahead !== 0) ||
+    (await isSet(folder, options.rebase ? 'rebase.autoStash' : 'merge.autoStash'))
+  const stash = isSetAside ? await setChangesAside(folder, 'Changes before a pull') : undefined
   try {
-    await pullBranch(folder, branch, options)
+    await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
     // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
-    const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder, options))
+    const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder))
     if (stash !== undefined) await requireChangesBack(folder, stash)
     if (error instanceof HostError && error.code === 'git_hook_failed') throw error
     if (isUndone) throw new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE)
@@ -179,33 +186,32 @@ async function sourceOfPull(folder: string, branch: string, remote: string | und
   return { tracking, source, isMirror, from: [source, theirs] }
 }
 
+type Source = Awaited<ReturnType<typeof sourceOfPull>>
+
 async function pullBranch(
   folder: string,
   branch: string,
-  { rebase, remote, autoStash, fetchedFor }: PullOptions,
+  { tracking, source, isMirror, from, tracked }: Source,
+  { rebase, fetched }: Pick<PullOptions, 'rebase'> & { fetched: Source['tracked'] },
 ): Promise<void> {
-  const { tracking, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
-  const fetched = fetchedFor === branch ? tracked : undefined
-  if (fetched?.behind === 0) return
-  const before = await listStashes(folder)
+  const ref = tracked?.ref ?? `refs/remotes/${source}/${branch}`
+  const command = ['-c', 'merge.autoStash=false', '-c', 'rebase.autoStash=false']
   try {
+    const obstacle = rebase ? undefined : await findMergeObstacle(folder, ref)
+    if (obstacle) throw new GitFailure(['pull'], obstacle)
     // Git would ask the remote a second time, and some users confirm each use of their key. Only to join commits of both sides,
     // it has to know where theirs come from; and only a pull takes submodules along.
     if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
-      const stash = rebase && (await isSet(folder, 'rebase.autoStash')) ? ['--autostash'] : []
       // A pull from the folder itself would be refused where it belongs to another user, whatever the user allows there.
-      await git(folder, ['merge', '--progress', '--ff-only', ...stash, fetched.ref])
+      command.push('merge', '--progress', '--ff-only', fetched.ref)
     } else {
-      const how = ['--progress', '--no-edit', HOW[`${rebase}`], ...(autoStash ? ['--autostash'] : [])]
-      await git(folder, ['pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from])
+      const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
+      command.push('pull', ...how, ...(isMirror ? KEEP_BRANCHES : []), '--', ...from)
     }
+    await withOverwrittenKept(folder, ref, () => git(folder, command))
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
     throw (await mergeHookFailure(folder, error)) ?? explainPull(error, tracking || branch)
-  }
-  // Where the user's settings have git stash by itself, it succeeds also when the changes don't fit any more.
-  if (await findNewStash(folder, { branch, before, message: /^autostash$/ })) {
-    throw await stashConflicts(folder)
   }
 }
 
@@ -215,9 +221,12 @@ const isSet = async (folder: string, setting: string) =>
   (await runGit(folder, ['config', '--type=bool', '--get', setting])).output.toString('utf8').trim() ===
   'true'
 
-/** Says whether there was something to undo: git refuses where nothing was begun. */
-const undoPull = (folder: string, { rebase }: PullOptions) =>
-  gitSucceeds(folder, [rebase ? 'rebase' : 'merge', '--abort'])
+/** Says whether there was something to undo. */
+async function undoPull(folder: string): Promise<boolean> {
+  const command = await unfinishedCommand(folder)
+  if (command) await giveUp(folder, command, undefined)
+  return command !== undefined
+}
 
 /** Clients offer to stash the changes when they read that these are in the way. */
 function explainPull(failure: GitFailure, source: string): Error {
@@ -394,7 +403,7 @@ export async function sync(
   const { tracking } = await readTracking(folder, branch)
   if (tracking !== '') {
     const rebase = !options.rebase && (await isRebasedByPulls(folder, branch))
-    await pull(folder, rebase ? { ...options, rebase, autoStash: true } : options)
+    await pull(folder, rebase ? { ...options, rebase, preserveForRebase: true } : options)
   }
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])

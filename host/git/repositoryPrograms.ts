@@ -23,7 +23,7 @@ export type RepositoryProgram = {
 
 const words = (text: string) => new Set(text.split(' '))
 const REACHING = words('fetch ls-remote pull push submodule')
-const MERGING = words('am apply cherry-pick merge pull rebase revert stash submodule')
+const MERGING = words('am apply cherry-pick merge merge-tree pull rebase revert stash submodule')
 const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
 /** Git tidies up after these. */
 const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')

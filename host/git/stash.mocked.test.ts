@@ -5,10 +5,10 @@ import { testFolder, testRepository } from './testRepository.ts'
 
 const agent = vi.hoisted(() => ({ stash: (): void => undefined }))
 
-/** An agent in another worktree stashes right after our push, and right before our first drop. */
+/** An agent in another worktree stashes right after ours is stored, and right before our first drop. */
 vi.mock('./git.ts', async (original) => {
   const real = await original<typeof Git>()
-  const moments = new Set(['push', 'drop'])
+  const moments = new Set(['store', 'drop'])
   const during =
     <T>(run: (...call: Parameters<typeof real.git>) => Promise<T>) =>
     async (...call: Parameters<typeof real.git>) => {
@@ -16,7 +16,7 @@ vi.mock('./git.ts', async (original) => {
       const isMoment = moments.delete(command)
       if (isMoment && command === 'drop') agent.stash()
       const result = await run(...call)
-      if (isMoment && command === 'push') agent.stash()
+      if (isMoment && command === 'store') agent.stash()
       return result
     }
   return { ...real, git: during(real.git), runGit: during(real.runGit) }

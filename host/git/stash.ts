@@ -1,14 +1,18 @@
-import { randomUUID } from 'node:crypto'
+import { lstat, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { decodeLines } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
-import { forgetAnnounced } from './changes.ts'
-import { git, gitSucceeds, runGit } from './git.ts'
+import { ANY_LINE_ENDS } from './addNewFiles.ts'
+import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
+import { keepCommit } from './safetyCopies.ts'
 import { PROGRAMS_HELD } from './repositoryPrograms.ts'
-import { withPrivateIndex } from './snapshotFolder.ts'
+import { changesBetween, refuseOver, restoreFiles } from './restoreFiles.ts'
+import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
 /* Clients know these sentences and translate them. */
@@ -35,59 +39,135 @@ const inStashQueue = createKeyedQueue()
 const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise<T> =>
   inStashQueue((await requireRepository(folder)).commonDir, work)
 
-/** Takes all local changes out of the folder, new files included. Answers the stash's commit, if there were any. */
+/**
+ * Takes all local changes out of the folder, new files included. Returns the stash's commit, if there were any.
+ *
+ * `git stash` would clear the folder by a hard reset, which also takes what no stash has: changes to files that git is told to
+ * overlook, and whatever lies in a folder in the place of a tracked file. Here only what was stored is taken out, and git refuses
+ * that for files that were written meanwhile.
+ */
 export async function setChangesAside(folder: string, message: string): Promise<string | undefined> {
-  // Git would forget what is being merged, and the commit would then lack its other parent.
-  if (await unfinishedCommand(folder)) {
+  // The commit of a merge would lack its other parent.
+  if ((await unfinishedCommand(folder)) || (await hasConflicts(folder))) {
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
   }
-  // Agents stash in other worktrees at the same time, so the newest may be theirs. Nobody sees who committed a stash.
-  const mark = `${randomUUID()}@localhost`
-  const env = { ...OWN_IDENTITY, GIT_COMMITTER_EMAIL: mark }
-  const push = () =>
-    changeStashes(folder, async () => {
-      const args = ['stash', 'push', '--include-untracked', '--message', message]
-      const { exitCode, errors } = await runGit(folder, args, { env })
-      const stashes = await listStashes(folder, '%H %ce')
-      return { exitCode, errors, stash: stashes.find((line) => line.endsWith(` ${mark}`))?.split(' ')[0] }
-    })
-  let { exitCode, errors, stash } = await push()
-  if (exitCode !== 0 && stash === undefined) {
-    const { root } = await requireRepository(folder)
-    if ((await forgetAnnounced(root, '.')).length > 0) ({ exitCode, errors, stash } = await push())
+  const { root } = await requireRepository(folder)
+  const changes = await recordChanges(root).catch((error: unknown) => Promise.reject(refusal(error)))
+  if (!changes) return undefined
+  const { base, staged, tree } = changes
+  const subject = `On ${(await currentBranch(root)) || '(no branch)'}: ${message}`
+  const ofIndex = ['commit-tree', staged, '-p', base, '-m', `index on ${subject.slice(3)}`]
+  const index = (await git(root, ofIndex, { env: OWN_IDENTITY })).trim()
+  const stash = await commitStash(root, { tree, base, staged: index, message: subject })
+  await storeStash(root, subject, stash)
+  try {
+    await git(root, ['read-tree', '-m', '-i', tree])
+    // Git compares the files with what was stored, and moves none that was written since.
+    await runGit(root, REFRESH)
+    await git(root, moveTo(tree, base))
+    await requireGone(root, base, tree)
+  } catch (error) {
+    if (!(await giveBack(root, changes))) throw new HostError(409, 'stash_preserved', stillInStash(stash))
+    await dropStash(root, stash)
+    throw refusal(error)
   }
-  if (exitCode === 0) {
-    // Where that fails, the changes are as safe in git's own form.
-    return stash && mixInNewFiles(folder, stash).catch(() => stash)
-  }
-  if (stash !== undefined) {
-    // Git stopped while it cleared the folder, mostly at a file that it may not delete. The stash has everything.
-    if (!(await gitSucceeds(folder, ['reset', '--hard', '--quiet'])))
-      throw new HostError(409, 'stash_preserved', stillInStash(stash))
-    await putChangesBack(folder, stash)
-  }
-  throw new HostError(422, 'stash_failed', `Your changes could not be set aside. ${errors.trim()}`)
+  return stash
 }
 
+/** Not with `-q`, or git doesn't say that another one holds the index, and isn't tried again. */
+const REFRESH = ['update-index', '--refresh']
+
+/** Changes the folder and its index from one tree to another, or refuses and changes nothing. */
+const moveTo = (from: string, to: string) => ['read-tree', '-m', '-u', '--no-recurse-submodules', from, to]
+
+const notSetAside = (reason: string) =>
+  new HostError(422, 'stash_failed', `Your changes could not be set aside. ${reason}`)
+
+const refusal = (error: unknown) => (error instanceof GitFailure ? notSetAside(error.printed) : error)
+
+type Recorded = { base: string; staged: string; tree: string }
+
+/** Stores the folder's files and what is staged. */
+async function recordChanges(root: string): Promise<Recorded | undefined> {
+  const base = (await git(root, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
+  const staged = (await git(root, ['write-tree'])).trim()
+  const tree = await withPrivateIndex(root, (env) => writeFilesTree(root, base, env))
+  const isSame = (other: string) => gitSucceeds(root, ['diff', '--quiet', '--ignore-submodules', base, other])
+  return (await isSame(tree)) && (await isSame(staged)) ? undefined : { base, staged, tree }
+}
+
+async function writeFilesTree(root: string, base: string, env: { GIT_INDEX_FILE: string }): Promise<string> {
+  const list = async (...args: string[]) => {
+    const result = await runGit(root, args, { env })
+    if (result.exitCode !== 0) throw new GitFailure(args, result)
+    // As bytes, one character for each: a name may be in an old encoding.
+    return result.output.toString('latin1').split('\0').filter(Boolean)
+  }
+  const take = async (paths: readonly string[]) => {
+    if (paths.length === 0) return
+    const args = [LITERAL, ...ANY_LINE_ENDS, 'update-index', '--add', '--remove', '-z', '--stdin']
+    await git(root, args, { env, input: Buffer.from(paths.join('\0'), 'latin1') })
+  }
+  await git(root, [...ANY_LINE_ENDS, 'add', '--update', '--', '.'], { env })
+  // Other repositories in the folder end with a slash.
+  const added = await list('ls-files', '--others', '--exclude-standard', '-z')
+  await take(added.filter((path) => !path.endsWith('/')))
+  // Tracked files come back where they were deleted, also over ignored files that are there by now.
+  const missing = await list('diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', base)
+  await take((await Promise.all(missing.map((path) => listInPlaceOf(root, path)))).flat())
+  return (await git(root, ['write-tree'], { env })).trim()
+}
+
+const placeOf = (root: string, path: string) =>
+  Buffer.concat([Buffer.from(join(root, '/')), Buffer.from(path, 'latin1')])
+
 /**
- * Git keeps new files apart, and can't put them back where others of the same name are by now: those that a pull brought,
- * or their own copies from an attempt that had conflicts. Among the other changes they are merged, by the user's
- * `git stash pop` too.
+ * The files that git would delete to restore a tracked one: that of the same name, all in a folder of this name, or one in the
+ * place of a folder around it.
  */
-async function mixInNewFiles(folder: string, stash: string): Promise<string> {
-  const newFiles = `${stash}^3`
-  if (!(await gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', newFiles]))) return stash
-  const tree = await withPrivateIndex(folder, async (env) => {
-    await git(folder, ['read-tree', stash, newFiles], { env })
-    return (await git(folder, ['write-tree'], { env })).trim()
-  })
-  const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
-  const parents = ['-p', `${stash}^1`, '-p', `${stash}^2`]
-  const commit = ['commit-tree', tree, ...parents, '-m', message]
-  const mixed = (await git(folder, commit, { env: OWN_IDENTITY })).trim()
-  await storeStash(folder, message, mixed)
-  await dropStash(folder, stash)
-  return mixed
+async function listInPlaceOf(root: string, path: string): Promise<string[]> {
+  for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
+    const parent = path.slice(0, end)
+    const found = await lstat(placeOf(root, parent)).catch(() => undefined)
+    if (!found?.isDirectory()) return found ? [parent] : []
+  }
+  return listFiles(root, path)
+}
+
+async function listFiles(root: string, path: string): Promise<string[]> {
+  const found = await lstat(placeOf(root, path)).catch(() => undefined)
+  if (!found?.isDirectory()) return found ? [path] : []
+  const names = await readdir(placeOf(root, path), { encoding: 'latin1' })
+  // A stash can't hold another repository.
+  if (names.includes('.git')) refuseOver([shown(path)])
+  return (await Promise.all(names.map((name) => listFiles(root, `${path}/${name}`)))).flat()
+}
+
+const shown = (path: string) => decodeLines(Buffer.from(path, 'latin1'))
+
+/** Git only warns of new files that it may not delete. They would be in the way when the changes come back. */
+async function requireGone(root: string, base: string, tree: string): Promise<void> {
+  const args = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', '--diff-filter=A', base, tree]
+  const added = (await runGit(root, args)).output.toString('latin1').split('\0').filter(Boolean)
+  for (const path of added) {
+    const found = await lstat(placeOf(root, path)).catch(() => undefined)
+    if (found && !found.isDirectory()) throw notSetAside(`These files can't be removed: ${shown(path)}`)
+  }
+}
+
+/** Restores what git has taken out before it stopped. Files that it left, or that were written since, stay as they are. */
+async function giveBack(root: string, { base, staged, tree }: Recorded): Promise<boolean> {
+  try {
+    const present = await snapshotFolder(root, Infinity)
+    const left = new Set((await changesBetween(root, base, present.tree)).map(({ path }) => path))
+    const taken = (await changesBetween(root, base, tree)).flatMap(({ path }) => (left.has(path) ? [] : path))
+    await restoreFiles(root, { tree, leftOut: [] }, new Set(taken))
+    if (!(await gitSucceeds(root, ['diff', '--cached', '--quiet', staged])))
+      await git(root, ['reset', '--quiet', staged, '--', ':/'])
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Puts changes back and forgets the stash; it stays whenever not all of it arrived. */
@@ -102,11 +182,17 @@ export function putChangesBack(folder: string, stash: string): Promise<StashOutc
 export const keptIn = (stash: string): StashOutcome => ({ stashPreserved: true, keptStash: stash })
 
 async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome> {
+  await runGit(folder, REFRESH)
+  if (await restoreExactly(folder, stash)) {
+    await dropStash(folder, stash)
+    return { stashReapplied: true }
+  }
   const index = (await runGit(folder, ['write-tree'])).output.toString().trim()
   // What was staged is staged again, unless the index has moved on.
-  const applied =
-    (await gitSucceeds(folder, ['stash', 'apply', '--quiet', '--index', stash])) ||
-    (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
+  const isStagedAgain = await gitSucceeds(folder, ['stash', 'apply', '--quiet', '--index', stash])
+  const applied = isStagedAgain || (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
+  // A staged version that the folder no longer had is then nowhere else.
+  if (applied && !isStagedAgain) await keepCommit(folder, stash)
   /** Git stages new files that it merges, also where nothing was staged. */
   const unstageNewFiles = async () => {
     const trees = await git(folder, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])
@@ -122,6 +208,20 @@ async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome
   const leftInStash = await putOthersBack(folder, stash)
   if (leftInStash) await unstageNewFiles()
   return leftInStash ? { stashPreserved: true, leftInStash } : keptIn(stash)
+}
+
+/**
+ * Puts files and index back as they were, where the folder still has the same commit and nothing else. `git stash apply` merges
+ * also then, and fails where a folder has taken the place of a staged file.
+ */
+async function restoreExactly(folder: string, stash: string): Promise<boolean> {
+  const { root } = await requireRepository(folder)
+  const trees = ['HEAD', `${stash}^1`, `${stash}^2`, stash].map((commit) => `${commit}^{tree}`)
+  const [head, base = '', staged = '', tree = ''] = (await git(root, ['rev-parse', ...trees])).split('\n')
+  if (head !== base || !(await gitSucceeds(root, ['diff', '--cached', '--quiet', 'HEAD']))) return false
+  if (!(await gitSucceeds(root, moveTo(base, tree)))) return false
+  await git(root, ['reset', '--quiet', staged, '--', ':/'])
+  return true
 }
 
 /** Git refuses all of a stash for one file that stands in its way. Answers those files once the others are back. */
@@ -178,8 +278,6 @@ export async function keepOnlyPart(folder: string, stash: string, part: string):
   const hasOthers = async (commit: string) =>
     (await git(folder, ['diff-tree', '-r', '--name-only', base, commit, '--', ...others])) !== ''
   if (!(await hasOthers(stash)) && !(await hasOthers(staged))) return stash
-  // New files that git keeps apart would be in neither half.
-  if (await gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${stash}^3`])) return stash
   const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
   const take = async (paths: readonly string[]) => {
     const index = await mixTrees(folder, base, staged, paths)

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { isUnsafeFile, readForeignTextSync } from '../files/readForeignFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL, OUTPUT_TOO_LARGE, runGit } from './git.ts'
 import { GitFailure, listSome } from './gitFailure.ts'
@@ -11,33 +12,56 @@ import { stage } from './stage.ts'
 /** What git keeps while a command waits for the user. A rebase comes first, since its steps look like the others. */
 const SIGNS = [
   ['rebase-merge', 'rebase'],
+  ['rebase-apply/applying', 'am'],
   ['rebase-apply', 'rebase'],
   ['MERGE_HEAD', 'merge'],
   ['CHERRY_PICK_HEAD', 'cherry-pick'],
   ['REVERT_HEAD', 'revert'],
 ] as const
 
+export type UnfinishedCommand = (typeof SIGNS)[number][1]
+
 /** The command that somebody has begun in a checkout and neither finished nor given up. */
-export async function unfinishedCommand(folder: string): Promise<(typeof SIGNS)[number][1] | undefined> {
+export async function unfinishedCommand(folder: string): Promise<UnfinishedCommand | undefined> {
   const { gitDir } = await requireRepository(folder)
-  return SIGNS.find(([name]) => existsSync(join(gitDir, name)))?.[1]
+  return SIGNS.find(([name]) => existsSync(join(gitDir, name)))?.[1] ?? readSequencer(gitDir)
+}
+
+/** While several commits are picked or reverted. */
+function readSequencer(gitDir: string): 'cherry-pick' | 'revert' | undefined {
+  const steps = join(gitDir, 'sequencer/todo')
+  if (!existsSync(steps)) return undefined
+  return readForeignTextSync(steps).startsWith('revert') ? 'revert' : 'cherry-pick'
+}
+
+/** Whether a sequence of picks waits only to go on, since somebody has committed its last step in a terminal. */
+export async function isBetweenSteps(folder: string): Promise<boolean> {
+  const { gitDir } = await requireRepository(folder)
+  return !SIGNS.some(([name]) => existsSync(join(gitDir, name))) && readSequencer(gitDir) !== undefined
 }
 
 /** For the next commit, as git would put it into an editor. */
 export function unfinishedMessage({ gitDir }: Repository): string | undefined {
-  const file = ['MERGE_MSG', 'rebase-merge/message'].map((name) => join(gitDir, name)).find(existsSync)
+  const files = ['MERGE_MSG', 'rebase-merge/message', 'rebase-apply/final-commit']
+  const file = files.map((name) => join(gitDir, name)).find(existsSync)
   // Git appends the list of conflicts as comments, which belong to an editor. But "#12" at the start names an issue.
-  const message = file && readFileSync(file, 'utf8').replace(/^#(?:[ \t].*)?(?:\n|$)/gm, '')
+  const message = file && readForeignTextSync(file).replace(/^#(?:[ \t].*)?(?:\n|$)/gm, '')
   return message?.trim() || undefined
 }
 
 /** Several commits are on their way, and a commit made by hand is only one step of that. */
 async function unfinishedSequence(folder: string): Promise<string | undefined> {
-  if ((await unfinishedCommand(folder)) === 'rebase') return 'rebase'
+  const command = await unfinishedCommand(folder)
+  if (command === 'rebase' || command === 'am') return command
+  return readSequencer((await requireRepository(folder)).gitDir)
+}
+
+/** Whether the folder is still at the commit where the patch that waits did not fit. */
+async function isPatchPending(folder: string): Promise<boolean> {
   const { gitDir } = await requireRepository(folder)
-  const steps = join(gitDir, 'sequencer/todo')
-  if (!existsSync(steps)) return undefined
-  return readFileSync(steps, 'utf8').startsWith('revert') ? 'revert' : 'cherry-pick'
+  const file = join(gitDir, 'rebase-apply/abort-safety')
+  if (!existsSync(file)) return false
+  return readForeignTextSync(file).trim() === (await git(folder, ['rev-parse', 'HEAD'])).trim()
 }
 
 /** After a step was committed. Until the last one, a rebase leaves its branch where it was. */
@@ -52,12 +76,21 @@ export async function goOnWithSequence(folder: string): Promise<void> {
       'This step of the rebase is committed. It goes on once the other changes are committed, too.',
     )
   }
-  const args = [command, '--continue']
+  const { gitDir } = await requireRepository(folder)
+  const isOfPatches = existsSync(join(gitDir, 'rebase-apply'))
+  if (command === 'am' && (await isPatchPending(folder))) {
+    const resolved = await git(folder, ['ls-files', '--resolve-undo', '--', ':/'])
+    // A patch whose conflicts were resolved may need nothing any more. Any other would be left out without a word.
+    if (resolved === '') throw new HostError(409, 'patch_pending', PATCH_PENDING)
+  }
+  // Git makes the commits of patches itself, and one that is there already is a step to skip.
+  const args = [command, isOfPatches ? '--skip' : '--continue']
   let result = await runGit(folder, args)
   while (result.exitCode !== 0 && command === 'rebase' && (await finishStep(folder)))
     result = await runGit(folder, args)
   const isWaiting = (await unfinishedSequence(folder)) !== undefined
   if (!isWaiting && result.exitCode === 0) return
+  if (isWaiting && command === 'am') throw new HostError(409, 'sequence_stopped', NEXT_PATCH)
   if (isWaiting && (result.exitCode === 0 || (await listConflicts(folder)).length > 0)) {
     throw new HostError(
       409,
@@ -68,6 +101,11 @@ export async function goOnWithSequence(folder: string): Promise<void> {
   throw new GitFailure(args, result)
 }
 
+const PATCH_PENDING =
+  "This patch doesn't fit here, and nothing was changed for it. Make its changes in the files, then commit. To leave it out, run git am --skip in a terminal."
+const NEXT_PATCH =
+  "This patch is committed, and the next one doesn't fit here. Make its changes in the files, then commit again."
+
 /**
  * Git gives up between carrying a step out and committing it when another program, such as an agent's `git status`, holds the
  * index just then. It has kept no message for the step, and would not go on without one.
@@ -75,7 +113,7 @@ export async function goOnWithSequence(folder: string): Promise<void> {
 async function finishStep(folder: string): Promise<boolean> {
   const steps = join((await requireRepository(folder)).gitDir, 'rebase-merge')
   if (!existsSync(join(steps, 'done')) || existsSync(join(steps, 'message'))) return false
-  const [, commit] = /(?:^|\n)pick (\w+).*\n$/.exec(readFileSync(join(steps, 'done'), 'utf8')) ?? []
+  const [, commit] = /(?:^|\n)pick (\w+).*\n$/.exec(readForeignTextSync(join(steps, 'done'))) ?? []
   if (!commit || (await gitSucceeds(folder, ['diff', '--cached', '--quiet']))) return false
   await git(folder, ['commit', '--quiet', '--no-verify', `--reuse-message=${commit}`])
   return true
@@ -85,6 +123,8 @@ async function finishStep(folder: string): Promise<boolean> {
 export async function authorOfStep(folder: string): Promise<Record<string, string>> {
   const { gitDir } = await requireRepository(folder)
   const isThere = (name: string) => existsSync(join(gitDir, name))
+  if (isThere('rebase-apply/author-script'))
+    return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
   // Git forgets the message with the step's commit, and what is committed before the next step is the user's own. A merge
   // that was put between the steps has no author yet, and a step that is only to be edited has its commit already.
   if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
@@ -96,9 +136,17 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   return author ? { GIT_AUTHOR_NAME: author, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date } : {}
 }
 
+/** Git keeps the author of a patch as lines of a shell script. */
+function readAuthorScript(file: string): Record<string, string> {
+  const lines = readForeignTextSync(file).matchAll(/^(GIT_AUTHOR_(?:NAME|EMAIL|DATE))='(.*)'$/gm)
+  return Object.fromEntries(
+    Array.from(lines, ([, name = '', value = '']) => [name, value.replace(/'\\(.)'/g, '$1')]),
+  )
+}
+
 /** For the commit of a cherry-pick: git names the author of the picked one, whatever else it is told, and refuses an empty name. */
 export async function authorOfPick(folder: string): Promise<string[]> {
-  if ((await unfinishedCommand(folder)) !== 'cherry-pick') return []
+  if ((await unfinishedCommand(folder)) !== 'cherry-pick' || (await isBetweenSteps(folder))) return []
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00', 'CHERRY_PICK_HEAD']
   const [name, email] = (await git(folder, args)).split('\0')
   if (name) return []
@@ -139,7 +187,7 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
   const file = join(folder, path)
   if (unmerged === '' || readMarkers(file) !== 'open') return
   const stored = await readStoredMarkers(folder, idsIn(unmerged))
-  if (hasMarkersOfConflict(markersIn(readFileSync(file, 'utf8')), unmerged, stored))
+  if (hasMarkersOfConflict(markersIn(readProjectText(file)), unmerged, stored))
     throw new HostError(409, 'open_conflicts', openConflicts([path]))
 }
 
@@ -281,9 +329,19 @@ async function readVersions(folder: string, place: readonly string[]): Promise<[
 function readMarkers(path: string): 'open' | 'gone' | 'never there' {
   const found = statSync(path, { throwIfNoEntry: false })
   if (!found) return 'gone'
-  const text = found.isFile() ? readFileSync(path, 'utf8') : '\0'
+  const text = found.isFile() ? readProjectText(path) : '\0'
   if (text.includes('\0')) return 'never there'
   return markersIn(text).length > 0 ? 'open' : 'gone'
+}
+
+/** What is too large to be read counts as binary. */
+function readProjectText(path: string): string {
+  try {
+    return readForeignTextSync(path)
+  } catch (error) {
+    if (isUnsafeFile(error)) return '\0'
+    throw error
+  }
 }
 
 const markersIn = (text: string): string[] => text.match(/^(?:<{7}|>{7})(?: .*)?$/gm) ?? []

@@ -8,13 +8,14 @@ import { fileError } from '../files/fileError.ts'
 import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
-import { lookAtAll } from '../files/silentFolders.ts'
+import { lookAt, lookAtAll } from '../files/silentFolders.ts'
 import { deleteBranch, findRemoteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
 import { copyIgnoredFiles } from './copyIgnoredFiles.ts'
 import { excludeFolder, includeFolder } from './excludeFolder.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
+import { isDiskMissing, isFolderDeleted } from './isFolderDeleted.ts'
 import { keepSubmoduleCommits } from './keepSubmoduleCommits.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
 import { isOnAnyRef } from './keptElsewhere.ts'
@@ -132,6 +133,26 @@ export async function findDeletedBranch(folder: string, path: string): Promise<s
     if (root !== undefined && !existsSync(root) && isInside(resolve(root), path)) return branch
   }
   return undefined
+}
+
+/** Forgets the worktrees whose folders were deleted. Git itself would also forget those on a disk that is not there now. */
+export async function forgetDeletedWorktrees(folder: string): Promise<void> {
+  const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n').slice(1)
+  for (const record of records) {
+    const root = /^worktree (.+)$/m.exec(record)?.[1] ?? ''
+    const isLocked = /^locked/m.test(record)
+    if (
+      root === '' ||
+      isLocked ||
+      (await lookAt(root)) !== 'missing' ||
+      !isFolderDeleted(root) ||
+      isDiskMissing(root)
+    )
+      continue
+    const detached = /^HEAD (\w+)\ndetached$/m.exec(record)?.[1]
+    if (detached !== undefined) await keepLooseCommits(folder, detached)
+    await git(folder, [LITERAL, 'worktree', 'remove', '--force', '--', root])
+  }
 }
 
 type NewWorktree = {

@@ -20,6 +20,7 @@ type Props = {
 const ABORT_LABELS = {
   merge: msg('Abort merge'),
   rebase: msg('Abort rebase'),
+  am: msg('Abort applying patches'),
   'cherry-pick': msg('Abort cherry-pick'),
   revert: msg('Abort revert'),
 }

@@ -133,7 +133,13 @@ export function GitReviewPanelBody({
           {facts.emptyState === 'not-a-repository' && <NotARepository review={review} />}
           {facts.emptyState === 'folder-gone' && <FolderGone review={review} />}
           {facts.emptyState === 'only-a-merge' && !status.conflictsOutside && (
-            <EmptyState title={t('Commit to finish the merge.')} />
+            <EmptyState
+              title={
+                status.unfinishedCommand === 'am'
+                  ? t("A patch doesn't fit here. Make its changes in the files, then commit.")
+                  : t('Commit to finish the merge.')
+              }
+            />
           )}
           {facts.emptyState === 'no-changes' && isMovingChanges && (
             <EmptyState title={t(PHASE_LABELS['moving-changes'])} />

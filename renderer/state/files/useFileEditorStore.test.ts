@@ -48,6 +48,16 @@ beforeEach(() => {
   editor().setRootContext(root)
 })
 
+it('opens a file with conflicts at the first of them, unless a line was asked for', async () => {
+  const text = 'a\n<<<<<<< ours\nb\n=======\nc\n>>>>>>> theirs\n'
+  await open('a.ts', text)
+  expect(editor().pendingReveal).toMatchObject({ path: 'a.ts', lineNumber: 2 })
+  const opened = editor().openFile('b.ts', null, false, { lineNumber: 5 })
+  nextCall().resolve(file('b.ts', text))
+  await opened
+  expect(editor().pendingReveal).toMatchObject({ path: 'b.ts', lineNumber: 5 })
+})
+
 it('reads a path that climbs out of the project as a file of its machine', async () => {
   const opened = editor().openFile('../notes/a.txt')
   expect(calls).toMatchObject([

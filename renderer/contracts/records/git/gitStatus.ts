@@ -61,7 +61,7 @@ export const GitStatusEntrySchema = lazy(() =>
     totalDeletions: count,
     mergeInProgress: flag.optional(),
     /** What began it. Nothing where changes that were put back have conflicts. */
-    unfinishedCommand: z.enum(['merge', 'rebase', 'cherry-pick', 'revert']).optional().catch(undefined),
+    unfinishedCommand: z.enum(['merge', 'rebase', 'am', 'cherry-pick', 'revert']).optional().catch(undefined),
     mergeMessage: text.optional(),
     conflictFiles: z.array(GitFileChangeSchema).optional(),
     /** Says which files beside the folder keep a merge from being committed. */

@@ -1,0 +1,75 @@
+import { join } from 'node:path'
+import { decodeLines } from '../files/textEncoding.ts'
+import { git, LITERAL, runGit } from './git.ts'
+import { requireRepository } from './repository.ts'
+import { changesBetween } from './restoreFiles.ts'
+import { withCopyKept } from './safetyCopies.ts'
+import { listConflicts, listOpenConflicts, type UnfinishedCommand } from './unfinished.ts'
+
+/** Where git notes the commit that a command brings. */
+const BROUGHT = {
+  merge: 'MERGE_HEAD',
+  rebase: 'REBASE_HEAD',
+  'cherry-pick': 'CHERRY_PICK_HEAD',
+  revert: 'REVERT_HEAD^',
+  am: undefined,
+}
+
+/**
+ * Gives up a command that has stopped, or, without one, a stash that has brought conflicts. Git then also deletes files that were
+ * written and staged since, so these are unstaged first. Of changed files, such as resolved conflicts, a copy is kept.
+ */
+export async function giveUp(
+  folder: string,
+  command: UnfinishedCommand | undefined,
+  stash: string | undefined,
+): Promise<void> {
+  const { root, gitDir } = await requireRepository(folder)
+  const args = command ? [command, '--abort'] : ['reset', '--merge']
+  const commit = command ? BROUGHT[command] : stash
+  const brought = new Set(
+    commit ? await listChanged(root, commit) : await listPatched(root, join(gitDir, 'rebase-apply/patch')),
+  )
+  const status = ['status', '--porcelain', '--no-renames', '--untracked-files=no', '-z']
+  const changes = (await git(root, status))
+    .split('\0')
+    .filter(Boolean)
+    .map((line) => ({ staged: line[0]!, unstaged: line[1]!, path: line.slice(3) }))
+  const conflicts = new Set(await listConflicts(root))
+  const isNew = ({ staged, path }: { staged: string; path: string }) =>
+    staged === 'A' && !conflicts.has(path) && !brought.has(path)
+  const added = changes.filter(isNew).map(({ path }) => path)
+  if (added.length > 0) {
+    const input = added.join('\0')
+    await git(root, [LITERAL, 'reset', '--quiet', '--pathspec-from-file=-', '--pathspec-file-nul'], { input })
+  }
+
+  const open = new Set(await listOpenConflicts(root))
+  const settled = (await git(root, ['ls-files', '--resolve-undo', '-z'])).split('\0')
+  const resolved = new Set(settled.map((line) => line.slice(line.indexOf('\t') + 1)))
+  // These reset the whole folder. Others leave alone what isn't staged.
+  const isHard = command === 'rebase' || command === 'am'
+  const edited = changes.filter((change) => {
+    const { staged, unstaged, path } = change
+    if (isNew(change) || open.has(path)) return false
+    if (conflicts.has(path) || resolved.has(path)) return true
+    return staged === ' ' ? isHard : unstaged !== ' ' || !brought.has(path)
+  })
+  const paths = edited.map(({ path }) => path)
+  await withCopyKept(root, paths, () => git(root, args))
+}
+
+/** The files that the other side has changed. */
+async function listChanged(root: string, commit: string): Promise<string[]> {
+  const base = (await runGit(root, ['merge-base', 'HEAD', commit])).output.toString().trim()
+  const parent = base || `${commit}^`
+  const changes = await changesBetween(root, parent, commit).catch(() => [])
+  return changes.map(({ path }) => path)
+}
+
+async function listPatched(root: string, patch: string): Promise<string[]> {
+  const { output } = await runGit(root, ['apply', '--numstat', '-z', '--', patch])
+  return decodeLines(output)
+    .split('\0')
+    .map((line) => line.replace(/^\S+\t\S+\t/, ''))
+}

@@ -1,0 +1,48 @@
+import { git, gitSucceeds, type GitResult, runGit } from './git.ts'
+import { requireRepository } from './repository.ts'
+import { changesBetween } from './restoreFiles.ts'
+
+/**
+ * Returns git's refusal of a merge that local changes are in the way of. Git itself notices them late, after it has begun, and
+ * then clears the folder by a hard reset: changes to files that it was told to overlook are gone, and new files in a folder that
+ * replaced a tracked file.
+ */
+export async function findMergeObstacle(folder: string, theirs: string): Promise<GitResult | undefined> {
+  const { root } = await requireRepository(folder)
+  const isAncestor = (one: string, other: string) =>
+    gitSucceeds(root, ['merge-base', '--is-ancestor', one, other])
+  if (!(await gitSucceeds(root, ['rev-parse', '--verify', '--quiet', `${theirs}^{commit}`]))) return undefined
+  // Without a merge commit, git moves the folder at once or not at all.
+  if ((await isAncestor('HEAD', theirs)) || (await isAncestor(theirs, 'HEAD'))) return undefined
+  const status = ['status', '--porcelain', '--no-renames', '--untracked-files=all', '-z']
+  const changes = (await git(root, status)).split('\0').filter(Boolean)
+  if (changes.length === 0) return undefined
+  const staged = changes.filter((change) => !/^[ ?]/.test(change))
+  const inTheWay = staged.length > 0 ? staged : await onPathsOf(changes, root, theirs)
+  if (inTheWay.length === 0) return undefined
+  const files = inTheWay.map((change) => `\t${change.slice(3)}`).join('\n')
+  const errors = `error: Your local changes to the following files would be overwritten by merge:\n${files}\nAborting\n`
+  return { exitCode: 1, output: Buffer.alloc(0), errors }
+}
+
+async function onPathsOf(changes: readonly string[], root: string, theirs: string): Promise<string[]> {
+  const written = (await listMerged(root, theirs)).map((path) => `${path}/`)
+  return changes.filter((change) => {
+    const path = `${change.slice(3).replace(/\/$/, '')}/`
+    return written.some((other) => other.startsWith(path) || path.startsWith(other))
+  })
+}
+
+/** The files that a merge would write or delete. */
+async function listMerged(root: string, theirs: string): Promise<string[]> {
+  const { output } = await runGit(root, ['merge-tree', '--write-tree', '--no-messages', 'HEAD', theirs])
+  const [tree] = /^[\da-f]{40,}/.exec(output.toString('latin1')) ?? []
+  const between = async (from: string, to: string) =>
+    (await changesBetween(root, from, to)).map(({ path }) => path)
+  if (tree !== undefined) return between('HEAD', tree)
+  // Before version 2.38 git can't tell.
+  const base = (await runGit(root, ['merge-base', 'HEAD', theirs])).output.toString().trim()
+  if (base === '') return []
+  const different = new Set(await between('HEAD', theirs))
+  return (await between(base, theirs)).filter((path) => different.has(path))
+}
