@@ -17,6 +17,7 @@ function placeWith(files: Record<string, string>) {
 it('takes a skill out of the agents’ sight and brings it back, links included', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
+    '.claude/skills/Sweet rolls/SKILL.md': skill('Sweet rolls'),
     'elsewhere/mix/SKILL.md': skill('mix'),
   })
   symlinkSync('../../elsewhere/mix', join(folder.path, '.claude/skills/mix'))
@@ -24,15 +25,15 @@ it('takes a skill out of the agents’ sight and brings it back, links included'
     Object.fromEntries(
       (await scanSkills({ ...place, agentKind: 'claude' })).skills.map((each) => [each.name, each]),
     )
-  for (const name of ['bake', 'mix']) {
+  for (const name of ['bake', 'mix', 'Sweet rolls']) {
     await setSkillEnabled(place, (await scan())[name]!.absolutePath, false)
     expect(existsSync(join(folder.path, '.claude/skills', name))).toBe(false)
     const off = (await scan())[name]!
-    expect(off).toMatchObject({ enabled: false, valid: true })
+    expect(off).toMatchObject({ enabled: false, valid: name !== 'Sweet rolls' })
     // OpenCode looks as deep as there are folders.
     expect(off.absolutePath.startsWith(join(folder.path, '.claude/skills/'))).toBe(false)
     await setSkillEnabled(place, off.absolutePath, true)
-    expect((await scan())[name]).toMatchObject({ enabled: true, valid: true })
+    expect((await scan())[name]).toMatchObject({ enabled: true })
   }
   expect(readlinkSync(join(folder.path, '.claude/skills/mix'))).toBe('../../elsewhere/mix')
   await deleteSkill(place, (await scan()).mix!.absolutePath)

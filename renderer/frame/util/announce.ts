@@ -17,8 +17,9 @@ export function prepareAnnouncements(): HTMLElement {
   return region
 }
 
-/** Tells screen readers what others see change. */
+/** Tells screen readers what others see change. Code that runs without a page has nobody to tell. */
 export function announce(text: string): void {
+  if (typeof document === 'undefined') return
   const line = document.createElement('p')
   line.textContent = text
   prepareAnnouncements().append(line)

@@ -11,8 +11,6 @@ it('lists the locked pattern once, whatever is stored for it, and nothing that i
   expect(listed({ own: true, '**/.git': false, other: false })).toEqual(['(**/.git)', '(dist)', 'own'])
 })
 
-it('removes an entry of its own first, and then switches the inherited one off', () => {
-  const once = withoutExcludePattern(baseline, { dist: true }, 'dist')
-  expect(listed(once)).toEqual(['(**/.git)', '(dist)'])
-  expect(listed(withoutExcludePattern(baseline, once, 'dist'))).toEqual(['(**/.git)'])
+it.each([[{ dist: true }], [{}]])('removes an inherited pattern at once from %j', (value) => {
+  expect(listed(withoutExcludePattern(baseline, value, 'dist'))).toEqual(['(**/.git)'])
 })

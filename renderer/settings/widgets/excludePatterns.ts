@@ -14,14 +14,13 @@ export function buildExcludePatternRows(baseline: ExcludeMap, value: ExcludeMap)
   })
 }
 
-/** An entry of its own is dropped, so that what the baseline excludes comes back as inherited. */
+/** Also where the layer below excludes the pattern, too: it must not come back as inherited. */
 export function withoutExcludePattern(
   baseline: ExcludeMap,
   value: ExcludeMap,
   pattern: string,
 ): Record<string, boolean> {
-  const isInherited = baseline[pattern] === true && !Object.hasOwn(value, pattern)
-  return isInherited ? { ...value, [pattern]: false } : withoutKey(value, pattern)
+  return baseline[pattern] === true ? { ...value, [pattern]: false } : withoutKey(value, pattern)
 }
 
 const excludedBy = (map: ExcludeMap) => Object.keys(map).filter((pattern) => map[pattern])

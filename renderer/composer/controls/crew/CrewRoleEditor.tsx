@@ -43,6 +43,7 @@ export function CrewRoleEditor({ onRemoveRole, ...props }: Props & { onRemoveRol
           value={role.label}
           maxLength={24}
           faultOf={faultOfName}
+          keepsFaults={model.isDraft}
           onChange={(label) => onRoleChange({ label })}
         />
         <div className="mt-5.5 flex shrink-0">
@@ -105,16 +106,18 @@ type FieldProps = {
   value: string
   maxLength: number
   faultOf?: (text: string) => string | undefined
+  /** Hands a text with a fault on as well: it can't be saved before that is mended. */
+  keepsFaults?: boolean
   onChange: (text: string) => void
 }
 
-/** Shows what was typed until the focus leaves: the role has it without its spaces, or not at all. */
-function RoleField({ label, value, maxLength, faultOf, onChange }: FieldProps) {
+/** Shows what was typed until the focus leaves: the role has it without its spaces, or, in a running crew, not at all. */
+function RoleField({ label, value, maxLength, faultOf, keepsFaults, onChange }: FieldProps) {
   const [typed, setTyped] = useState<string>()
-  const fault = typed === undefined ? undefined : faultOf?.(typed)
+  const fault = faultOf?.(typed ?? value)
   function handleChange(text: string): void {
     setTyped(text)
-    if (!faultOf?.(text)) onChange(text)
+    if (keepsFaults || !faultOf?.(text)) onChange(text)
   }
   return (
     <TextField

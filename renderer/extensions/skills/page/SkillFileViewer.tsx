@@ -68,21 +68,22 @@ export function SkillFileViewer(props: Props) {
 
   async function save(): Promise<void> {
     if (draft === undefined || file === undefined || file === 'unreadable') return
+    const written = file.content.includes('\r\n') ? draft.replaceAll('\n', '\r\n') : draft
     setSaving(true)
     setSaveError(undefined)
     try {
       const { modifiedAtMs } = await callHostByKey(connectionKey, 'writeExternalFile', {
         ...request,
-        content: draft,
+        content: written,
         baseModifiedAtMs: writtenAtMs ?? file.modifiedAtMs,
       })
-      finish({ content: draft, modifiedAtMs })
+      finish({ content: written, modifiedAtMs })
     } catch (error) {
       const isChanged = isRecord(error) && error.code === 'file_changed'
       const newest = isChanged ? await read().catch(() => 'unreadable' as const) : 'unreadable'
       if (newest === 'unreadable') setSaveError(translateErrorMessage(error))
       // An earlier try had worked, and only its answer was lost.
-      else if (newest.content === draft) finish(newest)
+      else if (newest.content === written) finish(newest)
       else {
         // What is typed stays, and the next save replaces this knowingly.
         change(newest)
@@ -95,7 +96,7 @@ export function SkillFileViewer(props: Props) {
 
   const isLoaded = file !== undefined && file !== 'unreadable'
   const isEditing = draft !== undefined
-  const isEdited = isEditing && isLoaded && draft !== file.content
+  const isEdited = isEditing && isLoaded && draft !== asTyped(file.content)
   typedSkillFile.useKept(
     formPlace,
     // Until the file is read, nobody knows what has changed.
@@ -153,7 +154,7 @@ export function SkillFileViewer(props: Props) {
                     variant="secondary"
                     autoFocus={wasEdited}
                     onPress={() => {
-                      setDraft(file.content)
+                      setDraft(asTyped(file.content))
                       setWasEdited(true)
                     }}
                   >
@@ -193,6 +194,9 @@ export function SkillFileViewer(props: Props) {
     </Modal>
   )
 }
+
+/** Text fields know one kind of line end. The file keeps its own. */
+const asTyped = (text: string) => text.replaceAll('\r\n', '\n')
 
 /** Name and description stand in the list already; as Markdown their lines would be one heading. */
 const withoutHead = (text: string) => text.replace(/^\uFEFF?---\r?\n[\s\S]*?\r?\n---\r?\n/, '')

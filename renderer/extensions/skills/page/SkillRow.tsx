@@ -1,4 +1,5 @@
 import { Trash2 } from 'lucide-react'
+import { canSwitchOn } from '../../../contracts/records/extensions/canSwitchOn.ts'
 import type { SkillEntry } from '../../../contracts/records/extensions/skill.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
@@ -20,7 +21,7 @@ export const skillPlaceId = ({ rootPath, folderName }: SkillEntry) => `${rootPat
 
 export function SkillRow({ listed, isBusy, onOpen, onEnabledChange, onDelete }: Props) {
   const { skill, name, description, pluginName } = listed
-  const { enabled, valid, mutable, invalidReason, absolutePath } = skill
+  const { enabled, mutable, invalidReason, absolutePath } = skill
   return (
     <li data-skill={skillPlaceId(skill)} className="flex items-center gap-3 py-2">
       <div className={`min-w-0 flex-1 text-xs text-muted ${enabled ? '' : 'opacity-70'}`}>
@@ -49,7 +50,7 @@ export function SkillRow({ listed, isBusy, onOpen, onEnabledChange, onDelete }: 
           <SwitchLabel
             aria-label={enabled ? t('Turn off {name}', { name }) : t('Turn on {name}', { name })}
             isSelected={enabled}
-            isDisabled={isBusy || (!valid && !enabled)}
+            isDisabled={isBusy || !(enabled || canSwitchOn(skill))}
             onChange={onEnabledChange}
           />
           <IconButton

@@ -1,4 +1,5 @@
 import { t } from '../../text/t.ts'
+import { MiddleCutText } from '../MiddleCutText.tsx'
 import type { SelectOption } from './selectOption.ts'
 
 /** The choice as the closed field shows it: one line. */
@@ -6,7 +7,7 @@ export function SelectedText({ option }: { option: SelectOption }) {
   return (
     <span className="flex min-w-0 items-center gap-2">
       {option.icon && <span className="menu-row__icon">{option.icon}</span>}
-      <span className="truncate">{option.label}</span>
+      <MiddleCutText text={option.label} />
     </span>
   )
 }
@@ -17,7 +18,7 @@ export function OptionText({ option: { icon, label, detail } }: { option: Select
     <>
       {icon && <span className="menu-row__icon">{icon}</span>}
       <span className="flex min-w-0 flex-1 flex-col">
-        <span className={`truncate${detail ? ' font-medium' : ''}`}>{label}</span>
+        <MiddleCutText text={label} className={detail ? 'font-medium' : ''} />
         {detail && <span className="truncate font-mono text-2xs text-muted">{detail}</span>}
       </span>
     </>
