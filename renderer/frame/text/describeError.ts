@@ -16,6 +16,7 @@ const DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
 
 /** Turns any failure into a short text in the user's language, and the raw output that came with it. */
 export function describeError(error: unknown): DescribedError {
+  if (codeOf(error) === 'agent_failed') return describeAgentFailure(errorText(error))
   const { summary, details } = splitDetails(error)
 
   const codeKey = keyOfErrorCode(error)
@@ -60,10 +61,12 @@ function splitDetails(error: unknown): DescribedError {
 }
 
 function keyOfErrorCode(error: unknown): string | undefined {
-  if (typeof error !== 'object' || error === null) return undefined
-  const code = (error as { code?: unknown }).code
+  const code = codeOf(error)
   return typeof code === 'string' ? ERROR_CODE_MESSAGE_KEYS.get(code) : undefined
 }
+
+const codeOf = (error: unknown): unknown =>
+  typeof error === 'object' && error !== null ? (error as { code?: unknown }).code : undefined
 
 /** The name of the git hook that a text reports as failed; empty or absent when there is none to name. */
 function findFailedHook(output: string): string | undefined {
