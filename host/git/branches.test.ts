@@ -657,6 +657,49 @@ it('leaves no commit behind that is on no branch', async () => {
   expect(folder.git('show', 'kept:a')).toBe('2')
 })
 
+it('lists a thread by the branch that its agent has switched the worktree to', async () => {
+  const folder = testRepository({ a: '1' })
+  const worktree = testFolder()
+  folder.git('worktree', 'add', '--quiet', '-b', 'first', worktree.path)
+  const { client } = host()
+  const place = { worktreePath: worktree.path, worktreeBranch: 'first' }
+  const projectId = await addProject(client, folder.path)
+  const work = script({ run: 'git switch --quiet --create second' })
+  const thread = await driveThread(client, work, { projectId, ...place })
+  await expect.poll(async () => (await thread.history()).thread.worktreeBranch).toBe('second')
+})
+
+it('checks branches out though the post-checkout hook fails, as that of Git LFS does without it', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.git('branch', 'other')
+  folder.git('branch', 'target')
+  const hook = '#!/bin/sh\necho "git-lfs was not found" >&2\nexit 2\n'
+  writeFileSync(join(folder.path, '.git/hooks/post-checkout'), hook, { mode: 0o755 })
+  const projectLocation = folder.location
+  const switchTo = (branch: string, createNew: boolean) =>
+    call('gitSwitchBranch', { projectLocation, branch, createNew })
+  await switchTo('other', false)
+  await switchTo('new', true)
+  await expect(switchTo('new', true)).rejects.toThrow('already exists')
+  const place = { projectLocation, createBranch: true, worktreeRoot: testFolder().path }
+  const worktree = testFolder((await call('gitAddWorktree', { ...place, branch: 'feature' })).path)
+  commit(worktree, { a: '2' })
+  const merge = { projectLocation, worktreeLocation: worktree.location, worktreeBranch: 'feature' }
+  expect(await call('gitMergeToSource', { ...merge, sourceBranch: 'target' })).toEqual({ merged: true })
+})
+
+it('deletes no branch unasked whose only work was reverted within it', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
+  folder.git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
+  folder.git('switch', '--quiet', '--create', 'tried')
+  commit(folder, { a: '2' })
+  folder.git('revert', '--no-edit', 'HEAD')
+  folder.git('switch', '--quiet', 'main')
+  const deleted = call('gitDeleteBranch', { projectLocation: folder.location, branch: 'tried', force: false })
+  await expect(deleted).rejects.toMatchObject({ code: 'branch_not_merged' })
+})
+
 it('turns to another branch under no agent, but begins one for its work', async () => {
   const folder = testRepository({ a: '1' })
   const switchTo = (branch: string, createNew = false) =>
@@ -950,6 +993,10 @@ describe('worktrees', () => {
     await call('gitAddWorktree', { ...on('two'), createBranch: false, worktreeRoot: testFolder().path })
     loseWorktreeOf('three')
     await call('gitDeleteBranch', { ...on('three'), force: true })
+    loseWorktreeOf('four')
+    await call('gitPruneWorktrees', { projectLocation: folder.location })
+    const listed = folder.git('worktree', 'list')
+    expect([listed.includes('[unplugged]'), listed.includes('[four]')]).toEqual([true, false])
     const gone = { path: '/gone', force: true, deleteBranch: false }
     await expect(
       call('gitRemoveWorktree', { projectLocation: folder.location, ...gone }),

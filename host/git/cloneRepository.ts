@@ -8,6 +8,8 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { checkRemoteUrl } from './checkNames.ts'
 import { git, runGit } from './git.ts'
+import { GitFailure } from './gitFailure.ts'
+import { hasOnlyHookFailed } from './takeBranch.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 
@@ -59,7 +61,10 @@ async function cloneInto(parentPath: string, name: string, url: string, env: Rec
   const half = `.${name}.cloning`
   await rm(join(parentPath, half), { recursive: true, force: true })
   // A large repository over a slow line takes hours, and only its progress shows that it still arrives.
-  await git(parentPath, ['clone', '--progress', '--', url, half], { env })
+  await git(parentPath, ['clone', '--progress', '--', url, half], { env }).catch(async (error: unknown) => {
+    const isThere = error instanceof GitFailure && (await hasOnlyHookFailed(join(parentPath, half), error))
+    if (!isThere) throw error
+  })
   if (content) await rmdir(folder)
   await rename(join(parentPath, half), folder)
 }

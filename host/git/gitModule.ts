@@ -15,8 +15,11 @@ import { GitStateFeed } from './gitStateFeed.ts'
 import { GitWatches } from './gitWatches.ts'
 import { recoverInterruptedPulls } from './interruptedPulls.ts'
 import { removeLeftMerges } from './merges.ts'
+import { noteBranch } from './noteBranch.ts'
+import { currentBranch } from './readHead.ts'
 import { loadAllowedPrograms } from './repositoryPrograms.ts'
 import { followSafetyCopies } from './followSafetyCopies.ts'
+import { tellOfCheckoutHooksBy } from './takeBranch.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
 /** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
@@ -29,6 +32,7 @@ export function createGitModule(host: HostContext): HostModule {
   loadAllowedPrograms(store)
   signInBy((folder, refusedBy) => gitSignIn(host, folder, refusedBy))
   const stopClearingCopies = followSafetyCopies(host)
+  tellOfCheckoutHooksBy((failure) => host.events.publish({ type: 'checkout-hook-failed', ...failure }))
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)
@@ -62,7 +66,13 @@ export function createGitModule(host: HostContext): HostModule {
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {
       // One that was removed in the middle of its turn keeps nothing.
-      if (catalog.thread(threadId)) void finish(checkpoints.endTurn(locationHostPath(location), threadId))
+      const thread = catalog.thread(threadId)
+      if (!thread) return
+      const folder = locationHostPath(location)
+      void finish(checkpoints.endTurn(folder, threadId))
+      // Nobody may be looking at its worktree.
+      if (thread.worktreePath === undefined) return
+      void finish(currentBranch(folder).then((branch) => noteBranch(host, folder, branch)))
     }),
     signals.onFileEdited(({ place, ...contents }) => {
       for (const thread of catalog.threads().filter(isThreadAtWork)) {

@@ -6,6 +6,7 @@ import { forgetLists } from '../files/recentLists.ts'
 import type { HostContext } from '../hostContext.ts'
 import { CheckoutReads } from './checkoutReads.ts'
 import { targetKey, type GitTarget } from './gitWatches.ts'
+import { noteBranch } from './noteBranch.ts'
 import { WatchedCheckout, type CheckoutNews } from './watchedCheckout.ts'
 
 type Snapshot = { gitState: GitStateSnapshot; gitSummariesByThread: Record<string, GitSummary> }
@@ -93,6 +94,7 @@ export class GitStateFeed {
     const isNewStatus = !isSame(status, checkout.status)
     const isNewProject = project !== undefined && !isSame(project, this.#projects.get(target.projectId))
     checkout.status = status
+    if (!isProject && isNewStatus) noteBranch(this.#host, target.folder, status.branch)
     if (isNewProject) this.#projects.set(target.projectId, project)
 
     const { events } = this.#host

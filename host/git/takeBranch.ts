@@ -1,22 +1,53 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { lookAt } from '../files/silentFolders.ts'
-import { git, runGit } from './git.ts'
+import { git, gitSucceeds } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
+import { hookFailure } from './hookFailure.ts'
 import { isFolderDeleted } from './isFolderDeleted.ts'
+import { currentBranch } from './readHead.ts'
+import { findCheckout } from './repository.ts'
+
+let tell: (failure: { folder: string; output: string }) => void = () => undefined
+
+/** What tells the user that a post-checkout hook has failed. */
+export function tellOfCheckoutHooksBy(teller: typeof tell): void {
+  tell = teller
+}
 
 /**
  * Runs a command that needs a branch for itself: to check it out, or to delete it. To git a branch also belongs to a
  * worktree whose folder was deleted by hand, until it is told that this has gone.
  */
 export async function takeBranch(folder: string, args: readonly string[]): Promise<void> {
+  const before = await currentBranch(folder)
+  const newPlace = args.includes('worktree') ? args[args.indexOf('--') + 1] : undefined
+  const isFree = newPlace !== undefined && !existsSync(newPlace)
   try {
     await git(folder, args)
   } catch (error) {
-    const [, elsewhere, holder = elsewhere] = (error instanceof GitFailure && HELD.exec(error.printed)) || []
+    if (!(error instanceof GitFailure)) throw error
+    const isSwitched = before !== args.at(-1) && (await currentBranch(folder)) === args.at(-1)
+    if ((isFree || isSwitched) && (await hasOnlyHookFailed(newPlace ?? folder, error))) return
+    const [, elsewhere, holder = elsewhere] = HELD.exec(error.printed) ?? []
     if (holder === undefined || (await lookAt(holder)) !== 'missing' || !isFolderDeleted(holder)) throw error
     // Not all that are missing: some may be on a disk that is only unplugged.
-    await runGit(folder, ['worktree', 'remove', '--force', '--', holder])
-    await git(folder, args)
+    if (!(await gitSucceeds(folder, ['worktree', 'remove', '--force', '--', holder]))) throw error
+    await takeBranch(folder, args)
   }
+}
+
+/**
+ * Whether a checkout is complete, though git says that it failed: it runs the post-checkout hook last, and then ends as the hook
+ * did. Git LFS has one that fails where it isn't installed. Tells the user.
+ */
+export async function hasOnlyHookFailed(place: string, failure: GitFailure): Promise<boolean> {
+  const made = await findCheckout(place)
+  // Git writes the index after all files.
+  if (!made || !existsSync(join(made.gitDir, 'index'))) return false
+  if (!(await hookFailure(place, failure, ['post-checkout']))) return false
+  tell({ folder: place, output: failure.printed })
+  return true
 }
 
 /** Versions of git word it differently. The last is said of one that is to come back to its place. */

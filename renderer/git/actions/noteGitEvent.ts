@@ -11,6 +11,11 @@ export function noteGitEvent(event: { type: string }): void {
     const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
     tellOfStash({ ...outcome, stashPreserved: true }, folder)
   }
+  if (event.type === 'checkout-hook-failed') {
+    const { output } = event as HostEventOf<'checkout-hook-failed'>
+    const text = t('The branch is checked out, but the post-checkout hook of this repository failed.')
+    toast.warning(text, { description: output })
+  }
   if (event.type === 'work-kept') tellOfKeptWork(event as HostEventOf<'work-kept'>)
   if (event.type === 'submodules-unpushed') {
     const { folder, submodules } = event as HostEventOf<'submodules-unpushed'>

@@ -107,6 +107,8 @@ export const hostEventSchema = lazy(() =>
     }),
     /** Git has let go of the worktree, but its folder couldn't be deleted. */
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
+    /** The repository's own post-checkout hook. Git had checked the branch out by then. */
+    z.object({ type: z.literal('checkout-hook-failed'), folder: text, output: text }),
     /** Changes that were set aside for a merge didn't all come back after it. */
     z.object({
       type: z.literal('stash-kept'),
