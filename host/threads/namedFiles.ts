@@ -1,8 +1,9 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { extname, isAbsolute, join } from 'node:path'
 import type { PromptCapabilities } from '@agentclientprotocol/sdk/unstable'
 import type { PromptSegment } from '../../renderer/contracts/records/threads/promptSegment.ts'
+import { readForeignFile } from '../files/readForeignFile.ts'
 import { lookAt } from '../files/silentFolders.ts'
 
 /** What the disk tells of the files that a message names. */
@@ -88,13 +89,9 @@ async function isMeant(path: string): Promise<boolean> {
   return found !== undefined && (found.isFile() || (found.isDirectory() && /[/\\]$/.test(path)))
 }
 
-/**
- * Reading a pipe or a device never ends. A picture that is gone by now, or that the system keeps from us, is for the agent to
- * miss.
- */
+/** A picture that is gone by now, or that can't be read, is for the agent to miss. */
 async function readPicture(path: string): Promise<string | undefined> {
   if ((await lookAt(path)) !== 'there') return undefined
-  const found = await stat(path).catch(() => undefined)
-  if (!found?.isFile() || found.size > MAX_IMAGE_BYTES) return undefined
-  return readFile(path, 'base64').catch(() => undefined)
+  const picture = await readForeignFile(path, MAX_IMAGE_BYTES).catch(() => undefined)
+  return picture?.toString('base64')
 }
