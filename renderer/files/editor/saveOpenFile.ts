@@ -19,6 +19,7 @@ export function saveOpenFile(): void {
 
 async function save(path: string): Promise<void> {
   let seen: ProjectFile | undefined
+  let isJoined = false
   while (!(await saveOver(path, seen))) {
     const { rootContext: root, buffers } = useFileEditorStore.getState()
     const buffer = bufferAt(buffers, path)
@@ -37,8 +38,9 @@ async function save(path: string): Promise<void> {
       continue
     }
     useFileEditorStore.getState().updateBuffer(path, merged)
-    toast.info(t('{path} had changed on disk. Those changes and yours are in it now.', { path }))
+    isJoined = true
   }
+  if (isJoined) toast.info(t('{path} had changed on disk. Those changes and yours are in it now.', { path }))
   for (const listener of listeners) listener(path)
 }
 
