@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
 import type { BackgroundTask } from '../../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
@@ -257,6 +258,19 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.finish()
       await thread.post('goal', { action: 'clear' })
       expect(await goal()).toMatchObject({ action: 'cleared' })
+      await thread.post('close')
+    })
+
+    it.runIf(agent.kind === 'codex')('lets a goal rest in which it was stopped', async ({ expect }) => {
+      const thread = await start('/goal Polish the stairs. cue-stairs')
+      const answers = async () => (await thread.lines()).filter((line) => line.startsWith('agent: ')).length
+      // The first is that of the message. The others it gives by itself.
+      await vi.waitUntil(async () => (await answers()) > 2, PATIENCE)
+      await thread.post('interrupt')
+      await vi.waitUntil(async () => (await thread.status()) === 'finished', PATIENCE)
+      const before = await answers()
+      await wait(3000)
+      expect([await thread.status(), await answers()]).toEqual(['finished', before])
       await thread.post('close')
     })
 
