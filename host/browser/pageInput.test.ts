@@ -8,7 +8,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import type { PageQuestion } from '../../renderer/contracts/wire/frames.ts'
 import { openLivePage } from './livePage.ts'
 import { startPageBrowser } from './pageBrowser.ts'
-import { sendPageInput } from './pageInput.ts'
+import { sendMirrorInput, sendPageInput } from './pageInput.ts'
 import { clearFolder } from '../testing/clearFolder.ts'
 
 const PAGE = `<title>Bakery</title><body style="margin: 0; font: 20px monospace"><p style="margin: 0; height: 50px">Rye bread</p>
@@ -98,6 +98,36 @@ it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
   await expect.poll(press('ArrowUp', 'ArrowUp')).toEqual(['Rye\nOat', 0])
   // On a Russian keyboard.
   await expect.poll(press('я', 'KeyZ')).toEqual(['', 0])
+})
+
+it('types into a mirrored page as a keyboard does', async () => {
+  const { page } = await openPage()
+  const date =
+    '<input type=date autofocus><textarea onkeydown="document.title += event.code + \'.\'"></textarea>'
+  await page.navigate(`data:text/html,<title>-</title>${encodeURIComponent(date)}`)
+  const valueOf = (field: string) => page.call(`() => document.querySelector('${field}').value`)
+  const send = (input: Parameters<typeof sendMirrorInput>[1]) => sendMirrorInput(page, input, () => undefined)
+  const type = async (text: string) => {
+    for (const letter of text) await send({ kind: 'insert-text', text: letter })
+  }
+  // Before its first picture a page hears of no key, and answers none.
+  await expect
+    .poll(async () => {
+      await page.call("() => { const field = document.querySelector('input'); field.blur(); field.focus() }")
+      await Promise.race([type('12312026'), wait(1000)])
+      return valueOf('input')
+    })
+    .toBe('2026-12-31')
+
+  await page.call("() => document.querySelector('textarea').focus()")
+  await type('Rye 5')
+  await send({ kind: 'insert-text', text: 'パン' })
+  await send({ kind: 'key', key: 'home' })
+  await send({ kind: 'key', key: 'delete' })
+  await expect.poll(() => valueOf('textarea')).toBe('ye 5パン')
+  await send({ kind: 'edit', action: 'undo' })
+  await expect.poll(() => valueOf('textarea')).toBe('Rye 5パン')
+  expect(await page.call('() => document.title')).toBe('-KeyR.KeyY.KeyE.Space.Digit5.Home.Delete.KeyZ.')
 })
 
 const CLIPBOARD_PAGE = `<title>Recipe</title><body style="margin: 0">

@@ -4,6 +4,7 @@ import { commandLetter } from '../../renderer/contracts/helpers/commandLetter.ts
 import type { LivePage } from './livePage.ts'
 import { PASTE_PICTURE, READ_SELECTION } from './pageClipboard.ts'
 
+type KeyPress = Extract<PageInput, { kind: 'key' }>
 type Page = Pick<LivePage, 'target' | 'stream' | 'drag' | 'call' | 'noteUse'>
 
 /** From a desktop window, which knows all that a mouse and a keyboard can do. `hasMacKeys`: Control is not its Command. */
@@ -87,7 +88,7 @@ const MAC_CONTROL_COMMANDS: Readonly<Record<string, string>> = {
 }
 
 /** The system turns these chords into commands, and no system looks at a browser without windows. */
-function editingCommands(input: Extract<PageInput, { kind: 'key' }>, hasMacKeys: boolean): string[] {
+function editingCommands(input: KeyPress, hasMacKeys: boolean): string[] {
   const { action, key, modifiers } = input
   if (action === 'up' || (modifiers & 6) === 0) return []
   if (hasMacKeys && modifiers === CONTROL) {
@@ -115,6 +116,28 @@ const NAMED_KEYS = {
   'arrow-down': { key: 'ArrowDown', keyCode: 40 },
   'arrow-left': { key: 'ArrowLeft', keyCode: 37 },
   'arrow-right': { key: 'ArrowRight', keyCode: 39 },
+  delete: { key: 'Delete', keyCode: 46 },
+  home: { key: 'Home', keyCode: 36 },
+  end: { key: 'End', keyCode: 35 },
+  'page-up': { key: 'PageUp', keyCode: 33 },
+  'page-down': { key: 'PageDown', keyCode: 34 },
+}
+
+const EDIT_LETTERS = { 'select-all': 'a', copy: 'c', cut: 'x', undo: 'z', redo: 'y' }
+
+/** One letter, digit or sign of a keyboard. Other scripts come from input methods, which insert whole texts. */
+const TYPED = /^[ -~\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]$/u
+
+function characterKey(text: string): Pick<KeyPress, 'key' | 'code' | 'keyCode' | 'text'> {
+  const code = codeOf(text)
+  return { key: text, code, keyCode: code ? text.toUpperCase().charCodeAt(0) : 0, text }
+}
+
+/** Returns nothing for signs: they lie on another key on each keyboard. */
+function codeOf(text: string): string {
+  if (text === ' ') return 'Space'
+  if (/^\d$/.test(text)) return `Digit${text}`
+  return /^[a-z]$/i.test(text) ? `Key${text.toUpperCase()}` : ''
 }
 
 /** From a mirror, which sends gestures. */
@@ -135,36 +158,33 @@ export async function sendMirrorInput(
     }
     case 'scroll':
       return sendPageInput(page, { ...input, kind: 'wheel', modifiers: 0 })
-    case 'insert-text':
-      return sendPageInput(page, { kind: 'text', text: input.text })
+    case 'insert-text': {
+      const { text } = input
+      // Date fields, and pages that listen for keys, take nothing else.
+      return TYPED.test(text) ? press(characterKey(text)) : sendPageInput(page, { kind: 'text', text })
+    }
     case 'key': {
       const named = NAMED_KEYS[input.key]
-      const press = { kind: 'key', ...named, code: named.key, isRepeat: false, modifiers: 0 } as const
-      return sendInOrder([
-        { ...press, action: 'down' },
-        { ...press, action: 'up' },
-      ])
+      return press({ ...named, code: named.key })
     }
     case 'edit': {
-      if (input.action !== 'select-all') {
+      if (input.action === 'copy' || input.action === 'cut') {
         const text = await page.call<string>(READ_SELECTION)
         if (text) onCopied(text)
         if (input.action === 'copy') return
       }
-      const key = input.action === 'cut' ? 'x' : 'a'
-      const code = `Key${key.toUpperCase()}`
-      const chord = {
-        kind: 'key',
-        key,
-        code,
-        keyCode: key.toUpperCase().charCodeAt(0),
-        isRepeat: false,
-      } as const
-      return sendInOrder([
-        { ...chord, action: 'down', modifiers: CONTROL },
-        { ...chord, action: 'up', modifiers: CONTROL },
-      ])
+      const { text: _text, ...letter } = characterKey(EDIT_LETTERS[input.action])
+      return press(letter, CONTROL)
     }
+  }
+
+  function press(key: Pick<KeyPress, 'key' | 'code' | 'keyCode' | 'text'>, modifiers = 0) {
+    const { text: _text, ...released } = key
+    const rest = { kind: 'key', isRepeat: false, modifiers } as const
+    return sendInOrder([
+      { ...rest, ...key, action: 'down' },
+      { ...rest, ...released, action: 'up' },
+    ])
   }
 
   /** Without waiting in between: what the user does next would overtake. */

@@ -30,6 +30,8 @@ const EDITS: Readonly<Record<string, Extract<BrowserInput, { kind: 'edit' }>['ac
   a: 'select-all',
   c: 'copy',
   x: 'cut',
+  z: 'undo',
+  y: 'redo',
 }
 
 type Gesture = {
@@ -142,7 +144,8 @@ export function BrowserMirrorView({
   useEffect(() => (field.current ? createMirrorTyping(field.current, sendBrowserMirrorInput) : undefined), [])
 
   const pressKey = (event: KeyboardEvent) => {
-    const action = holdsCommandKey(event) && EDITS[commandLetter(event)]
+    const chosen = holdsCommandKey(event) && EDITS[commandLetter(event)]
+    const action = chosen === 'undo' && event.shiftKey ? 'redo' : chosen
     if (action) {
       event.preventDefault()
       return void sendBrowserMirrorInput({ kind: 'edit', action })

@@ -12,6 +12,11 @@ export const MIRROR_KEY_NAMES: Readonly<Record<string, NamedKey | undefined>> = 
   ArrowDown: 'arrow-down',
   ArrowLeft: 'arrow-left',
   ArrowRight: 'arrow-right',
+  Delete: 'delete',
+  Home: 'home',
+  End: 'end',
+  PageUp: 'page-up',
+  PageDown: 'page-down',
 }
 
 const MOST_UNITS = 1024

@@ -170,9 +170,18 @@ export const BrowserInputSchema = lazy(() =>
         'arrow-down',
         'arrow-left',
         'arrow-right',
+        // Hosts of earlier versions ignore these.
+        'delete',
+        'home',
+        'end',
+        'page-up',
+        'page-down',
       ]),
     }),
-    z.object({ kind: z.literal('edit'), action: z.enum(['select-all', 'copy', 'cut']) }),
+    z.object({
+      kind: z.literal('edit'),
+      action: z.enum(['select-all', 'copy', 'cut', 'undo', 'redo']),
+    }),
     z.object({
       kind: z.literal('answer'),
       isAccepted: flag,
