@@ -132,6 +132,24 @@ it("deletes a remote's branch only as it was last seen here", async () => {
   expect(mine.git('log', '--format=%s', '-1', '--glob=refs/quorvane/copies')).toBe("a colleague's\n")
 })
 
+it("keeps the work of an agent's helpers, whose worktrees lie in its own", async () => {
+  const project = testRepository({ a: '1', '.gitignore': 'helpers/' })
+  const outer = testFolder(join(project.path, '..', `${basename(project.path)}-outer`))
+  project.git('worktree', 'add', '--quiet', outer.path)
+  const inner = testFolder(join(outer.path, 'helpers/one'))
+  outer.git('worktree', 'add', '--quiet', '--detach', inner.path)
+  inner.git('commit', '--quiet', '--allow-empty', "--message=a helper's")
+  inner.write({ a: 'by a helper' })
+  const removal = { path: outer.path, force: true, deleteBranch: false }
+  await call('gitRemoveWorktree', { projectLocation: project.location, ...removal })
+  const copies = project
+    .git('for-each-ref', '--format=%(objectname)', 'refs/quorvane/copies')
+    .trim()
+    .split('\n')
+  expect(copies.map((commit) => project.git('show', `${commit}:a`))).toEqual(['by a helper'])
+  expect(project.git('log', '--branches=detached-*', '-1', '--format=%s')).toBe("a helper's\n")
+})
+
 it('clears copies when their time is over', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: '2' })

@@ -251,8 +251,13 @@ export async function removeWorktree(
     throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  if (branch === '') {
-    const kept = await keepLooseCommits(folder, worktree.commit)
+  // Agents make worktrees for their helpers inside their own, and these go with it.
+  const inner = (await listWorktrees(folder)).filter(
+    ({ root }) => root !== worktree.root && isInside(worktree.root, root),
+  )
+  for (const checkout of [worktree, ...inner]) {
+    if (checkout.branch !== '') continue
+    const kept = await keepLooseCommits(folder, checkout.commit)
     if (kept !== undefined) options.onBranchKept?.(kept)
   }
   for (const kept of await keepSubmoduleCommits(worktree.root))
@@ -261,9 +266,13 @@ export async function removeWorktree(
   // Once for changes in it, twice for a lock.
   const forced = force ? ['--force', '--force'] : []
   try {
-    await withCopyKept(worktree.root, undefined, () =>
-      git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root]),
-    )
+    const remove = () => git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root])
+    await [worktree, ...inner].reduce(
+      (work, { root }) =>
+        () =>
+          withCopyKept(root, undefined, work),
+      remove,
+    )()
   } catch (error) {
     // Git forgets a worktree also when it couldn't delete all of its files.
     if (await findWorktree(folder, worktree.root)) throw error

@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react'
 import { useEffect } from 'react'
 import type { ProcedureResult } from '../../../contracts/procedures/catalogue.ts'
+import type { OnlyHere } from '../../../contracts/records/git/onlyHere.ts'
 import { type ProjectLocation, projectLocationPath } from '../../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { FileNames } from '../../../frame/controls/FileNames.tsx'
@@ -22,7 +23,7 @@ import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.t
  */
 
 type Losses = {
-  /** Files with uncommitted changes. */
+  /** Files with uncommitted changes, and worktrees inside that have some. */
   changes: readonly string[]
   /** Repositories inside that hold work of their own. No copy is kept of those. */
   repositories: readonly string[]
@@ -133,6 +134,9 @@ export function WorktreeLosses({ look }: { look: LossLook }) {
 
 export const branchStays = () => t('A branch stays if its commits are nowhere else.')
 
+/** What hosts keep a copy of. Worktrees inside are those of an agent's helpers. */
+const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
+
 async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
   const nothing = { changes: [], repositories: [], isCopied: true }
   try {
@@ -142,8 +146,8 @@ async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
       const changes = new Set([...[...staged, ...unstaged].map(({ path }) => path), ...changesOutside])
       return { changes: [...changes], repositories, isCopied: false }
     }
-    const pathsOf = (areChanges: boolean) =>
-      onlyHere.flatMap(({ kind, paths }) => ((kind === 'changes') === areChanges ? paths : []))
+    const pathsOf = (areCopied: boolean) =>
+      onlyHere.flatMap(({ kind, paths }) => (COPIED.includes(kind) === areCopied ? paths : []))
     return { changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
   } catch (error) {
     // The deletion itself may reach the host a moment later.
