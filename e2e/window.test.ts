@@ -321,7 +321,8 @@ journey(
     await expect.poll(async () => (await box(dock)).y).toBeGreaterThan(590)
     const half = (await box(dock)).width
     await page.getByRole('separator', { name: 'Resize split' }).first().press('End')
-    await expect.poll(async () => (await box(dock)).width).toBeCloseTo(half * 1.7, -1)
+    // The other side keeps room for its own buttons.
+    await expect.poll(async () => (await box(dock)).width).toBeCloseTo(half * 2 - 240, -1)
     await page.getByRole('separator', { name: 'Resize right panel' }).press('ArrowUp')
     await expect.poll(async () => (await box(dock)).height).toBe(324)
     await dock.getByRole('button', { name: 'Close Notes' }).click()

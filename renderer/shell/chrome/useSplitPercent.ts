@@ -22,6 +22,8 @@ type Options = {
   invert?: boolean
   defaultPercent?: number
   minPercent?: number
+  /** The least width or height of either pane, where the container has room for both. */
+  minPx?: number
 }
 
 export type SplitPercent = ReturnType<typeof useSplitPercent>
@@ -38,19 +40,26 @@ export function useSplitPercent({
   invert = false,
   defaultPercent = 50,
   minPercent = 15,
+  minPx = 0,
 }: Options) {
-  const bounds = { min: minPercent, max: 100 - minPercent }
   const axis = orientation === 'row' ? 'x' : 'y'
   const direction = invert ? -1 : 1
   const unit = storesRatio ? 100 : 1
+  const stored = { min: minPercent, max: 100 - minPercent }
   const [percent, setPercent] = useState(() =>
-    clamp(readStoredNumber(storageKey, defaultPercent / unit) * unit, bounds),
+    clamp(readStoredNumber(storageKey, defaultPercent / unit) * unit, stored),
   )
   const dragged = useRef<number | null>(null)
   const startDrag = useResizeDrag()
 
   const apply = (value: number) => paneRef.current?.style.setProperty('flex-basis', `${value}%`)
   useLayoutEffect(() => apply(dragged.current ?? percent))
+
+  const sizeOfAll = () => containerRef.current?.[axis === 'x' ? 'offsetWidth' : 'offsetHeight'] ?? 0
+  function boundsIn(size: number) {
+    const min = size > 0 ? Math.min(50, Math.max(minPercent, (minPx * 100) / size)) : minPercent
+    return { min, max: 100 - min }
+  }
 
   function commit(value: number) {
     setPercent(value)
@@ -61,9 +70,9 @@ export function useSplitPercent({
     startDrag(event, {
       axis,
       onMove(distance) {
-        const size = containerRef.current?.[axis === 'x' ? 'offsetWidth' : 'offsetHeight'] ?? 0
+        const size = sizeOfAll()
         if (size <= 0) return
-        dragged.current = clamp(percent + (direction * distance * 100) / size, bounds)
+        dragged.current = clamp(percent + (direction * distance * 100) / size, boundsIn(size))
         apply(dragged.current)
       },
       onEnd() {
@@ -74,6 +83,7 @@ export function useSplitPercent({
   }
 
   function handleResizeKeyDown(event: KeyboardEvent) {
+    const bounds = boundsIn(sizeOfAll())
     const step = arrowKeyStep(event.key, axis) * direction * KEY_STEP
     const wanted = step === 0 ? { Home: bounds.min, End: bounds.max }[event.key] : percent + step
     if (wanted === undefined) return
@@ -81,5 +91,5 @@ export function useSplitPercent({
     commit(clamp(wanted, bounds))
   }
 
-  return { percent, commit, minPercent, maxPercent: bounds.max, handleResizeStart, handleResizeKeyDown }
+  return { percent, commit, minPercent, maxPercent: stored.max, handleResizeStart, handleResizeKeyDown }
 }

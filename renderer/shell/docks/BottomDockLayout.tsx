@@ -14,8 +14,13 @@ const BottomDockPanelContent = createDeferredComponent(
   async () => (await import('./BottomDockPanelContent.tsx')).BottomDockPanelContent,
 )
 
+/** Below this width, the terminal's tabs and a panel's buttons would lie over what is beside them. */
+const LEAST_PX = 240
+const LEAST = 'min-w-[min(50%,240px)]'
+/** Leaves the least width to the other side also where a share was chosen in a wider window. */
+const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
 /** Wins over the basis that a split has left on the element. */
-const FLEXIBLE = 'min-w-[15%] grow basis-0!'
+const FLEXIBLE = `${LEAST} grow basis-0!`
 
 /** The row under the panes: the terminal, which is the child, with a docked tab to either side. */
 export function BottomDockLayout({
@@ -30,7 +35,7 @@ export function BottomDockLayout({
   const containerRef = useRef<HTMLDivElement>(null)
   const leftRef = useRef<HTMLElement>(null)
   const rightRef = useRef<HTMLElement>(null)
-  const row = { orientation: 'row', containerRef } as const
+  const row = { orientation: 'row', containerRef, minPx: LEAST_PX } as const
   const splits = {
     left: useSplitPercent({ ...row, storageKey: 'quorvane-bottom-slot-left-percent', paneRef: leftRef }),
     right: useSplitPercent({
@@ -50,7 +55,7 @@ export function BottomDockLayout({
       <div ref={containerRef} className="flex size-full">
         {plan.left && <DockSlot ref={leftRef} side="left" tab={docks.left} isSized={plan.left === 'sized'} />}
         {plan.leftDivider && <SplitDivider orientation="vertical" split={splits[plan.leftDivider]} />}
-        <div className={terminalVisible ? FLEXIBLE : 'hidden'}>{children}</div>
+        <div className={terminalVisible ? `overflow-hidden ${FLEXIBLE}` : 'hidden'}>{children}</div>
         {plan.hasRightDivider && <SplitDivider orientation="vertical" split={splits.right} />}
         {plan.right && (
           <DockSlot ref={rightRef} side="right" tab={docks.right} isSized={plan.right === 'sized'} />
@@ -68,7 +73,7 @@ function DockSlot({ ref, side, tab, isSized }: SlotProps) {
     <section
       ref={ref}
       aria-label={tab ? labels[tab] : undefined}
-      className={`flex flex-col overflow-hidden ${isSized ? 'shrink-0' : FLEXIBLE}`}
+      className={`flex flex-col overflow-hidden ${isSized ? SIZED : FLEXIBLE}`}
     >
       {tab && (
         <>
