@@ -16,7 +16,7 @@ import { isCompactLayout } from '../../runtime/values/viewport.ts'
 import { useSidebarUiStore } from '../../sidebar/useSidebarUiStore.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
-import { toggleSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
+import { expandSidebar, toggleSidebar } from '../../state/panels/useSidebarOverlayStore.ts'
 import { archiveThreadCommand } from '../../threads/actions/catalog/threadCommands.ts'
 import { cycleProjectThread, cycleThread } from '../../threads/actions/navigation/cycleThread.ts'
 import {
@@ -58,7 +58,6 @@ const TERMINAL = msg('Terminal')
 const EDITOR = msg('Editor')
 const BROWSER = msg('Browser')
 
-const ROW_FOCUS = 'hasThread && (sidebarFocus || panelFocus)'
 const NAVIGATION = 'hasThread && !editorFocus && !terminalFocus && !browserFocus'
 const TAB_FOCUS = 'editorFocus || terminalFocus'
 
@@ -179,7 +178,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     group: THREAD,
     title: msg('Archive thread'),
     subtitle: msg('Take the current thread out of the list'),
-    when: ROW_FOCUS,
+    when: 'hasThread',
     run: withThreadInFocus(({ id }) => archiveThreadCommand(id)),
   },
   {
@@ -188,7 +187,7 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     title: msg('Toggle star'),
     subtitle: msg('Star the current thread, or the model of a draft'),
     keywords: ['star', 'unstar', 'favorite', 'favourite', 'pin'],
-    when: `(${ROW_FOCUS}) || draftView`,
+    when: 'hasThread || draftView',
     run: (_args, { target }) => toggleStarOrFavorite(target),
   },
   {
@@ -196,8 +195,11 @@ const BUILTIN_COMMANDS: (CommandRegistryEntry & { isOffered?: () => boolean })[]
     group: THREAD,
     title: msg('Rename thread'),
     subtitle: msg('Edit its title in the sidebar'),
-    when: ROW_FOCUS,
-    run: withThreadInFocus(({ id }) => useSidebarUiStore.getState().setEditingThreadId(id)),
+    when: 'hasThread',
+    run: withThreadInFocus(({ id }) => {
+      expandSidebar()
+      useSidebarUiStore.getState().setEditingThreadId(id)
+    }),
   },
   {
     id: 'thread.next',

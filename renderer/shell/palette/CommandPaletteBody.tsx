@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { isComposing } from '../../frame/util/isComposing.ts'
 import { clamp } from '../../frame/util/clamp.ts'
 import { activatePaletteResult } from './activatePaletteResult.ts'
@@ -19,7 +19,7 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
   // By key: a late answer of a host moves rows, and the chosen one must stay chosen.
   const [activeKey, setActiveKey] = useState<string>()
   const found = usePaletteSearch(text, scope)
-  const { sections, firstRow } = useSteadySections(found.sections, `${scope} ${text}`)
+  const { sections, firstRow } = useSteadySections(found.sections, `${scope} ${text} ${found.awaitsFile}`)
   const search = { ...found, sections }
   const rows = sections.flatMap(({ results }) => results)
   const activeIndex = Math.max(
@@ -27,6 +27,16 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
     rows.findIndex(({ key }) => key === (activeKey ?? firstRow)),
   )
   const active = rows[activeIndex]
+  /** For this text, Enter was pressed before the files had come. */
+  const [entered, setEntered] = useState<string>()
+  const isEntered = entered === text && !found.awaitsFile
+  const enter = useEffectEvent(() => {
+    setEntered(undefined)
+    if (active) activate(active)
+  })
+  useEffect(() => {
+    if (isEntered) enter()
+  }, [isEntered])
 
   useLayoutEffect(() => {
     // Typing goes on behind what was typed while this was loaded.
@@ -54,6 +64,7 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
       selectScope(PALETTE_SCOPES.at(next % PALETTE_SCOPES.length) ?? 'all')
     } else if (step) setActiveKey(rows[clamp(activeIndex + step, { min: 0, max: rows.length - 1 })]?.key)
     else if (event.key !== 'Enter') return
+    else if (found.awaitsFile && activeKey === undefined) setEntered(text)
     else if (active) activate(active)
     event.preventDefault()
     event.stopPropagation()

@@ -3,6 +3,7 @@ import { useSearchConfig } from '../../files/useSearchConfig.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
 import { CATEGORY_RESULT_LIMIT, type PaletteResultOf } from './paletteResults.ts'
+import { toProjectRelativePath } from '../../timeline/chatPaths.ts'
 import type { PaletteFileScope } from './usePaletteFileScope.ts'
 
 const TYPING_PAUSE_MS = 120
@@ -14,9 +15,15 @@ const NO_ENTRIES: Entries = []
 
 /** Of a place in a file, as compilers and stack traces name it. */
 export function readFilePlace(query: string): { path: string; line?: number } {
-  const [, path, line] = /^(.*?[^:\s]):(\d+)(?::\d+)?$/.exec(query.trim()) ?? []
-  return path ? { path, line: Number(line) } : { path: query.trim() }
+  // Copied along with its quotes, or from beside them.
+  const place = query.trim().replace(/^[`'"(]*(?:\.\/)?|[`'"),]*$/g, '')
+  const [, path, line] = /^(.*?[^:\s]):(\d+)(?::\d+)?$/.exec(place) ?? []
+  return path ? { path, line: Number(line) } : { path: place }
 }
+
+/** A path that was copied, above all with its line. Until the files are there, nothing else is what the user means. */
+export const readsAsFile = (query: string): boolean =>
+  readFilePlace(query).line !== undefined || /^\S*[/\\]\S*\.\w+$/.test(query.trim())
 
 /** A host that is still listing the folder answers with what it has, and is asked again for the rest. */
 export function useFileSearchResults(
@@ -27,11 +34,12 @@ export function useFileSearchResults(
   const [attempt, setAttempt] = useState(0)
   const [found, setFound] = useState<Found>()
   const searchConfig = useSearchConfig(project?.remoteServerId, project?.id)
+  const projectLocation = project && makeFilesRootContext(project, worktreePath).projectLocation
   const request =
-    enabled && project && query.trim()
+    enabled && projectLocation && query.trim()
       ? {
-          projectLocation: makeFilesRootContext(project, worktreePath).projectLocation,
-          query: readFilePlace(query).path,
+          projectLocation,
+          query: toProjectRelativePath(readFilePlace(query).path, projectLocation),
           limit: CATEGORY_RESULT_LIMIT,
           entryType: 'file' as const,
           searchConfig,

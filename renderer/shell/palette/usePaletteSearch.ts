@@ -11,16 +11,21 @@ import { buildPaletteSections, rankPaletteCommands, rankPaletteThreads } from '.
 import { type PaletteScope, scopeCovers } from './paletteResults.ts'
 import { searchPaletteSettings } from './searchPaletteSettings.ts'
 import { useConversationSearchResults } from './useConversationSearchResults.ts'
-import { useFileSearchResults } from './useFileSearchResults.ts'
+import { readFilePlace, readsAsFile, useFileSearchResults } from './useFileSearchResults.ts'
 import { usePaletteFileScope } from './usePaletteFileScope.ts'
 import { usePaletteStore } from './usePaletteStore.ts'
 
 /** Below a hit in a title, above one in a lesser field. */
 const MESSAGE_SCORE = 100
 
+/** Above all that only mentions the file. */
+const FILE_SCORE = 1000
+
 const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
   'sidebar.toggle',
   'thread.new.panel',
+  // It is done in the list, which has a page of its own there.
+  'thread.rename',
   'thread.next',
   'thread.previous',
   'thread.recent.next',
@@ -41,6 +46,8 @@ export type PaletteSearch = ReturnType<typeof usePaletteSearch>
 export function usePaletteSearch(text: string, scope: PaletteScope) {
   const [origin] = useState(() => usePaletteStore.getState().originTarget)
   const query = useMemo(() => prepareSearchQuery(text), [text])
+  const fileQuery = useMemo(() => prepareSearchQuery(readFilePlace(text).path), [text])
+  const meansFile = readsAsFile(text)
   const threads = useAppStore((state) => state.threads)
   const projects = useAppStore((state) => state.projects)
   const rankedThreads = useMemo(
@@ -56,7 +63,8 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
     messages: messages.entries.map((hit) => ({
       kind: 'message',
       key: `message:${hit.key}`,
-      score: MESSAGE_SCORE,
+      // Agents name files all day.
+      score: meansFile ? 0 : MESSAGE_SCORE,
       hit,
     })),
     commands: rankPaletteCommands(commands, query, 'command'),
@@ -65,11 +73,17 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
     files: files.entries.map((entry) => ({
       kind: 'file',
       key: `file:${entry.path}`,
-      score: scoreFileEntry(entry, query) ?? 0,
+      score: meansFile && isSameFile(entry.path, text) ? FILE_SCORE : (scoreFileEntry(entry, fileQuery) ?? 0),
       entry,
     })),
   })
-  return { scope, query, sections, fileScope, files, messages }
+  return { scope, query, sections, fileScope, files, messages, awaitsFile: meansFile && files.loading }
+}
+
+/** The user may have copied only the end of its path, or the whole one. */
+function isSameFile(path: string, query: string): boolean {
+  const wanted = `/${readFilePlace(query).path.replaceAll('\\', '/')}`
+  return `/${path}`.endsWith(wanted) || wanted.endsWith(`/${path}`)
 }
 
 function listOfferedCommands(origin: Element | null): CommandRegistryEntry[] {
