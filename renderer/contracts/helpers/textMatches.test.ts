@@ -9,6 +9,8 @@ it.each([
   ['__init__ and src/**/*.ts, char **argv', '__init__ and src/**/*.ts, char **argv'],
   ['```sh\n  # rm -rf `*_a_*`\n```\n**now**', '\n  # rm -rf `*_a_*`\nnow'],
   ['1. ```py\n   if a:\n     b\n   ```\n   _now_', '\nif a:\n  b\nnow'],
+  ['请**注意**以下：これは*重要*です', '请注意以下：これは重要です'],
+  ['**注意：**请看', '注意：请看'],
   ['_private_name_ and 2**8**2', '_private_name_ and 2**8**2'],
 ])('finds the words of %s', (markdown, query) => {
   expect(textMatchOffsets(withoutMarkup(markdown), query, false)).toEqual([0])
@@ -16,6 +18,7 @@ it.each([
 
 it.each([
   ['  # Keep `*_a_*`\n    if a_:\n* _b_', '  # Keep `*_a_*`\n    if a_:\n* _b_'],
+  ['请**注意**以下', '请注意以下'],
   ['**Why** `**so**`?\n```py\nif a:\n  b\n```\n[here](https://a.dev/x)', 'Why `**so**`?\n\nif a:\n  b\nhere'],
 ])('finds what a user wrote: %s', (written, query) => {
   expect(textMatchOffsets(withoutUsersMarkup(written), query, false)).toEqual([0])

@@ -20,7 +20,7 @@ export const withoutUsersMarkup = (text: string): string =>
 
 /** The first choice passes over inline code, which is shown with its backticks. */
 const USERS_MARKUP =
-  /`+[^\n`]+`+|(?<![\p{L}\p{N}*])\*\*(?=[\p{L}\p{N}"'“‘(])([^\n*]*[^\s*])\*\*(?![\p{L}\p{N}*])|\[([^\][\n]+)\]\(https?:[^\s()]*\)/gu
+  /`+[^\n`]+`+|(?<!(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}])[\p{L}\p{N}*])\*\*(?=[\p{L}\p{N}"'“‘(])([^\n*]*[^\s*])\*\*(?!(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}])[\p{L}\p{N}*])|\[([^\][\n]+)\]\(https?:[^\s()]*\)/gu
 
 function withProse(markdown: string, read: (prose: string) => string): string {
   let shown = ''
@@ -40,14 +40,28 @@ const CODE_BLOCK =
   /^([ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*)(`{3,}|~{3,})[^`\n]*$([\s\S]*?)(?:\n[ \t>]*\2[`~]*[ \t]*$|(?![\s\S]))/gm
 
 function proseWithoutMarkup(markdown: string): string {
-  return markdown
+  const text = markdown
     .replace(/`|^#+ /gm, '')
     .replace(/\[([^\]\n]*)\]\([^)\s/\\]*(?:[/\\][^)\n]*)?\)/g, '$1')
     .replace(/\n[ \t]+/g, '\n')
     .replace(EMPHASIS, '$2')
     .replace(EMPHASIS, '$2')
+  return withoutMarksInWords(text)
 }
 
 /** Not in `__init__`, `src/**` and `2**8`. */
 const EMPHASIS =
   /(?<![\p{L}\p{N}\\/*_~])(?!__[\p{L}\p{N}_]+__|_[\p{L}\p{N}]+_[\p{L}\p{N}])(\*{1,3}|_{1,3}|~~)(?=[^\s*_])([^\n]*?[^\s*_])\1(?![\p{L}\p{N}*_])/gu
+
+const CJK =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
+
+/** Chinese, Japanese and Korean have no blanks around what they stress. */
+const withoutMarksInWords = (text: string): string =>
+  text.replace(
+    /(?<![\\/*])(\*{1,3}|~~)(?=[^\s*])([^\n*]*[^\s*])\1(?!\*)/g,
+    (written: string, _marks: string, content: string, start: number) => {
+      const around = [text[start - 1], content[0], content.at(-1), text[start + written.length]]
+      return around.some((character) => CJK.test(character ?? '')) ? content : written
+    },
+  )

@@ -6,6 +6,7 @@ import { findTextRanges, scrollRangeIntoView, setFindHighlights } from '../../..
 import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import { useFindBarChrome } from '../../../shell/find/useFindBarChrome.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { locateThread } from '../../../threads/actions/input/locateThread.ts'
 import { loadRuntimeItemThroughHistory } from '../../../threads/history/reachItem.ts'
 import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
 import type { ScrollToIndex } from '../../../timeline/list/ConversationTimelineList.tsx'
@@ -43,7 +44,13 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       (version !== undefined && useAppStore.getState().runtimeItemsByIdByThread[threadId]) || undefined
     return [
       ...findOlderMatches(history.matches, items ?? {}),
-      ...findConversationMatches(entries, items ?? {}, query, caseSensitive),
+      ...findConversationMatches(
+        entries,
+        items ?? {},
+        query,
+        caseSensitive,
+        locateThread(threadId)?.projectLocation,
+      ),
     ]
   }, [threadId, entries, version, query, caseSensitive, history.matches])
   const currentIndex = placeAmong(matches, found)

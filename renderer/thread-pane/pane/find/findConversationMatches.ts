@@ -1,6 +1,7 @@
 import { proposedPlan } from '../../../contracts/helpers/proposedPlan.ts'
 import { shownAnswersText } from '../../../contracts/helpers/shownAnswersText.ts'
 import { withoutMarkup, withoutUsersMarkup } from '../../../contracts/helpers/textMatches.ts'
+import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { HistoryMatches } from '../../../contracts/records/threads/historyPages.ts'
 import { countTextMatches } from '../../../shell/find/findInPage.ts'
 import { assistantItemText } from '../../../state/conversation/projection/assistantText.ts'
@@ -21,12 +22,13 @@ export function findConversationMatches(
   items: Readonly<Record<string, RuntimeItem>>,
   query: string,
   caseSensitive: boolean,
+  location?: ProjectLocation,
 ): FindMatch[] {
   if (!query) return []
   return entries.flatMap(({ id: itemId }, itemIndex) => {
     const item = items[itemId]
     if (!item) return []
-    if (!shownTexts.has(item)) shownTexts.set(item, shownText(item))
+    if (!shownTexts.has(item)) shownTexts.set(item, shownText(item, location))
     const length = countTextMatches(shownTexts.get(item)!, query, caseSensitive)
     return Array.from({ length }, (_, occurrence) => ({ itemId, itemIndex, occurrence }))
   })
@@ -43,14 +45,14 @@ export const findOlderMatches = (
       Array.from({ length: count }, (_, occurrence) => ({ itemId, occurrence })),
     )
 
-function shownText(item: RuntimeItem): string {
+function shownText(item: RuntimeItem, location: ProjectLocation | undefined): string {
   if (item.type === 'user_message') return withoutUsersMarkup(contentSearchText(item.payload))
   if (item.type === 'assistant_message') return withoutMarkup(assistantItemText(item))
   if (item.type === 'plan') return (planDockStateOf(item)?.steps ?? []).map(({ text }) => text).join('\n')
   if (item.type === 'question_answer') return withoutMarkup(shownAnswersText(item.payload))
   const plan = proposedPlan(item.payload)
   if (plan !== undefined) return withoutMarkup(plan)
-  const model = activityRowModel(item)
+  const model = activityRowModel(item, location)
   // Rows leave out most of a file's folder.
   return (model?.parts?.filePath ? model.parts.path.split(/[\\/]/).at(-1) : model?.title) ?? ''
 }
