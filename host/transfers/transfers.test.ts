@@ -293,7 +293,9 @@ it('brings a message that no agent got, which can be sent there', async () => {
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
   const thread = await startThread()
   const known = (await threadsThere()).length
-  const refs = clone.git('for-each-ref')
+  // A copy of what stood in a half worktree may stay.
+  const readRefs = () => clone.git('for-each-ref').replace(/.*refs\/quorvane\/copies\/.*\n/g, '')
+  const refs = readRefs()
   const damaged = await carry(thread.threadId, (bytes) =>
     Buffer.from(bytes.map((byte, at) => (at === 700 ? byte ^ 1 : byte))),
   )
@@ -301,9 +303,9 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
     code: 'thread_transfer_mismatch',
   })
 
-  // A hook of the user that fails stands for anything that goes wrong after the worktree was begun.
+  // A hook that leaves half a worktree stands for anything that goes wrong after it was begun.
   const hook = join(clone.path, '.git', 'hooks', 'post-checkout')
-  writeFileSync(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  writeFileSync(hook, '#!/bin/sh\nrm "$(git rev-parse --git-dir)/index"\nexit 1\n', { mode: 0o755 })
   const refused = await carry(thread.threadId)
   await expect(ask(destination.client, refused.commit)).rejects.toThrow()
   rmSync(hook)
@@ -315,7 +317,7 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
   })
 
   expect((await threadsThere()).length).toBe(known)
-  expect(clone.git('for-each-ref')).toBe(refs)
+  expect(readRefs()).toBe(refs)
   expect(clone.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
   expect(readdirSync(join(destination.dataDir, 'transfers', 'incoming'))).toEqual([])
 })
