@@ -59,15 +59,14 @@ type Follower = {
   noteRepository(commonDir: string): void
   tell(kept: CopyKept): void
 }
-let follower: Follower = { noteRepository: () => undefined, tell: () => undefined }
+/** The latest counts. Several hosts may share a process in tests, and end in any order. */
+const followers = new Set<Follower>()
+const follower = () => [...followers].at(-1)
 
-/** What remembers where copies are, and tells the user. Returns what ends that: several hosts may share a process in tests. */
+/** What remembers where copies are, and tells the user. Returns what ends that. */
 export function followCopiesBy(next: Follower): () => void {
-  const former = follower
-  follower = next
-  return () => {
-    if (follower === next) follower = former
-  }
+  followers.add(next)
+  return () => followers.delete(next)
 }
 
 /**
@@ -91,7 +90,7 @@ export async function withCopyKept<T>(
   const settle = async () => {
     if (!copy) return
     if (await isNeeded())
-      follower.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
+      follower()?.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
     else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
   }
   // It may stop in the middle, and have deleted something by then.
@@ -120,7 +119,7 @@ export async function withCommitsKept<T>(
   const copy = await keepCommit(folder, commit)
   const done = await work()
   const { root } = repository
-  follower.tell({ ...copy, branch, name: basename(root), folder: mainRootOf(repository) ?? root })
+  follower()?.tell({ ...copy, branch, name: basename(root), folder: mainRootOf(repository) ?? root })
   return done
 }
 
@@ -180,7 +179,7 @@ export async function keepCommit(folder: string, commit: string): Promise<Safety
   const id = (await git(folder, ['rev-parse', '--verify', `${commit}^{commit}`])).trim()
   const copy = { commit: id, until, leftOut: [] }
   await git(folder, ['update-ref', referenceOf(copy), id])
-  follower.noteRepository((await requireRepository(folder)).commonDir)
+  follower()?.noteRepository((await requireRepository(folder)).commonDir)
   return copy
 }
 
