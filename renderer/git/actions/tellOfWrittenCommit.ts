@@ -1,7 +1,7 @@
 import type { GitRemoteInfo } from '../../contracts/records/git/gitStatus.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
-import { toast, type ToastOptions } from '../../frame/toast/toast.ts'
+import { toast, type ToastAction } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
 import { openExternalWithToast } from '../../runtime/values/links.ts'
 import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
@@ -20,20 +20,17 @@ export function tellOfWrittenCommit(
 ): void {
   const remote = isPushed && getTargetStatus(review)?.remoteInfo
   const sentence = isPushed ? t('Pushed “{subject}”', { subject }) : t('Committed “{subject}”', { subject })
-  toast.success(sentence, { timeout: 10_000, ...(sha && wayTo(sha, remote || undefined)) })
+  toast.success(sentence, {
+    timeout: 10_000,
+    ...(sha && { actionProps: { variant: 'secondary', ...wayTo(sha, remote || undefined) } }),
+  })
 }
 
-function wayTo(sha: string, remote: GitRemoteInfo | undefined): ToastOptions {
+function wayTo(sha: string, remote: GitRemoteInfo | undefined): ToastAction {
   if (!remote) {
-    const onPress = () => void copyText(sha).catch(showFailure)
-    return {
-      description: sha.slice(0, SHORT_ID),
-      actionProps: { children: t('Copy commit ID'), isCopy: true, onPress },
-    }
+    const copy = () => void copyText(sha).then(() => toast.success(t('Copied')), showFailure)
+    return { children: t('Copy commit ID'), onPress: copy }
   }
   const page = `${remote.url}/${remote.platform === 'bitbucket' ? 'commits' : 'commit'}/${sha}`
-  const onPress = () => openExternalWithToast(page)
-  return { actionProps: { children: t('Open commit'), variant: 'secondary', onPress } }
+  return { children: t('Open commit'), onPress: () => openExternalWithToast(page) }
 }
-
-const SHORT_ID = 10
