@@ -11,6 +11,14 @@ journey(
     await savePassword(app, { site: 'bakery.example/sign-in', user: 'grace', password: 'Grüße 1' })
     await page.getByText('https://bakery.example', { exact: true }).waitFor()
     expect(await page.getByText('Grüße 1').count()).toBe(0)
+
+    // Another one for the same name takes its place only when the user says so.
+    const again = savePassword(app, { site: 'bakery.example', user: 'grace', password: 'Other 2' })
+    const question = page.getByRole('alertdialog', { name: 'Replace the saved password?' })
+    await press(question.getByRole('button', { name: 'Cancel' }))
+    await question.waitFor({ state: 'detached' })
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Cancel' }))
+    await again
     await press(page.getByRole('button', { name: 'Show password' }))
     await page.getByText('Grüße 1').waitFor()
     // The button's tip lies over the next one.
