@@ -152,6 +152,8 @@ export type CrewRosterModel = {
   defaultHelper?: AgentSelection
   summary: string
   isDraft: boolean
+  /** It is saved only once its roles have names of their own. Elsewhere a role without one would drop out at once. */
+  isCheckedLater?: boolean
   isDisabled: boolean
   showFallbacks: boolean
   helperNote?: string

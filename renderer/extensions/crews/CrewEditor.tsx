@@ -117,6 +117,7 @@ export function CrewEditor(props: Props) {
               defaultHelper: helperOptions.defaultSelectionFor(lead),
               summary: '',
               isDraft: true,
+              isCheckedLater: true,
               isDisabled: isSaving,
               showFallbacks: true,
               onBindingChange: (binding, nextLead = lead) =>

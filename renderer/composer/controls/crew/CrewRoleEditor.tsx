@@ -43,7 +43,7 @@ export function CrewRoleEditor({ onRemoveRole, ...props }: Props & { onRemoveRol
           value={role.label}
           maxLength={24}
           faultOf={faultOfName}
-          keepsFaults={model.isDraft}
+          keepsFaults={model.isCheckedLater === true}
           onChange={(label) => onRoleChange({ label })}
         />
         <div className="mt-5.5 flex shrink-0">
