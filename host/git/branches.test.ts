@@ -665,7 +665,8 @@ it('lists a thread by the branch that its agent has switched the worktree to', a
   const place = { worktreePath: worktree.path, worktreeBranch: 'first' }
   const projectId = await addProject(client, folder.path)
   const work = script({ run: 'git switch --quiet --create second' })
-  const thread = await driveThread(client, work, { projectId, ...place })
+  const trusted = { config: { model: 'quick', approvalPolicy: 'bypass' } }
+  const thread = await driveThread(client, work, { projectId, ...place, ...trusted })
   await expect.poll(async () => (await thread.history()).thread.worktreeBranch).toBe('second')
 })
 
