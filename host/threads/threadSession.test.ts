@@ -291,6 +291,45 @@ it('gives an agent a command with a file as it reads one, also while its helpers
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
 
+it('tells an agent that waits for its helpers what it refused a moment before', async () => {
+  onTestFinished(() => void vi.restoreAllMocks())
+  const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+  let endTurn = () => {}
+  prompt.mockReturnValueOnce(new Promise((resolve) => (endTurn = () => resolve('end_turn'))))
+  let refuse = () => {}
+  const steer = vi.fn(() => new Promise<boolean>((resolve) => (refuse = () => resolve(false))))
+  const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
+  const { session, send } = testSession(
+    { prompt, steer },
+    {},
+    { config: { crossagentMcp: true }, steering: () => input },
+  )
+  vi.spyOn(Delegation.prototype, 'isOwed', 'get').mockImplementation(() => prompt.mock.calls.length < 2)
+  const rests = vi.spyOn(Delegation.prototype, 'takeLateResults')
+  rests.mockImplementation((spoken) => spoken.then(() => []))
+  await session.open()
+  send('Work')
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  void session.steer()
+  await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
+  endTurn()
+  await vi.waitFor(() => expect(rests).toHaveBeenCalled())
+  refuse()
+  await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
+})
+
+it('says so when the agent dies right after its start, before it got the first message', async () => {
+  const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+  const explain = async () => new Error('Gone')
+  const onHandedOver = vi.fn()
+  const { session, rows, send, exit } = testSession({ prompt, explain }, {}, { onHandedOver })
+  send('Hello')
+  exit()
+  await session.open().then(() => session.wake())
+  await vi.waitFor(() => expect(rows.at(-1)).toMatchObject({ status: 'error', errorMessage: 'Gone' }))
+  expect(onHandedOver).not.toHaveBeenCalled()
+})
+
 it('says that an agent works with the earlier permissions until its turn ends', async () => {
   const { session, prompt, record, send, finishSetup } = setUp({ permitsByTurn: true })
   const opened = session.open()
@@ -434,6 +473,22 @@ describe('work that nobody has asked for', () => {
     say(' the')
     await vi.advanceTimersByTimeAsync(11_000)
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
+  })
+
+  it('comes to an end also when it began while its agent was being set up', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    let finishSetup = () => {}
+    const configure = () => new Promise<boolean>((resolve) => (finishSetup = () => resolve(false)))
+    const { session, rows, say } = testSession({ configure })
+    const opened = session.open()
+    await vi.advanceTimersByTimeAsync(0)
+    say('Baking')
+    await vi.advanceTimersByTimeAsync(15_000)
+    finishSetup()
+    await opened
+    await vi.advanceTimersByTimeAsync(15_000)
+    expect(rows.findLast(({ status }) => status)).toMatchObject({ status: 'idle' })
   })
 
   it('counts as stopped also when its agent tells the cost before its helpers have ended', async () => {

@@ -392,6 +392,11 @@ export class ThreadSession {
       // Without steering, the message waits for the end of the turn.
       const isTaken = await this.#offer(turn, this.#toBlocks(input, files), onRead).catch(() => false)
       if (isTaken) steering.at = 'taken'
+      // It came to rest in that moment, and now hears what it is told.
+      else if (turn.phase.at === 'awaiting helpers') {
+        steering.at = 'waiting'
+        return await this.steer()
+      }
     } finally {
       if (steering.at !== 'taken') steering.at = 'waiting'
     }
@@ -852,9 +857,10 @@ export class ThreadSession {
   }
 
   async #checkOwnWork(turn: Turn): Promise<void> {
-    const isBusy = this.#hasRunningCalls || (await this.#goal?.isPursued()) === true
+    const isBusy =
+      this.#life.at === 'starting' || this.#hasRunningCalls || (await this.#goal?.isPursued()) === true
     // Meanwhile a message may have come, or the agent has gone.
-    if (turn.isOver || !this.isReady) return
+    if (turn.isOver || this.isEnding) return
     if (!isBusy) this.#requests.defer()
     if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()
     // It has handed work on without having been asked, so no turn has waited for that.
@@ -925,6 +931,8 @@ export class ThreadSession {
   /** Called when the agent's program has ended. */
   async #leave(): Promise<void> {
     const { threadId, feed, onGone } = this.#options
+    // It has died before anybody woke it. As a turn, the message fails in sight and stays unsent.
+    if (this.#inputs.length > 0) this.wake()
     if (this.isReady) this.#life = { at: 'gone' }
     const turn = this.#turn
     if (turn && !turn.isAsked && !turn.isOver) {
