@@ -1,16 +1,21 @@
 import { movesByKeys } from '../../frame/util/keyboardUse.ts'
 
-const TRIES = 40
+const LOADS_WITHIN_MS = 30_000
 const TRY_MS = 50
 
 /**
- * Brings someone who moves by keys into the panel beside the panes that a key has opened. Its content loads late. Others look at it
- * and go on writing.
+ * Brings someone who moves by keys into the panel beside the panes that a key has opened. Its content loads late: if the focus
+ * has gone elsewhere by then, it stays there. Others look at the panel and go on writing.
  */
-export function focusOpenedPanel(tries = TRIES): void {
-  if (!movesByKeys() || tries === 0) return
-  const panel = document.querySelector('[data-quorvane-panel][data-shown]:not([inert])')
-  const start = panel?.querySelector<HTMLElement>('[role=tab][aria-selected=true], button:enabled')
-  if (start) start.focus()
-  else setTimeout(focusOpenedPanel, TRY_MS, tries - 1)
+export function focusOpenedPanel(): void {
+  if (!movesByKeys()) return
+  const before = document.activeElement
+  const startedAt = Date.now()
+  const timer = setInterval(() => {
+    const panel = document.querySelector('[data-quorvane-panel][data-shown]:not([inert])')
+    const start = panel?.querySelector<HTMLElement>('[role=tab][aria-selected=true], button:enabled')
+    const isOver = document.activeElement !== before || Date.now() - startedAt > LOADS_WITHIN_MS
+    if (start && !isOver) start.focus()
+    if (start || isOver) clearInterval(timer)
+  }, TRY_MS)
 }
