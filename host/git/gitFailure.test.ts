@@ -45,6 +45,10 @@ and the repository exists.`,
     'Could not resolve hostname github.com: Name or service not known',
   ],
   [
+    'fatal: cannot switch branch in the middle of an am session\nConsider "git am --quit" or "git worktree add".',
+    'A merge is not finished here. Finish or abort it first.',
+  ],
+  [
     `ERROR: Repository not found.
 fatal: Could not read from remote repository.`,
     'Repository not found.',

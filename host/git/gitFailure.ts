@@ -110,6 +110,11 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
   [
+    // Git advises to leave it behind half done.
+    /cannot switch branch (while|in the middle of) /,
+    'A merge is not finished here. Finish or abort it first.',
+  ],
+  [
     /does not have a commit checked out/,
     'One of these folders is a repository of its own that has no commit yet. Commit there first, or add the folder to .gitignore.',
   ],
