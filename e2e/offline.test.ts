@@ -144,7 +144,7 @@ journey(
     bakery.write({ '.git/kneaded': '' })
     await expect.poll(() => readConversation(world.client, threadId)).toContain('agent: Baking')
     await page.context().setOffline(false)
-    await page.getByText('What you stopped had ended by then.').waitFor()
+    await page.getByText('What you wanted to stop had already ended.').waitFor()
     bakery.write({ '.git/baked': '' })
     await page.getByText('Golden brown', { exact: true }).waitFor()
   },

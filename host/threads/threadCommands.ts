@@ -160,7 +160,8 @@ export function isTurnOver({ catalog }: HostContext, threadId: string, turnId: s
   const thread = catalog.thread(threadId)
   if (!turnId || !thread || thread.turnId === turnId) return false
   if (!isThreadAtWork(thread)) return true
-  const message = 'What you stopped had ended by then. The agent works on something else now, and goes on.'
+  const message =
+    'What you wanted to stop had already ended. The agent is at work on something else now, and goes on.'
   throw new HostError(409, 'turn_over', message)
 }
 

@@ -54,7 +54,7 @@ export function AgentRequirementNotice(props: Props) {
   const { label } = agentStatus
   const title = t(isInstalling ? 'Installing…' : 'Not installed')
   const description = isInstalling
-    ? t('{label} gets its adapter. Messages wait for it and then go on.', { label })
+    ? t('{label} is getting its adapter. Messages wait until then.', { label })
     : t(requirement.description, { label })
   return (
     <ThreadDock ariaLabel={title}>
