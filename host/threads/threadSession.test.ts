@@ -545,6 +545,20 @@ describe('work that nobody has asked for', () => {
     expect(prompt).not.toHaveBeenCalled()
   })
 
+  it('stays apart from the answer to a message that comes in the middle of it', async () => {
+    const prompt = vi.fn<AgentSession['prompt']>(async () => {
+      say('Half of it.')
+      return 'end_turn'
+    })
+    const { session, events, say, send } = testSession({ prompt })
+    await session.open()
+    say('Baking')
+    send('How far are you?')
+    await vi.waitFor(() => expect(events.at(-1)?.type).toBe('turn.completed'))
+    const said = events.filter(({ type }) => type === 'content.delta').map(({ itemId }) => itemId)
+    expect(new Set(said).size).toBe(2)
+  })
+
   it('has its time counted when somebody writes in the middle of it', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())

@@ -808,7 +808,7 @@ export class ThreadSession {
     // A sub-agent may have asked in an earlier one.
     const asks = this.#requests.status
     this.#clock.wait(asks !== undefined)
-    feed.record(threadId, [{ type: 'turn.started', threadId }])
+    feed.record(threadId, [...this.#mapper.beginTurn(), { type: 'turn.started', threadId }])
     showRow({ ...rowAtWork(asks), turnId: turn.id, interruptedTurn: null })
     return turn
   }
