@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { thumbnailOf } from '../../host/content/scaleImage.ts'
-import { isOnNetwork } from '../../host/files/hostPath.ts'
+import { expandHomeBelowRoot, isOnNetwork } from '../../host/files/hostPath.ts'
 import { mediaType } from '../../host/files/mediaTypes.ts'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
@@ -56,7 +56,7 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
 
 async function readImage(address: string) {
   const { pathname, searchParams } = new URL(address)
-  const path = fileURLToPath(`file://${pathname}`)
+  const path = expandHomeBelowRoot(fileURLToPath(`file://${pathname}`))
   // What an agent writes names these paths.
   if (isOnNetwork(path)) return undefined
   const type = mediaType(path)

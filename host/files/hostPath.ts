@@ -9,6 +9,9 @@ export function expandHome(path: string): string {
   return path.replace(/^~(?=[\\/]|$)/, () => homedir())
 }
 
+/** Clients make a full path of `~/a.png` in an agent's text. */
+export const expandHomeBelowRoot = (path: string): string => expandHome(path.replace(/^[\\/](?=~[\\/])/, ''))
+
 /** On Windows git prints slashes where the system has backslashes, and case means nothing. */
 export function isSamePath(one: string, other: string, platform: PlatformPath = nodePath): boolean {
   return platform.relative(one, other) === ''

@@ -11,6 +11,7 @@ import type { Session } from '../http/session.ts'
 import { createTickets } from '../http/tickets.ts'
 import { isAttachment } from './attachments.ts'
 import { fileAnswer } from './fileAnswer.ts'
+import { expandHomeBelowRoot } from './hostPath.ts'
 import { leadsToStrangers, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 
@@ -24,7 +25,8 @@ export function createImageRoutes(host: HostContext): Route[] {
   }
 
   /** Images of projects are there for everyone who may read; others only for those who may open any folder. */
-  async function findImage(path: string, session: Session | undefined): Promise<string> {
+  async function findImage(named: string, session: Session | undefined): Promise<string> {
+    const path = expandHomeBelowRoot(named)
     if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', 'An image is named by its full path.')
     const place = leadsToStrangers(host, path) ? undefined : await realpath(path).catch(() => undefined)
     if (place === undefined) throw notFound('This image no longer exists.')

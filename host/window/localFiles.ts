@@ -2,6 +2,7 @@ import { readForeignFile } from '../files/readForeignFile.ts'
 import { realpath } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import { fileError } from '../files/fileError.ts'
+import { expandHomeBelowRoot } from '../files/hostPath.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 import { HostError } from '../http/hostError.ts'
 
@@ -27,7 +28,7 @@ async function findFile(url: string): Promise<string> {
   if (!/^file:\/\/\/(?![\\/])/.test(fileUrl)) {
     throw new HostError(400, 'invalid_path', 'This is not the address of a file on this machine.')
   }
-  const path = fileURLToPath(fileUrl)
+  const path = expandHomeBelowRoot(fileURLToPath(fileUrl))
   return realpath(path).catch((error: unknown) => Promise.reject(fileError(error, path)))
 }
 

@@ -7,7 +7,7 @@ import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { matchProjectPathRef, readPathCandidate } from '../projectPathRef.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { rewriteMarkdownMediaLinks } from '../media/localMediaUrls.ts'
-import { markdownUrlTransform, MESSAGE_HTML_PLUGINS } from './renderer/htmlPlugins.ts'
+import { markdownUrlTransform, messageHtmlPlugins } from './renderer/htmlPlugins.ts'
 import { MessageBlock } from './renderer/MessageBlock.tsx'
 import { MARKDOWN_ELEMENT_OVERRIDES } from './renderer/messageElements.tsx'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
@@ -42,6 +42,8 @@ export function ItemMarkdownInner({
   const folder = projectLocation && projectLocationPath(projectLocation)
   const syntax = useMemo(() => (folder === undefined ? PLAIN_SYNTAX : projectSyntax(folder)), [folder])
 
+  const html = useMemo(() => messageHtmlPlugins({ projectRoot, extraRoots }), [projectRoot, extraRoots])
+
   // The renderer remembers what it drew for a text.
   const locale = useActiveLocale()
   const { text, isPlain } = useTextMemo(() => {
@@ -63,7 +65,7 @@ export function ItemMarkdownInner({
       key={locale}
       className={PROSE}
       remarkPlugins={syntax}
-      rehypePlugins={MESSAGE_HTML_PLUGINS}
+      rehypePlugins={html}
       components={MARKDOWN_ELEMENT_OVERRIDES}
       urlTransform={markdownUrlTransform}
       BlockComponent={MessageBlock}

@@ -6,6 +6,7 @@ import { describe, expect, it } from 'vitest'
 import { parseLocalLinkUrl } from '../../agents/transcript/localLinks.ts'
 import { matchProjectPathRef, readPathCandidate } from '../projectPathRef.ts'
 import { linkChipLabel } from './chips/linkLabels.ts'
+import { ItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { highlightLines } from './code/highlightLines.ts'
 import { splitMarkdownBlocks } from './renderer/splitMarkdownBlocks.ts'
@@ -141,6 +142,19 @@ it('shows an image that is part of the text, and asks before it fetches a foreig
   const render = (text: string) => renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
   expect(render('![a](data:image/png;base64,AA==)')).toContain('<img src="data:image/png;base64,AA=="')
   expect(render('![a](https://a.dev/?secret) <img src="https://a.dev/b.png">')).not.toContain('<img')
+})
+
+it.each([
+  ['<img src="shots/a%20b.png">', '/shop/shots/a%20b.png'],
+  ['![a][shot]\n\n[shot]: shots/a.png', '/shop/shots/a.png'],
+  ['![a](~/shots/a.png)', '/~/shots/a.png'],
+  ['<img src="../a.png">', undefined],
+])('finds the picture of %s', (text, path) => {
+  const context = { markdownImageRoot: '/shop', remoteLocalImageUrl: (url: string) => `shown:${url}` }
+  const html = renderToStaticMarkup(
+    createElement(ItemMarkdownContext, { value: context }, createElement(ItemMarkdownInner, { text })),
+  )
+  expect(/shown:quorvane-local:\/\/local([^"?]*)/.exec(html)?.[1]).toBe(path)
 })
 
 it('never cuts a character in two', () => {

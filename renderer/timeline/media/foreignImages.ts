@@ -18,8 +18,11 @@ const FAILED: Shown = { src: '', hasFailed: true }
 const useFetchedImages = create<Record<string, Shown>>(() => ({}))
 const reads = new Map<string, Promise<void>>()
 
-/** Until then, whoever shows the image anew doesn't ask for it again. */
+/** An image that failed is asked for again after so long, each time after twice as long, while somebody shows it. */
 const TRY_AGAIN_MS = 10_000
+const LONGEST_PAUSE_MS = 10 * 60_000
+/** How many views show an address. */
+const views = new Map<string, number>()
 
 const isForeign = (address: string) =>
   isWebUrl(address) && parseUrl(address)?.origin !== globalThis.location?.origin
@@ -29,10 +32,19 @@ export function useImageAddress(address: string, isWanted = true): Shown {
   const isElsewhere = isForeign(address)
   const fetched = useFetchedImages((images) => images[address])
   const own = useMemo(() => ({ src: address }), [address])
-  useEffect(() => {
-    if (isElsewhere && isWanted) ignoreFailure(fetchForeignImage(address))
-  }, [address, isElsewhere, isWanted])
+  useEffect(
+    () => (isElsewhere && isWanted ? showImage(address) : undefined),
+    [address, isElsewhere, isWanted],
+  )
   return isElsewhere ? (fetched ?? WAITING) : own
+}
+
+/** Fetches it, again after a failure, until the returned function is called. */
+export function showImage(address: string): () => void {
+  const count = (step: number) => void views.set(address, (views.get(address) ?? 0) + step)
+  count(1)
+  ignoreFailure(fetchForeignImage(address))
+  return () => count(-1)
 }
 
 /** The address under which the page has it; the same one where it is no other site's. */
@@ -54,14 +66,19 @@ useImageSitesStore.subscribe(({ sites }, before) => {
       }
 })
 
-async function readImage(address: string): Promise<void> {
+async function readImage(address: string, pauseMs = TRY_AGAIN_MS): Promise<void> {
   let shown = FAILED
   try {
     const { dataUrl } = await askHost(address)
     shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
   } catch (error) {
     // The card says that there is none. On a train that is true for a while only; what the user has refused stays so.
-    if (!isOnOwnNetwork(error)) setTimeout(() => reads.delete(address), TRY_AGAIN_MS)
+    if (!isOnOwnNetwork(error))
+      setTimeout(() => {
+        if (!views.get(address)) return void reads.delete(address)
+        const nextPause = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)
+        reads.set(address, readImage(address, nextPause))
+      }, pauseMs)
   }
   useFetchedImages.setState({ [address]: shown })
 }

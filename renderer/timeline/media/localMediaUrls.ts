@@ -24,7 +24,8 @@ export function addressAsOfNow(url: string): string {
 /** The local-content address of an image or video that is named by a path. None for what has an address already. */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()
-  if (isAbsolutePath(path)) return localFileUrl(path)
+  // The host knows what stands for `~`.
+  if (isAbsolutePath(path) || /^~[/\\]/.test(path)) return localFileUrl(path)
   if (/^(?:data|blob):|:\/\//.test(path) || !(isImageFile(path) || isVideoSource(path))) return undefined
   const joined = joinUnderRoots(path, roots)
   return joined && localFileUrl(joined)

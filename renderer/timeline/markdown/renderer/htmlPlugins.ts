@@ -6,7 +6,7 @@ import type { PluggableList } from 'unified'
 import { SKIP, visit } from 'unist-util-visit'
 import { isDownloadableLocalHref } from '../../../agents/transcript/localLinks.ts'
 import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
-import { resolveLocalImageUrl } from '../../media/localMediaUrls.ts'
+import { type MediaRoots, pathOfMediaTarget, resolveLocalImageUrl } from '../../media/localMediaUrls.ts'
 import { splitLongWords } from '../text/plainText.ts'
 import { boundPlugin } from './boundPlugin.ts'
 import { nestingSteps } from './htmlNesting.ts'
@@ -37,10 +37,12 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
   divideLongWords,
 ]
 
-export const MESSAGE_HTML_PLUGINS: PluggableList = [
+/** `roots`: where an answer's relative paths begin. */
+export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   guardRawHtmlDepth,
   raw!,
-  rewriteMarkdownImageSources,
+  // Not bound: the renderer keeps a parser for each set of options.
+  [resolveMediaSources, roots],
   boundPlugin(sanitizer, extendSanitizeSchema(schema)),
   alignTableCells,
   followDirection,
@@ -87,12 +89,12 @@ function guardRawHtmlDepth() {
   }
 }
 
-function rewriteMarkdownImageSources() {
+/** Also those of tags, and of references to an address further down. */
+function resolveMediaSources(roots: MediaRoots) {
   return (tree: Root) =>
     visit(tree, 'element', ({ tagName, properties }) => {
-      if (tagName === 'img' && typeof properties.src === 'string') {
-        properties.src = resolveLocalImageUrl(properties.src) ?? properties.src
-      }
+      if (!/^(?:img|video|source)$/.test(tagName) || typeof properties.src !== 'string') return
+      properties.src = resolveLocalImageUrl(pathOfMediaTarget(properties.src), roots) ?? properties.src
     })
 }
 

@@ -10,6 +10,7 @@ import { useImageAddress } from '../foreignImages.ts'
 import { addressAsOfNow } from '../localMediaUrls.ts'
 import type { LightboxItem } from '../lightbox/lightboxStore.ts'
 import { useImageViewportPriority } from '../useImageViewportPriority.ts'
+import { useReturningImage } from '../useReturningImage.ts'
 import {
   chooseImageDimensions,
   MAX_INLINE_HEIGHT,
@@ -49,6 +50,7 @@ export function MarkdownImageCard({
   const sizeKey = resource?.key ?? image.src
   const [load, setLoad] = useState<{ src: string; size?: ImageSize; hasFailed?: boolean }>()
   const loaded = isMissing ? MISSING : load?.src === src ? load : undefined
+  useReturningImage(src, load?.src === src && load.hasFailed === true, () => setLoad(undefined))
   const size = chooseImageDimensions(validSize(image), loaded?.size ?? readImageDimensions(sizeKey))
   const alt = image.alt || t('Image')
 

@@ -135,10 +135,7 @@ export function displayImageAsLightboxItem(
 
 function linkedImage({ kind, href, label }: MarkdownLink, options: MediaOptions): LightboxItem | undefined {
   if ((kind !== 'image' && kind !== 'img') || isVideoSource(href)) return undefined
-  const url =
-    (kind === 'image'
-      ? resolveLocalImageUrl(pathOfMediaTarget(href), options)
-      : resolveLocalImageUrl(href)) ?? href
+  const url = resolveLocalImageUrl(pathOfMediaTarget(href), options) ?? href
   const address = isLocalContentUrl(url) ? hostImage(url, options) : isWebUrl(url) && { src: url }
   const alt = label || pathBasename(href)
   const { mime, fileName } = imageFileInfo(href, alt)
