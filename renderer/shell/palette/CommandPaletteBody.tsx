@@ -27,16 +27,17 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
     rows.findIndex(({ key }) => key === (activeKey ?? firstRow)),
   )
   const active = rows[activeIndex]
-  /** For this text, Enter was pressed before the files had come. */
-  const [entered, setEntered] = useState<string>()
-  const isEntered = entered === text && !found.awaitsFile
-  const enter = useEffectEvent(() => {
-    setEntered(undefined)
-    if (active) activate(active)
+  /** The text for which Enter was pressed before the files had come. */
+  const entered = useRef<string>(undefined)
+  const openEntered = useEffectEvent(() => {
+    // Without such a file the user chooses from what else there is.
+    if (entered.current === text && active?.kind === 'file')
+      activatePaletteResult(active, text, search.fileScope)
+    entered.current = undefined
   })
   useEffect(() => {
-    if (isEntered) enter()
-  }, [isEntered])
+    if (!found.awaitsFile) openEntered()
+  }, [found.awaitsFile])
 
   useLayoutEffect(() => {
     // Typing goes on behind what was typed while this was loaded.
@@ -64,7 +65,7 @@ export function CommandPaletteBody({ text, onTextChange }: PaletteText) {
       selectScope(PALETTE_SCOPES.at(next % PALETTE_SCOPES.length) ?? 'all')
     } else if (step) setActiveKey(rows[clamp(activeIndex + step, { min: 0, max: rows.length - 1 })]?.key)
     else if (event.key !== 'Enter') return
-    else if (found.awaitsFile && activeKey === undefined) setEntered(text)
+    else if (found.awaitsFile && activeKey === undefined) entered.current = text
     else if (active) activate(active)
     event.preventDefault()
     event.stopPropagation()

@@ -69,6 +69,8 @@ it('finds a slash command by its name alone: Enter would send it to the agent', 
 
 it.each([
   ['src/cart.ts:12', { path: 'src/cart.ts', line: 12 }],
+  ['`./src/cart.ts:12`', { path: 'src/cart.ts', line: 12 }],
+  ['(src/cart.ts:12:3)', { path: 'src/cart.ts', line: 12 }],
   ['src/cart.ts:12:3', { path: 'src/cart.ts', line: 12 }],
   ['notes 12:30 pm', { path: 'notes 12:30 pm' }],
 ])('looks for the file of %s', (query, place) => {
