@@ -53,8 +53,8 @@ export type UpdateMapper = {
   isSubAgentAtWork(sessionId: string | undefined): boolean
   /** Whether the agent has begun something that it has not ended. */
   readonly hasOpenCalls: boolean
-  /** What the agent says next answers something else, and is a message of its own. */
-  beginTurn(): RuntimeEvent[]
+  /** Ends what the agent was saying. What it says next answers something else. */
+  endMessage(): RuntimeEvent[]
   /** Closes what is still open. Calls that never ended did not succeed. */
   endTurn(outcome: Outcome): RuntimeEvent[]
   /** Closes what an agent still said after its turn was stopped. */
@@ -460,7 +460,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     get hasOpenCalls() {
       return subAgents.isAnyRunning || [...calls.values()].some(({ isDone, isPast }) => !isDone && !isPast)
     },
-    beginTurn: () => closeText(undefined),
+    endMessage: () => closeText(undefined),
     endTurn(outcome) {
       const { kind } = outcome
       const ofAnswer = kind === 'failed' ? takeBack(outcome) : []

@@ -802,13 +802,14 @@ export class ThreadSession {
       // Somebody writes to an agent that works by itself. That work goes on with the message, and its time counts.
       this.#recordSpent(this.#clock.workedMs)
       earlier.end({ kind: 'completed' })
+      feed.record(threadId, this.#mapper.endMessage())
     }
     this.#turn = turn
     this.#clock.begin()
     // A sub-agent may have asked in an earlier one.
     const asks = this.#requests.status
     this.#clock.wait(asks !== undefined)
-    feed.record(threadId, [...this.#mapper.beginTurn(), { type: 'turn.started', threadId }])
+    feed.record(threadId, [{ type: 'turn.started', threadId }])
     showRow({ ...rowAtWork(asks), turnId: turn.id, interruptedTurn: null })
     return turn
   }
