@@ -56,7 +56,7 @@ const showsNumber = (answer: HTMLElement) =>
 
 /** As the number and Enter do in the question's own form, where they choose and then submit. */
 function press(answer: HTMLElement): void {
-  if (answer.matches('input')) return answer.focus()
+  if (answer.matches('input, textarea')) return answer.focus()
   if (!answer.matches('[data-question-option]')) return answer.click()
   answer.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
 }

@@ -141,6 +141,22 @@ it.each([
     .toEqual(responses)
 })
 
+it("leads by its number to the field for one's own answer, and gives none that was chosen before", async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  showChat({ status: 'needs_reply' })
+  const requestId = `r${(count += 1)}`
+  const request = { requestId, threadId: 't1', requestType: 'tool_user_input', payload: oneQuestion }
+  await render(
+    <div data-compose-dock="t1">
+      <RuntimeRequestDock threadId="t1" request={{ ...request, receivedAt: '' }} />
+    </div>,
+  )
+  await page.getByRole('option', { name: 'Rye' }).click()
+  expect(answerByNumber('t1', { segments: [{ kind: 'text', content: '2' }], attachments: [] })).toBe('given')
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+  expect(host.called('resolveThreadServerRequest')).toEqual([])
+})
+
 it('gives no answer to a question that came after the number was typed, before Enter is pressed again', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const request = await open('permission', { summary: 'Bake?', options })
