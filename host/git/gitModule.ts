@@ -72,7 +72,9 @@ export function createGitModule(host: HostContext): HostModule {
       void finish(checkpoints.endTurn(folder, threadId))
       // Nobody may be looking at its worktree.
       if (thread.worktreePath === undefined) return
-      void finish(currentBranch(folder).then((branch) => noteBranch(host, folder, branch)))
+      // It may be deleted by now, or be no repository any more.
+      const branch = currentBranch(folder).catch(() => '')
+      void finish(branch.then((name) => noteBranch(host, folder, name)))
     }),
     signals.onFileEdited(({ place, ...contents }) => {
       for (const thread of catalog.threads().filter(isThreadAtWork)) {
