@@ -13,6 +13,7 @@ import {
   retireClientSubmission,
   settleClientSubmission,
 } from '../../threads/submissions/send.ts'
+import { keepTextOfThread } from '../../threads/submissions/keepTextOfGone.ts'
 import { stageSubmissionAttachments } from '../../threads/submissions/staging.ts'
 import { submissionMessageId } from '../../threads/submissions/submissionRecord.ts'
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
@@ -30,6 +31,7 @@ import {
   isEmptyDraft,
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
+import { getThread } from '../../state/selectors/records.ts'
 import { trackThreadInputSubmitted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { type InputOutcome, outcomeOf } from '../../threads/actions/input/deliverThreadInput.ts'
 import { composerLine, inSendOrder, isSending } from '../../threads/actions/input/inSendOrder.ts'
@@ -151,7 +153,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     // Nothing was sent.
     reportFailedMessage(error, thread.id)
     progress.shown?.abortBeforeDispatch()
-    await giveBack(content, thread.id, progress).catch(reportCommandFailure)
+    await giveBack(content, thread, progress).catch(reportCommandFailure)
   } finally {
     endDeparting()
     countUnderWay(thread.id, -1)
@@ -293,7 +295,7 @@ async function recover(
   reportFailedMessage(error, threadId)
   // The host has the message, and failed afterwards.
   if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
-  if (kind === 'refused') return giveBack(content, threadId, progress).catch(reportCommandFailure)
+  if (kind === 'refused') return giveBack(content, thread, progress).catch(reportCommandFailure)
 
   // Back in the composer, one more Enter could send it twice.
   dropDraft(threadId, content)
@@ -302,7 +304,7 @@ async function recover(
       if (fate === 'arrived') return void retire(threadId, submission)
       // Meanwhile nobody is offered the text a second time.
       countUnderWay(threadId, 1)
-      giveBack(content, threadId, progress)
+      giveBack(content, thread, progress)
         .catch(reportCommandFailure)
         .finally(() => countUnderWay(threadId, -1))
     })
@@ -311,9 +313,10 @@ async function recover(
 /** Of a message that no host has. */
 async function giveBack(
   content: DraftContent,
-  threadId: string,
+  thread: Thread,
   { submission, shown }: Progress,
 ): Promise<void> {
+  const threadId = thread.id
   if (shown) removeOwnMessage(shown)
   const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
   const draft = threadDraftContents[threadId]
@@ -322,6 +325,8 @@ async function giveBack(
   // Without a record, the text has no other place than beside what was typed since. A copy, for the composer to notice.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
   await discardClientSubmission(submission?.id)
+  // Deleted while the message was on its way, the thread has no composer to show it.
+  if (!getThread(threadId)) keepTextOfThread(threadId, thread)
 }
 
 function dropDraft(threadId: string, content: DraftContent): void {

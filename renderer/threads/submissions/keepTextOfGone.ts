@@ -29,9 +29,8 @@ import { addClientSubmission, deleteClientSubmission, listClientSubmissions } fr
  * notice offers it where new threads begin. The toast is a shorter way there, and may be missed.
  */
 
-/** Call before a thread goes for good. */
-export function keepTextOfThread(threadId: string): void {
-  const thread = getThread(threadId)
+/** Call before a thread goes for good, or with its last record when it has gone. */
+export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
   // A thread that was put away before, here or elsewhere, is missed by nobody.
   const title =
     thread && !thread.archived
