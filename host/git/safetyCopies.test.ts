@@ -88,8 +88,10 @@ it('says which files it could not keep, and works before the first commit', asyn
 
 it('keeps no ignored files where a push would publish them', async () => {
   const folder = testRepository({ '.gitignore': '.env' })
-  folder.write({ '.env': 'KEY=1', new: 'new' })
+  folder.write({ '.env': 'KEY=1' })
   folder.git('config', 'remote.backup.mirror', 'true')
+  expect((await keepCopy(folder.path))?.leftOut).toEqual(['.env'])
+  folder.write({ new: 'new' })
   const copy = await keepCopy(folder.path)
   expect(copy?.leftOut).toEqual(['.env'])
   expect(folder.git('ls-tree', '-r', '--name-only', `${copy!.commit}^3`)).toBe('new\n')

@@ -7,7 +7,7 @@ import { decodeLines } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
-import { git, LITERAL, runGit } from './git.ts'
+import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { findRepository, type Repository, requireRepository } from './repository.ts'
@@ -146,6 +146,9 @@ export async function keepCopy(
   )
   const { prefix, root } = await requireRepository(folder)
   const isWhole = !only && prefix === ''
+  const isClean = Object.values(work).every((names) => names.length === 0)
+  // Something may be staged though the files are as they were. Each start of git costs, and most worktrees are clean.
+  if (isClean && (!isWhole || (await gitSucceeds(folder, ['diff', '--cached', '--quiet'])))) return undefined
   const trees = await withPrivateIndex(folder, async (env) => {
     const writeTree = async () => (await git(folder, ['write-tree'], { env })).trim()
     // With conflicts, an index makes no tree.
@@ -160,7 +163,9 @@ export async function keepCopy(
     return { base, staged: staged || base, changed, apart: await writeTree() }
   })
   const isNothingApart = work.added.length + work.ignored.length === 0
-  if (isNothingApart && trees.changed === trees.base && trees.staged === trees.base) return undefined
+  const isUnchanged = isNothingApart && trees.changed === trees.base && trees.staged === trees.base
+  // The user has to hear of what could not be kept.
+  if (isUnchanged && work.leftOut.length === 0) return undefined
 
   const commit = async (tree: string, ...parents: string[]) => {
     const args = ['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent])]
@@ -169,8 +174,8 @@ export async function keepCopy(
   const start = head || (await commit(trees.base))
   const parents = [start, await commit(trees.staged, start)]
   if (!isNothingApart) parents.push(await commit(trees.apart))
-  const kept = await keepCommit(folder, await commit(trees.changed, ...parents))
-  return { ...kept, leftOut: work.leftOut.map((name) => decodeLines(Buffer.from(name, 'latin1'))) }
+  const copy = await keepCommit(folder, await commit(trees.changed, ...parents))
+  return { ...copy, leftOut: work.leftOut.map((name) => decodeLines(Buffer.from(name, 'latin1'))) }
 }
 
 /** Keeps a commit, with all that leads to it, that no branch may name soon. */

@@ -113,7 +113,7 @@ export function WorktreeLosses({ look }: { look: LossLook }) {
             )}
           </p>
           <FileNames names={changes} />
-          {isCopied && <p>{t('A copy of them is kept for 30 days.')}</p>}
+          {isCopied && <p>{t('A copy is kept for 30 days, except of very large files.')}</p>}
         </div>
       )}
       {repositories.length > 0 && (
