@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { lstat, readFile } from 'node:fs/promises'
+import { lstat, readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { git } from './git.ts'
 import { requireRepository } from './repository.ts'
@@ -49,6 +49,8 @@ const MAX_READ_BYTES = 1024 * 1024
 async function markOf(root: string, path: string): Promise<string> {
   const place = join(root, path)
   const found = await lstat(place).catch(() => undefined)
+  // A folder that was cleared and made anew may have the same number.
+  if (found?.isDirectory()) return (await readdir(place, { recursive: true })).sort().join('\0')
   if (!found?.isFile()) return found ? `${found.ino}` : ''
   if (found.size > MAX_READ_BYTES) return `${found.ino} ${found.mtimeMs}`
   return createHash('sha256')
