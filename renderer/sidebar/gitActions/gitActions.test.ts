@@ -71,7 +71,7 @@ it('asks before archived threads go with a merged worktree', async () => {
   expect(deleteWorktreeGroup).not.toHaveBeenCalled()
   useAskedQuestion.getState().asked?.answer(true)
   const all = [expect.objectContaining({ id: 't1' }), archived]
-  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', all))
+  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', all, expect.anything()))
 })
 
 it('asks before it sets local changes aside', async () => {
