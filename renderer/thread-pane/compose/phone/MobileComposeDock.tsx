@@ -118,8 +118,9 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     }
   }, [inputFocused])
 
-  const handleTap = useEffectEvent(({ target }: MouseEvent) => {
-    const isOutside = target instanceof Element && !dock.current?.contains(target)
+  const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
+    // The tap that opened the dock ends where that was, and is swallowed by its guard.
+    const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })
   useEffect(() => {

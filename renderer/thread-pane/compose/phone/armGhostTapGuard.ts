@@ -18,7 +18,8 @@ export function armGhostTapGuard(): void {
     dispose()
   }
   const options = { capture: true, signal: listening.signal }
-  document.addEventListener('click', swallow, options)
+  // On the window: before whatever listens on the document.
+  window.addEventListener('click', swallow, options)
   // A touch whose default was prevented has no click, and the next finger's click is meant.
   document.addEventListener('pointerdown', dispose, options)
   disarm = dispose
