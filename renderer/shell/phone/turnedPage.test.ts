@@ -16,7 +16,10 @@ it.each<[string, Partial<PanelState>, Partial<PanelState>]>([
   ['githubActions', { githubActionsContext: { runId: '7' } }, { githubActionsContext: { runId: '7' } }],
   [
     'subagent',
-    { subAgentPanelOpen: true, subAgentPanelContext: { threadId: 't', parentItemId: 'i' } },
+    {
+      subAgentPanelOpen: true,
+      subAgentPanelContext: { threadId: 't', parentItemId: 'i', projectLocation: null },
+    },
     { subAgentPanelOpen: true, rightPanelTab: 'subagent' },
   ],
   ['notes', {}, { notesPanelOpen: true }],
