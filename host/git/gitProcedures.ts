@@ -37,6 +37,8 @@ import type { WaitingStashes } from './waitingStashes.ts'
 import { addWorktree, forgetDeletedWorktrees, removeWorktree } from './worktrees.ts'
 
 const MAX_KEPT_COMMITS = 100
+/** Of any pull: the user's settings may ask for it, and a rebase needs it. */
+const MAY_SET_ASIDE = { preserveLocalChanges: true }
 
 /** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
 export function createGitProcedures(
@@ -63,7 +65,7 @@ export function createGitProcedures(
     const { projectLocation, ...options } = payload
     const fetchedFor = await fetchForPull(locationHostPath(projectLocation), options.remote)
     await change(projectLocation, (folder) =>
-      withPullNoted(store, folder, options, () => pull(folder, { ...options, rebase, fetchedFor })),
+      withPullNoted(store, folder, MAY_SET_ASIDE, () => pull(folder, { ...options, rebase, fetchedFor })),
     )
   }
   async function withSubmodulesTold(folder: string, branch: string | undefined, push: () => Promise<void>) {
@@ -81,7 +83,7 @@ export function createGitProcedures(
     const fetchedFor = await fetchForSync(place, remote)
     await withSubmodulesTold(place, undefined, async () => {
       const { pushed } = await change(projectLocation, (folder) =>
-        sync(folder, { remote, rebase, fetchedFor }),
+        withPullNoted(store, folder, MAY_SET_ASIDE, () => sync(folder, { remote, rebase, fetchedFor })),
       )
       await pushed
     })

@@ -3,13 +3,14 @@ import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { addProject } from '../testing/startConversation.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
+import { readHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { putChangesBack, setChangesAside } from './stash.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
 
-const { call } = hostForFolders()
+const { call, host } = hostForFolders()
 
 it('goes back to a checkpoint without deleting what was there but left out', async () => {
   const folder = testRepository({ '.gitignore': '.env\ncache/\n*.log\n' })
@@ -142,6 +143,36 @@ it.each([
   expect(next.log).toEqual([...log, ...log])
 })
 
+it('can bring back what a sync has set aside for its rebase, should the host die then', async () => {
+  const remote = testRepository({ a: '1', b: '1' })
+  remote.git('config', 'receive.denyCurrentBranch', 'ignore')
+  const folder = testFolder(join(testFolder().path, 'clone'))
+  testFolder().git('clone', '--quiet', remote.path, folder.path)
+  for (const [name, value] of [
+    ['user.name', 'x'],
+    ['user.email', 'x'],
+    ['pull.rebase', 'true'],
+  ] as const)
+    folder.git('config', name, value)
+  remote.git('commit', '--quiet', '--allow-empty', '--message=newer')
+  folder.git('commit', '--quiet', '--allow-empty', '--message=own')
+  folder.write({ a: 'mine' })
+  const signs = testFolder()
+  const hook = `#!/bin/sh\ntouch '${signs.path}/begun'\nuntil [ -e '${signs.path}/go' ]; do sleep 0.1; done\n`
+  writeFileSync(join(folder.path, '.git/hooks/pre-rebase'), hook, { mode: 0o755 })
+  const synced = call('gitSync', { projectLocation: folder.location })
+  await expect.poll(() => signs.read('begun'), { timeout: 30_000 }).toBe('')
+  // As a kill leaves it.
+  const { path } = testFolder()
+  cpSync(host().dataDir, path, { recursive: true })
+  signs.write({ go: '' })
+  await synced
+  expect(folder.read('a')).toBe('mine')
+  const left = openStore(join(path, 'quorvane.sqlite'))
+  expect(Object.keys(readHostValue<object>(left, 'pullsWithStash') ?? {})).toContain(folder.path)
+  left.close()
+})
+
 it('gives branches back that it held for a merge when it was killed', async () => {
   const folder = testRepository({ a: '1' })
   const host = await startTestHost()
@@ -179,6 +210,24 @@ describe('an unfinished merge', () => {
     expect(() => folder.git('stash', 'pop')).toThrow()
     return folder
   }
+
+  it('is not given up for a pull that was to rebase', async () => {
+    const remote = testRepository({ a: '1\n' })
+    const folder = testFolder(join(testFolder().path, 'clone'))
+    testFolder().git('clone', '--quiet', remote.path, folder.path)
+    folder.git('config', 'user.name', 'Test')
+    folder.git('config', 'user.email', 'test@example.com')
+    folder.git('switch', '--quiet', '--create', 'other')
+    folder.write({ b: 'theirs\n' })
+    folder.git('add', 'b')
+    folder.git('commit', '--quiet', '--message=theirs')
+    folder.git('switch', '--quiet', 'main')
+    folder.git('merge', '--quiet', '--no-ff', '--no-commit', 'other')
+    remote.write({ a: '2\n' })
+    remote.git('commit', '--quiet', '--all', '--message=newer')
+    await expect(call('gitPullRebase', { projectLocation: folder.location })).rejects.toThrow()
+    expect(existsSync(join(folder.path, '.git/MERGE_HEAD'))).toBe(true)
+  })
 
   it('is not lost when the changes are to move to a worktree', async () => {
     const folder = conflicting('merge')

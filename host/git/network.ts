@@ -96,12 +96,15 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
     (await isSet(folder, options.rebase ? 'rebase.autoStash' : 'merge.autoStash'))
+  // Git refuses then, and what the user has resolved there so far must not go with the pull.
+  const wasUnfinished = (await unfinishedCommand(folder)) !== undefined
   const stash = isSetAside ? await setChangesAside(folder, 'Changes before a pull') : undefined
   try {
     await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
     // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
-    const isUndone = (options.rebase || stash !== undefined) && (await undoPull(folder))
+    const mustUndo = !wasUnfinished && (options.rebase || stash !== undefined)
+    const isUndone = mustUndo && (await undoPull(folder))
     if (stash !== undefined) await requireChangesBack(folder, stash)
     if (error instanceof HostError && error.code === 'git_hook_failed') throw error
     if (isUndone) throw new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE)
