@@ -193,11 +193,11 @@ async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome
   const applied = isStagedAgain || (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
   // A staged version that the folder no longer had is then nowhere else.
   if (applied && !isStagedAgain) await keepCommit(folder, stash)
-  /** Git stages new files that it merges, also where nothing was staged. */
+  /** Git stages new files that it merges, also where they were not staged. */
   const unstageNewFiles = async () => {
     const trees = await git(folder, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])
     const [base, staged] = trees.split('\n')
-    if (base === staged) await runGit(folder, ['reset', '--quiet', index, '--', ':/'])
+    if (!isStagedAgain || base === staged) await runGit(folder, ['reset', '--quiet', index, '--', ':/'])
   }
   if (applied) {
     await unstageNewFiles()
