@@ -199,7 +199,10 @@ journey(
 
     await app.openContextMenu(threadRow(app, world.threads.inWorktree))
     await press(page.getByRole('menuitem', { name: 'Delete', exact: true }))
-    await press(page.getByRole('dialog').getByRole('button', { name: 'Delete' }))
+    const question = page.getByRole('dialog')
+    // Who answers before the lost files are named is asked again.
+    await question.getByText('docs/gift-cards.md').waitFor()
+    await press(question.getByRole('button', { name: 'Delete' }))
     await page.getByText('The cleanup script of bakery failed.').waitFor()
     await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
     expect(readFileSync(join(world.home, 'cleaned'), 'utf8').trim()).toBe(world.worktree.path)
