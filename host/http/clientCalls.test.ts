@@ -14,8 +14,8 @@ beforeAll(async () => {
 afterAll(() => host.stop())
 
 /*
- * What other hosts may have. The client asks for it only where a host names it in its discovery document, or does
- * without. Whoever writes an answer takes its name out.
+ * Paths and procedures that the client can call, but this host doesn't offer: only some hosts do. The client
+ * checks the discovery document first, or works without them. Remove an entry once the host implements it.
  */
 const PATHS_NOT_OFFERED = [
   '/api/auth/refresh',
@@ -35,8 +35,8 @@ const PROCEDURES_NOT_OFFERED = `
 `
 
 /*
- * All that a device may use that may only watch. Before a line is added here: what does a lost phone get from it, and
- * can it keep the host busy with it?
+ * Everything that a view-only device may call. Before adding a line, consider what a lost phone could read
+ * through it, and whether it could overload the host.
  */
 const FOR_WATCHING = {
   GET: `
@@ -75,7 +75,7 @@ const FOR_WATCHING = {
   `,
 }
 
-/** Every path that the client's sources name, with `x` for what is put in. */
+/** Every API path in the client's sources, with each interpolated value replaced by `x`. */
 function clientPaths(): string[] {
   const renderer = fileURLToPath(new URL('../../renderer', import.meta.url))
   const sources = readdirSync(renderer, { recursive: true, encoding: 'utf8' }).filter(
@@ -96,7 +96,8 @@ it('answers at every path that the client asks', async () => {
   expect(paths.length).toBeGreaterThan(80)
   const unanswered: string[] = []
   for (const path of paths) {
-    // Without a token: what exists refuses, or takes another method.
+    // Sent without a token, so an existing path answers 401 or 405, and only a missing one "nothing at that
+    // path".
     const answer = await (await fetch(host.address + path)).text()
     if (answer.includes('nothing at that path')) unanswered.push(path)
   }

@@ -1,17 +1,21 @@
 import type { Store } from '../store/openStore.ts'
 
 /**
- * What repeated commands are answered from. A client that lost an answer sends the command again under the same
- * id; it must find the first outcome, not act twice. Refusals are not kept: they changed nothing.
+ * Stores the answers of commands. A client that lost an answer sends the command again with the same id, and
+ * must get the first answer instead of running the command twice. Failed commands leave no receipt, since
+ * they changed nothing.
  */
 export type CommandReceipts = {
-  /** Runs the command, or answers what it answered before. `commit` belongs to this one command. */
+  /**
+   * Runs the command, or returns the stored answer of an earlier run. `commit` must be used for this command
+   * only.
+   */
   run(command: string | undefined, work: (commit: Commit) => unknown): Promise<unknown>
 }
 
 export type Commit = <T>(write: () => T) => T
 
-/** Answered by a command that changed nothing, and is asked for again and again. Nobody needs its receipt. */
+/** Returned by frequently repeated commands that changed nothing. No receipt is stored for it. */
 export const NOTHING_DONE = Object.freeze({})
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000

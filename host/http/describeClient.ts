@@ -1,6 +1,9 @@
 import type { PairingClient } from './sessions.ts'
 
-/* Every client sends the same name for itself, but browsers also say where they run. Only names, so nothing to translate. */
+/*
+ * All clients send the same label, so the device is named after the system and browser in its user agent.
+ * These are proper names, which need no translation.
+ */
 
 const SYSTEMS: readonly [RegExp, string][] = [
   [/iPhone|iPod/, 'iPhone'],
@@ -12,7 +15,7 @@ const SYSTEMS: readonly [RegExp, string][] = [
   [/Linux/, 'Linux'],
 ]
 
-/** Most browsers also name those that they resemble, so the order matters. */
+/** The order matters: most browsers also list the browsers that they are compatible with. */
 const BROWSERS: readonly [RegExp, string][] = [
   [/Edg(?:A|iOS)?\//, 'Edge'],
   [/OPR\//, 'Opera'],
@@ -22,7 +25,7 @@ const BROWSERS: readonly [RegExp, string][] = [
   [/Safari\//, 'Safari'],
 ]
 
-/** How the user recognises a device in the list of those that are paired. */
+/** The name and kind under which the user sees this device in the list of paired devices. */
 export function describeClient(
   userAgent: string | undefined,
   sent: { label?: string | undefined; deviceType?: string | undefined } = {},

@@ -13,7 +13,9 @@ import { get, post, type Route } from './route.ts'
 
 const ChallengeSchema = z.object({ challenge: textUnits(1, 200) })
 
-/** Tell a client what this host is and offers, before it is paired, and prove it afterwards. */
+/**
+ * Routes that describe this host to clients that aren't paired yet, and prove its identity to paired ones.
+ */
 export function createDiscoveryRoutes(host: HostContext, modules: readonly HostModule[]): Route[] {
   const desktopId = hostId(host)
   const key = openHostKey(host.dataDir)
@@ -34,14 +36,17 @@ export function createDiscoveryRoutes(host: HostContext, modules: readonly HostM
   }
   return [
     get(DISCOVERY_PATH, 'open', () => document),
-    // Not open to everybody: another host could hand on the challenge, and take the answer for its own.
+    // Requires pairing: otherwise another host could forward a client's challenge here and pass off the
+    // signature as its own.
     post('/api/auth/prove-identity', 'session:read', '8 KB', ChallengeSchema, ({ body }) => ({
       signature: proveIdentity(key, desktopId, body.challenge),
     })),
   ]
 }
 
-/** Clients know the host by this id, so it stays the same as long as its data does. */
+/**
+ * The id by which clients recognise this host. It is stored with the host's data, so it survives restarts.
+ */
 export function hostId({ store }: HostContext): string {
   const known = readHostValue<string>(store, 'id')
   if (known) return known

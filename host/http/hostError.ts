@@ -1,12 +1,12 @@
 /**
- * A refusal that the client is told. Users read its message: in their own language where the code has it as one whole
- * sentence, by which clients find its translation.
+ * An expected failure, sent to the client with its code and message. Users read the message. Clients look up
+ * its translation by the whole sentence, so write it as one literal.
  */
 export class HostError extends Error {
   override name = 'HostError'
-  /** Never 503: clients take that for too much load, and pause all that they ask of this host. */
+  /** Never 503: clients treat that as overload, and pause all requests to this host. */
   readonly status: number
-  /** snake_case; clients test it, so it never changes. */
+  /** In snake_case. Clients compare it, so it must never change. */
   readonly code: string
 
   constructor(status: number, code: string, message: string, options?: ErrorOptions) {

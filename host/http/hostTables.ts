@@ -2,7 +2,10 @@ import { procedureDescriptor } from '../../renderer/contracts/procedures/catalog
 import type { HostModule, SocketMessage } from '../hostModule.ts'
 import type { Procedure } from './procedure.ts'
 
-/* The modules' rows, joined. A row that no client could reach is a mistake and stops the start. */
+/*
+ * Joins the procedures and socket messages of all modules. Duplicates, and procedures that the catalogue
+ * lacks, are programming errors and stop the start.
+ */
 
 export function joinProcedures(modules: readonly HostModule[]): ReadonlyMap<string, Procedure> {
   const procedures = new Map<string, Procedure>()

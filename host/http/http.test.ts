@@ -11,7 +11,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** fetch doesn't let a caller choose `Host`, which is what an attack does. */
+/** Sends a request with any `Host` header, as an attacker could. fetch doesn't allow setting it. */
 function raw(options: { method?: string; path: string; headers?: Record<string, string> }) {
   const { hostname, port } = new URL(host.address)
   return new Promise<{ status: number; body: string; type: string }>((resolve, reject) => {
@@ -42,7 +42,7 @@ describe('who may ask', () => {
   })
 
   it.each(['//', '/\\\\', 'http://[', '*'])('outlives a request for %s', async (path) => {
-    await raw({ path }) // What it answers depends on whether the page is built.
+    await raw({ path }) // The status depends on whether the client has been built.
     expect((await raw({ path: '/api/nothing' })).status).toBe(404)
   })
 
@@ -132,7 +132,7 @@ describe('what is answered where', () => {
       await first.text()
       return (await ask(first.headers.get('etag') ?? '')).status
     }
-    // What the host learns of its agents by itself may come between the two.
+    // The host may update the snapshot between the two requests when it detects something about its agents.
     await expect.poll(askTwice).toBe(304)
   })
 })

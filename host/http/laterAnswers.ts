@@ -7,18 +7,24 @@ import type { Session } from './session.ts'
 type Outcome = { value: unknown } | { error: unknown }
 type Operation = { ended: Promise<Outcome>; outcome?: Outcome; isAwaited: boolean }
 
-/** What takes longer than this is answered later. */
+/** Requests that take longer than this get an operation id instead of their result. */
 const PATIENCE_MS = 1000
-/** Then nobody will ask any more. */
+/** How long an outcome is kept after the operation has ended. */
 const KEPT_FOR_MS = 30 * 60_000
-/** A question of clients that leave it to us may take this long to get here, and its request is that much older by then. */
+/**
+ * The longest that a status request may be on its way. Its `sentMsAgo` was measured when the client sent it,
+ * so the original request may be older by this much.
+ */
 const LATEST_QUESTION_MS = 60_000
 
 /**
- * A browser has six connections to a host for all its windows, and whatever takes long would hold one until its end. Such
- * work is answered with a name at once. An event tells that it has ended, and the client then asks for the outcome.
+ * Lets clients fetch the result of long-running requests later. A browser opens only six connections to a
+ * host for all its windows, and each slow request would occupy one until it ends. Instead, the host answers
+ * with an operation id after a second, publishes an event when the operation has ended, and the client then
+ * asks for the outcome.
  *
- * Clients choose the name themselves, so they can ask for the outcome, too, when the connection broke before any answer came.
+ * Clients choose the operation id, so that they can also ask for the outcome when the connection broke before
+ * any answer.
  */
 export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
   const operations = new Map<string, Operation>()
@@ -39,7 +45,7 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     return operation
   }
 
-  /** Runs the work, unless the same name has come before: then the request is a repeated one. */
+  /** Runs the work, or joins the running operation if the client repeats a request with the same name. */
   async function answer(session: Session, name: string, run: () => Promise<unknown>): Promise<unknown> {
     const operationId = isOwnName(name) ? name : randomUUID()
     const key = keyOf(session, operationId)
@@ -54,7 +60,8 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     const operation = operations.get(keyOf(session, operationId))
     if (operation) return answerNow(operation, operationId)
     const sentMsAgo = query.get('sentMsAgo')
-    // Nobody has heard yet that the host got this one. That it didn't is no error.
+    // The client asks about a request that got no answer. That it never arrived is a valid result, not an
+    // error.
     if (sentMsAgo !== null) {
       const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
       if (query.has('judges')) return { knownForMs }
@@ -71,7 +78,7 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
 
 const keyOf = (session: Session, operationId: string) => `${session.id} ${operationId}`
 
-/** Older clients only say that they can wait. */
+/** Older clients don't send an operation id, only a short flag that they accept later answers. */
 const isOwnName = (name: string) => name.length >= 16
 
 function answerNow(operation: Operation, operationId: string): unknown {

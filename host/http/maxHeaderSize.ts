@@ -1,5 +1,5 @@
 /**
- * Cookies know no ports: a browser sends along those of every other app on this machine. With the usual 16 KB, a few
- * large ones would have each request refused.
+ * Browsers don't separate cookies by port, so they also send those of every other local app. A few large ones
+ * would exceed Node's default limit of 16 KB, and every request would be refused.
  */
 export const MAX_HEADER_SIZE = 256 * 1024

@@ -1,9 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
 /*
- * A browser that is paired with several hosts has its page from one of them. The others answer any page, since nobody
- * gets an answer without a token, a ticket or a pairing credential. No cookie ever counts: with `*`, browsers refuse
- * to show answers to requests that carried one.
+ * A browser that is paired with several hosts loads the page from one of them and calls the others across
+ * origins. Any origin is allowed, because every answer requires a token, a ticket or a pairing credential.
+ * Cookies are never used: with `*`, browsers withhold answers to requests with credentials.
  */
 
 export function admitOtherOrigins(response: ServerResponse): void {
@@ -11,15 +11,15 @@ export function admitOtherOrigins(response: ServerResponse): void {
   response.setHeader('access-control-expose-headers', '*')
 }
 
-/** Browsers ask first whether they may send a request with a token. */
+/** Answers the CORS preflight that browsers send before a request with a token. */
 export function answerPreflight({ headers }: IncomingMessage, response: ServerResponse): void {
   response.writeHead(204, {
     'access-control-allow-methods': 'GET, POST, DELETE',
-    // A wildcard would leave out the token's header.
+    // A wildcard wouldn't cover the `authorization` header.
     'access-control-allow-headers': headers['access-control-request-headers'] ?? '',
     'access-control-max-age': '7200',
     vary: 'access-control-request-headers',
-    // Asked for where the page comes from further away than this machine.
+    // Browsers ask for this when a page from a public address calls a host on a private network.
     ...(headers['access-control-request-private-network'] && {
       'access-control-allow-private-network': 'true',
     }),
@@ -27,7 +27,10 @@ export function answerPreflight({ headers }: IncomingMessage, response: ServerRe
   response.end()
 }
 
-/** Whether a page of another origin asks. Programs name none, and neither do browsers for the page's own reads. */
+/**
+ * Whether the request comes from a page of another origin. Other programs send no `Origin` header, and
+ * browsers omit it when a page reads from its own origin.
+ */
 export function isFromOtherOrigin({ headers }: IncomingMessage): boolean {
   const { origin, host = '' } = headers
   if (origin === undefined) return false

@@ -4,14 +4,14 @@ import { notFound } from './hostError.ts'
 import type { Procedure } from './procedure.ts'
 import type { Session } from './session.ts'
 
-/** The host's rows for callers in its own process. */
+/** Calls the host's procedures from within its own process. */
 export type OwnProcedures = {
   has(name: string): boolean
-  /** Checks the payload as a request's is checked. */
+  /** Validates the payload like that of a request. */
   call(name: string, payload: unknown, signal?: AbortSignal): Promise<unknown>
 }
 
-/** Whoever runs in this process owns the machine's data anyway. */
+/** Code in this process can access all data of the host anyway, so it gets every scope. */
 const OWNER: Session = { id: 'desktop', scopes: SCOPES, expiresAt: Infinity }
 
 export function createOwnProcedures(procedures: ReadonlyMap<string, Procedure>): OwnProcedures {

@@ -6,9 +6,9 @@ import type {
 import type { Session } from './session.ts'
 
 /**
- * One named procedure of the catalogue, as `/api/git/call` or the desktop shell runs it. The catalogue tells its
- * permission, checks its payload and types both ends, so a row is only a name and what to do. A row without a
- * route is for this machine's desktop windows alone.
+ * The implementation of one procedure in the catalogue, called through `/api/git/call` or by the desktop
+ * shell. The catalogue defines its scope, payload schema and types. Procedures without a remote route are
+ * only available to the desktop windows on this machine.
  */
 export type Procedure = {
   name: CallableName
@@ -17,7 +17,7 @@ export type Procedure = {
 
 export type ProcedureCall = {
   session: Session
-  /** Aborts when the client goes away. */
+  /** Aborts when the client disconnects. */
   signal: AbortSignal
 }
 

@@ -12,7 +12,10 @@ import { requireScope, type Session } from './session.ts'
 
 const CallSchema = z.object({ procedure: nonEmpty, payload: z.unknown() })
 
-/** The one road of all catalogue procedures. Each has its own scope, which only its name can tell. */
+/**
+ * The single route for all catalogue procedures. Each procedure has its own scope, so permissions are checked
+ * after the name in the body is known.
+ */
 export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>): Route {
   const route = post(
     '/api/git/call',
@@ -25,13 +28,14 @@ export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>)
       if (!procedure) throw notFound(`This host does not offer "${name}".`)
       const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
       const result = await procedure.handle(payload, { session, signal })
-      // Clients refuse a `result` from a procedure that has none, null included.
+      // Clients reject any `result`, even null, from a procedure that returns nothing.
       return result === undefined ? {} : { result }
     },
   )
   return {
     ...route,
-    // The name stands in the body, so before it is read all that counts is who asks.
+    // The procedure's name is in the body, so until that is read, the limit can only depend on the session's
+    // scopes.
     size: ({ scopes }) => Math.max(...scopes.map((scope) => LARGEST_PAYLOADS.get(scope) ?? 0)),
     operation(body: z.output<typeof CallSchema>, session, length) {
       const name = requireAllowed(body.procedure, session)

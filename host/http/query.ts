@@ -1,13 +1,16 @@
 import { BOUNDED_READS } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from './hostError.ts'
 
-/** A whole number, or nothing for anything else. */
+/** Returns the parameter as a whole number, or undefined if it is missing or malformed. */
 export function numberOf(query: URLSearchParams, name: string): number | undefined {
   const value = query.get(name)
   return value === null || !/^\d+$/.test(value) ? undefined : Number(value)
 }
 
-/** The echo by which a client learns that its limits are kept. Nothing for one that did not ask. */
+/**
+ * Confirms to the client that the host respects its read limits. Returns undefined if the client didn't ask
+ * for any.
+ */
 export function readsCapability(query: URLSearchParams): { reads: typeof BOUNDED_READS } | undefined {
   const asked = query.get('reads')
   if (asked === null) return undefined

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { HostError } from './hostError.ts'
 
-/** The most that a route takes. */
+/** The maximum size of a request body. */
 export type BodySize = `${number} ${'KB' | 'MB'}`
 
 export function bytesOf(size: BodySize): number {
@@ -9,10 +9,13 @@ export function bytesOf(size: BodySize): number {
   return Number(count) * (unit === 'MB' ? 1024 * 1024 : 1024)
 }
 
-/** Beyond this a client's bodies are taken one at a time. */
+/**
+ * The most memory that the bodies of one client may occupy together. A single larger body is still accepted
+ * when no other is being read.
+ */
 const MAX_HELD_BYTES = 32 * 1024 * 1024
 
-/** The pieces of a body as they come, with an error once there are too many. */
+/** Yields the chunks of the body, and throws once they exceed the limit. */
 export async function* readLimited(request: IncomingMessage, maxBytes: number): AsyncGenerator<Buffer> {
   let size = 0
   for await (const chunk of request as AsyncIterable<Buffer>) {
@@ -22,7 +25,10 @@ export async function* readLimited(request: IncomingMessage, maxBytes: number): 
   }
 }
 
-/** Told before anything is read: refused on its way, the sender would hear of a broken connection instead. */
+/**
+ * Checks the announced size before reading. A sender that is refused midway would see a broken connection
+ * instead of this error.
+ */
 export function refuseTooLarge(request: IncomingMessage, maxBytes: number): void {
   if (Number(request.headers['content-length']) > maxBytes) throw tooLarge()
 }

@@ -4,10 +4,13 @@ import { HostError } from './hostError.ts'
 import { tooLarge } from './readBody.ts'
 import type { Session } from './session.ts'
 
-/** Of a million wrong ones a schema tells for seconds, and everybody else waits. */
+/**
+ * Validating a body with a million wrong values blocks the host for seconds, so view-only clients get a
+ * limit.
+ */
 const MOST_VALUES_OF_VIEWERS = 20_000
 
-/** The request's body as its schema wants it. No body counts as an empty record. */
+/** Parses and validates the request's body. An empty body counts as `{}`. */
 export function parseJsonBody(text: string, schema: z.ZodType, { scopes }: Pick<Session, 'scopes'>): unknown {
   const body = text.trim()
   let value: unknown
@@ -25,7 +28,7 @@ export function parseJsonBody(text: string, schema: z.ZodType, { scopes }: Pick<
   return parseRequest(schema, value)
 }
 
-/** No further than to the limit. */
+/** Counts nested values, and stops at the limit. */
 function countValues(value: unknown, limit: number): number {
   if (typeof value !== 'object' || value === null) return 1
   let count = 1

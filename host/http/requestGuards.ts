@@ -2,22 +2,28 @@ import type { IncomingMessage } from 'node:http'
 import { isIP } from 'node:net'
 import { HostError } from './hostError.ts'
 
-/** The names under which the host answers. */
+/** Decides by which host names, and from which machines, the host can be reached. */
 export type HostNames = {
-  /** Lets in other devices: they know this machine by an address, or by one of these names. */
+  /** Allows other devices to connect, by any IP address of this machine or by one of these names. */
   admit(names: readonly string[]): void
-  /** Back to this machine's own programs. */
+  /** Accepts only programs on this machine again. */
   close(): void
-  /** Whether it may be answered: it came by one of these names, and from this machine unless others are let in. */
+  /**
+   * Whether to answer the request: it must use an accepted name, and come from this machine unless other
+   * devices are allowed.
+   */
   admits(request: IncomingMessage): boolean
-  /** Whether other devices are let in. */
+  /** Whether other devices may connect. */
   isOpen(): boolean
-  /** Tells that only this machine's own names are left: what came by another has to end. */
+  /**
+   * Called when access is limited to this machine again, so that connections from other devices can be
+   * closed.
+   */
   onClosed(listener: () => void): void
 }
 
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
-/** Set by proxies. Many of them call themselves this machine when they hand on what others ask. */
+/** Headers that proxies add. Many proxies on this machine forward remote requests with `Host: localhost`. */
 export const PROXY_HEADERS = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
 
 export function createHostNames(): HostNames {
@@ -35,15 +41,15 @@ export function createHostNames(): HostNames {
       const name = hostNameOf(request).toLowerCase()
       const isOwn = LOOPBACK_NAMES.includes(name)
       if (!admitted) return isOwn && PROXY_HEADERS.every((header) => request.headers[header] === undefined)
-      // Nobody can lead an address to another machine, as they can a name. So whichever this machine has now will do.
+      // Accept any IP address: unlike a name, an attacker can't point it at another machine (DNS rebinding).
       return isOwn || isIP(name.replace(/^\[|\]$/g, '')) > 0 || admitted.has(name)
     },
   }
 }
 
 /**
- * Refuses what a page of another site can make a browser send: such a page may give its own name this machine's
- * address, and would then count as ours. Any port is fine, since tunnels change it.
+ * Protects against DNS rebinding, where a foreign site points its own name at this machine's address to pass
+ * as the host's page. The port isn't checked, since tunnels change it.
  */
 export function refuseForeignHost(request: IncomingMessage, names: HostNames): void {
   if (names.admits(request)) return
@@ -56,10 +62,10 @@ export function refuseForeignHost(request: IncomingMessage, names: HostNames): v
   )
 }
 
-/** Whether another machine asks, perhaps by way of a proxy on this one. */
+/** Whether the request comes from another machine, directly or through a proxy on this one. */
 export const isFromElsewhere = (request: IncomingMessage): boolean =>
   !LOOPBACK_NAMES.includes(hostNameOf(request).toLowerCase()) ||
   PROXY_HEADERS.some((header) => request.headers[header] !== undefined)
 
-/** The name by which the request came here. */
+/** The name in the `Host` header, without the port. */
 export const hostNameOf = ({ headers }: IncomingMessage) => (headers.host ?? '').replace(/:\d+$/, '')

@@ -33,7 +33,9 @@ type Options = {
   log: HostLog
 }
 
-/** Takes every request: refuses foreign ones, finds the row that answers, and tells errors the one way. */
+/**
+ * Handles every request: checks the `Host` header, finds the matching route, and turns errors into responses.
+ */
 export function createRequestHandler(options: Options): RequestListener {
   const { routes, servePage, names, log } = options
   const load = { requests: createTally(), bytes: createTally() }
@@ -52,20 +54,20 @@ export function createRequestHandler(options: Options): RequestListener {
     }
     answer().catch((error: unknown) => {
       if (!(error instanceof HostError) && !response.destroyed) {
-        // The path only: a query may hold a ticket.
+        // Log only the path: the query may contain a ticket.
         log(
           'http',
           `${request.method} ${request.url?.split('?')[0]} failed: ${error instanceof Error ? error.stack : error}`,
         )
       }
-      // One that is too large may take its time to hear so: else its sender would see a broken connection.
+      // Don't cut off an oversized upload: its sender would see a broken connection instead of the 413.
       if (!(error instanceof HostError && error.status === 413)) hurry(request)
       sendError(response, error)
     })
   }
 }
 
-/** What a stranger sends is small, and must not hold a connection. */
+/** Requests without a token are small. A slow one must not hold its connection for longer than this. */
 const STRANGER_LIMIT_MS = 10_000
 
 const isNamed = ({ headers }: IncomingMessage) =>
@@ -75,7 +77,7 @@ function hurry(request: IncomingMessage): void {
   const { headers } = request
   if (!headers['transfer-encoding'] && !Number(headers['content-length'])) return
   setTimeout(() => {
-    // Not its socket: a request may have none any more when it gets here.
+    // Destroy the request, not its socket, which may be gone already.
     if (!request.complete) request.destroy()
   }, STRANGER_LIMIT_MS).unref()
 }
@@ -89,14 +91,14 @@ type RoutedRequest = {
   load: { requests: Tally; bytes: Tally }
 }
 
-/** A window asks for six things at once, and a client may have some windows. */
+/** Enough for several windows per client, each of which sends about six requests at once. */
 const MAX_REQUESTS_AT_ONCE = 64
 
 async function answerRoute({ sessions, receipts, later }: Options, routed: RoutedRequest): Promise<void> {
   const { route, params, url, request, response, load } = routed
   const session = authorize(route, url, request, sessions)
   if (session !== NOBODY) {
-    // An answer that nobody fetches is held in memory, too.
+    // Count until the response is closed: an answer that the client doesn't fetch still occupies memory.
     response.once('close', () => load.requests.add(session.id, -1))
     if (load.requests.add(session.id, 1) > MAX_REQUESTS_AT_ONCE) throw tooMuch()
   }
@@ -109,11 +111,11 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   const gone = new AbortController()
   const laterName = route.body && session !== NOBODY && request.headers[HEADERS.answersLater]
   const isLater = typeof laterName === 'string'
-  // Whoever can ask for the outcome later still wants it when the connection breaks.
+  // A client that can fetch the result later still wants it after a disconnect.
   if (!isLater) response.once('close', () => gone.abort())
 
   const commandId = request.headers[HEADERS.commandId]
-  // A command's id names one operation on one thing, so the path and the kind belong to it.
+  // A command's id is only unique for one operation on one resource, so the key includes both.
   const operation = route.operation
     ? route.operation(body, session, text.length)
     : usualOperation(route, body)
@@ -137,7 +139,10 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   else await sendJson(request, response, result)
 }
 
-/** Reads and pairings leave no receipt: it would hand their answer to whoever names the id. */
+/**
+ * Names the command for its receipt. Reads and pairings get none: the receipt would give their answer to
+ * anyone who sends the same id.
+ */
 function usualOperation({ method, scope }: Route, body: unknown): string | undefined {
   if (method !== 'POST' || scope === 'open' || scope === 'ticket' || scope.endsWith(':read')) return undefined
   const { kind } = (body ?? {}) as { kind?: unknown }
@@ -157,7 +162,10 @@ function authorize(route: Route, url: URL, request: IncomingMessage, sessions: S
   return session
 }
 
-/** A phone that was paired anew, only to watch, still has its token for this host. */
+/**
+ * Limits the session to the scopes that the forwarding host grants. A phone that was paired again as
+ * view-only still has its old token with full scopes for this host.
+ */
 function withinParentScopes(session: Session, { headers }: IncomingMessage): Session {
   const given = headers[HEADERS.parentScopes]
   if (typeof given !== 'string') return session
@@ -165,7 +173,7 @@ function withinParentScopes(session: Session, { headers }: IncomingMessage): Ses
   return { ...session, scopes: session.scopes.filter((scope) => allowed.includes(scope)) }
 }
 
-/** A phone on a train waits for each packet. What is shorter needs only one. */
+/** Shorter answers fit into a single packet, so compressing them wouldn't speed up slow connections. */
 const COMPRESSED_FROM_CHARS = 1400
 const compress = promisify<string, ZlibOptions, Buffer>(gzip)
 
@@ -208,7 +216,7 @@ export function sendError(response: ServerResponse, error: unknown): void {
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'cache-control': 'no-store',
-    // Nothing was done, so clients may send it again.
+    // The request wasn't started, so clients may safely retry it.
     ...(code === TOO_MUCH && { [HEADERS.notAdmitted]: '1', 'retry-after': '1' }),
   })
   response.end(JSON.stringify({ error: { code, message } }))

@@ -1,7 +1,10 @@
 import type { IncomingMessage } from 'node:http'
 import { HostError } from './hostError.ts'
 
-/** What a request asks for. Any page can make a browser send nonsense here, which must not end the host. */
+/**
+ * Parses the request's URL. Any website can make a browser send malformed ones, which must not crash the
+ * host.
+ */
 export function requestUrl({ url = '' }: IncomingMessage): URL {
   const address = `http://host${url}`
   if (url.startsWith('/') && URL.canParse(address)) return new URL(address)

@@ -6,27 +6,33 @@ import type { BodySize } from './readBody.ts'
 import type { Session } from './session.ts'
 
 /**
- * One row of the route table. Write it with `get`, `post`, `remove` or `upload`, which type the parameters of the path.
- * A handler returns the JSON value to answer (nothing answers `{}`), a `RawAnswer`, or throws a `HostError`.
+ * One route of the host. Create it with `get`, `post`, `remove` or `upload`, which infer the path parameters.
+ * The handler returns a JSON value (`undefined` becomes `{}`) or a `RawAnswer`, or throws a `HostError`.
  */
 export type Route = {
   method: 'GET' | 'POST' | 'DELETE'
-  /** Segments that begin with a colon are parameters: `/api/threads/:threadId/send`. */
+  /** Segments that start with a colon are parameters: `/api/threads/:threadId/send`. */
   path: string
   /**
-   * `open` tells anybody on this machine, but no page of another origin. With `ticket` the handler checks a secret in
-   * the request itself, and takes it from everywhere.
+   * The scope that the session needs. `open` routes need no token, except for pages of another origin. For
+   * `ticket` routes, the handler itself checks a secret in the request, from any origin.
    */
   scope: Scope | 'open' | 'ticket'
-  /** The most that its body may hold: for a command little, for what users write or paste what that takes. */
+  /**
+   * The maximum body size. Keep it small for commands, and large enough for text that users write or paste.
+   */
   size?: BodySize | ((session: Session) => number)
-  /** Absent where the handler reads `bytes` by itself. */
+  /** Omitted if the handler reads `bytes` itself. */
   body?: z.ZodType
-  /** Lets in a request without a token, such as an image's that names a ticket. It then has no session. */
+  /**
+   * Whether to accept a request without a token, such as an image URL with a ticket. The handler then gets an
+   * empty session.
+   */
   admits?(query: URLSearchParams): boolean
   /**
-   * For a row that does several things: checks the permission for the one that is asked for and names it, or names
-   * nothing when it is a read. A repeated command is answered from its receipt and never gets to `handle`.
+   * For routes with several operations: checks the permission for the requested one and returns its name, or
+   * undefined for a read. The name is part of the command's receipt, from which repeated commands are
+   * answered without calling `handle`.
    */
   operation?(body: unknown, session: Session, bodyLength: number): string | undefined
   handle(call: RouteCall<Record<string, string>, unknown>): unknown
@@ -36,21 +42,22 @@ export type RouteCall<Params, Body> = {
   params: Params
   query: URLSearchParams
   body: Body
-  /** Without any scope on a route that needs no token. */
+  /** Has no scopes if the request needed no token. */
   session: Session
   request: IncomingMessage
-  /** What an upload brings. Too much of it ends with an error. */
+  /** The raw body. Throws while reading if the body exceeds `size`. */
   bytes: AsyncIterable<Buffer>
-  /** Aborts when the client goes away. */
+  /** Aborts when the client disconnects. */
   signal: AbortSignal
   /**
-   * Runs writes and notes the answer in one transaction, so that a repeated command finds either both or
-   * neither, even after a crash. Without it the answer is noted once the handler has returned.
+   * Runs the writes and stores the command's receipt in one transaction, so that a repeated command finds
+   * both or neither, even after a crash. Without `commit`, the receipt is stored after the handler has
+   * returned.
    */
   commit<T>(write: () => T): T
 }
 
-/** An answer that is no JSON: bytes with headers of their own. */
+/** A response that isn't JSON, with its own headers. */
 export class RawAnswer {
   readonly status: number
   readonly headers: Record<string, string | number>
@@ -93,7 +100,7 @@ export function post<Path extends string, Schema extends z.ZodType>(
   return { method: 'POST', path, scope, size, body, handle: handle as Route['handle'] }
 }
 
-/** It leaves no receipt: what is gone can be removed again. */
+/** Repeated deletions are harmless, so DELETE routes store no receipt. */
 export function remove<Path extends string, Schema extends z.ZodType>(
   path: Path,
   scope: Route['scope'],
@@ -104,7 +111,7 @@ export function remove<Path extends string, Schema extends z.ZodType>(
   return { method: 'DELETE', path, scope, size, body, handle: handle as Route['handle'] }
 }
 
-/** A POST whose body the handler reads from `bytes` itself, such as a file. */
+/** A POST route whose handler reads the body from `bytes`, for example a file. */
 export function upload<Path extends string>(
   path: Path,
   scope: Route['scope'],

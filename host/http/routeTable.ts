@@ -6,7 +6,7 @@ export type MatchedRoute = { route: Route; params: Record<string, string> }
 
 export type RouteTable = { match(method: string, path: string): MatchedRoute }
 
-/** Finds the row for a request. Rows with fewer parameters win over those with more. */
+/** Matches requests to routes. Routes with fewer parameters take precedence. */
 export function createRouteTable(routes: readonly Route[]): RouteTable {
   const byLength = new Map<number, { route: Route; segments: string[] }[]>()
   const known = new Set<string>()
@@ -39,7 +39,7 @@ export function createRouteTable(routes: readonly Route[]): RouteTable {
   }
 }
 
-/** Whether the host answers this path itself. Everything else is the page's. */
+/** Whether the path belongs to the host's API. All other paths belong to the client's page. */
 export function isReservedPath(path: string): boolean {
   return RESERVED_PATHS.some((reserved) => path.startsWith(reserved))
 }

@@ -11,7 +11,7 @@ import { requestUrl } from './requestUrl.ts'
 
 export type PageServer = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
-/** What gets smaller. Images, sounds and fonts are compressed already. */
+/** Content types worth compressing. Images, sounds and fonts are compressed already. */
 const COMPRESSIBLE: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -24,7 +24,7 @@ const COMPRESSIBLE: Record<string, string> = {
   '.ttf': 'font/ttf',
 }
 
-/** The best first. Somebody waits for the first answer, so not at the highest levels. */
+/** In order of preference. Brotli runs at a low level, since the first visitor waits for the compression. */
 const ENCODINGS = {
   br: (bytes: Buffer) =>
     promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 4 } }),
@@ -35,13 +35,13 @@ type Encoding = keyof typeof ENCODINGS
 type Prepared = { body: Buffer; policy: string }
 
 /**
- * Serves the built client. Every path that is no file is a place in the client and gets the page, except below
- * `assets/`: an old page that asks for a file of its build must learn that it is gone. The disk is looked at each
- * time, so a new build is served without a restart.
+ * Serves the built client. Paths without a file are client-side routes and get the page, except below
+ * `assets/`: a page of an older build must get a 404 for its removed files. Files are checked on every
+ * request, so a new build needs no restart.
  */
 export function createPageServer(folder: string): PageServer {
   const sendAsItIs = sirv(folder, { dev: true, etag: true })
-  /** Compressed on first request. */
+  /** Files compressed on first request, by encoding and path. */
   const kept = new Map<string, { etag: string; prepared: Promise<Prepared> }>()
 
   function prepare(file: string, encoding: Encoding, etag: string): Promise<Prepared> {
@@ -93,10 +93,11 @@ async function findFile(
   try {
     const file = join(folder, decodeURIComponent(pathname))
     const stats = isInside(folder, file) ? await stat(file) : undefined
-    // Its real name: where case means nothing, each spelling would else be kept for itself.
+    // Use the real path: on case-insensitive file systems, each spelling would otherwise get its own cache
+    // entry.
     return stats?.isFile() ? { file: await realpath(file), stats } : undefined
   } catch {
-    // Missing, or no name that a file could have.
+    // Missing, or not a valid file name.
     return undefined
   }
 }

@@ -1,11 +1,11 @@
 import type { Scope } from '../../renderer/contracts/wire/scopes.ts'
 import { HostError } from './hostError.ts'
 
-/** A paired client. Several windows may share one. */
+/** A paired client. Several windows can share one session. */
 export type Session = {
   readonly id: string
   readonly scopes: readonly Scope[]
-  /** When the access token that was shown ends, in milliseconds since the epoch. */
+  /** When the access token of this request expires, in milliseconds since the epoch. */
   readonly expiresAt: number
 }
 

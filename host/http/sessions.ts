@@ -15,17 +15,19 @@ export type TokenGrant = {
   scopes: readonly Scope[]
 }
 
-/** What a pairing link gives to whoever opens it. */
+/** What a pairing link grants to the client that opens it. */
 export type Invitation = {
-  /** No client gets more, whatever it asks for. */
+  /** The most that the client can get, whatever it requests. */
   scopes: readonly Scope[]
-  /** For a window of this machine's own desktop, which is no device that the user paired. */
+  /**
+   * Whether the link is for a window of this machine's desktop app, which isn't listed as a paired device.
+   */
   isWindow: boolean
 }
 
 export type PairingClient = {
   label: string
-  /** What kind of program it is, for people. */
+  /** The kind of client, shown to users. */
   device: string
 }
 
@@ -38,28 +40,30 @@ export type PairedDevice = {
   lastConnectedAt: number | null
 }
 
-/** Who is paired with this host. Only hashes of tokens are stored, so pairings outlive a restart. */
+/** The clients paired with this host. Only hashes of their tokens are stored. Pairings survive restarts. */
 export type Sessions = {
-  /** A credential for one pairing, good for some minutes. It is kept in memory only. */
+  /**
+   * Creates a credential for pairing one client. It expires after a few minutes, and is only kept in memory.
+   */
   issuePairingToken(invitation?: Partial<Invitation>): string
-  /** A link that was not used yet works no longer. */
+  /** Invalidates a pairing link that hasn't been used yet. */
   withdrawPairingToken(credential: string): void
   /**
-   * With the same proof, which only that client knows, it can ask again: its answer may have been lost on the way, and the
-   * link is used up.
+   * Pairs a client. A client that sends the same secret `proof` again gets its tokens again, because the
+   * first answer may have been lost after the link was used up.
    */
   pair(credential: string, wanted: readonly Scope[], client: PairingClient, proof?: string): TokenGrant
   refresh(refreshToken: string): TokenGrant
   authenticate(accessToken: string): Session | undefined
-  /** Without this machine's own windows. The newest comes first. */
+  /** Excludes this machine's desktop windows. Newest first. */
   listDevices(): PairedDevice[]
-  /** Its tokens end at once. False when there is no such session. */
+  /** Invalidates the session's tokens immediately. Returns false if the session doesn't exist. */
   revoke(sessionId: string): boolean
   exists(sessionId: string): boolean
   noteConnection(sessionId: string): void
-  /** Tells of each session that was revoked. */
+  /** Called with the id of each revoked session. */
   onRevoked(listener: (sessionId: string) => void): void
-  /** Tells of each credential that was used. */
+  /** Called with each credential that was used for pairing. */
   onPaired(listener: (credential: string) => void): void
 }
 
@@ -108,7 +112,7 @@ export function createSessions(store: Store): Sessions {
     }
   }
 
-  /** The refresh token stays the same: a client whose answer was lost can ask once more. */
+  /** The refresh token doesn't change, so a client that lost the answer can retry. */
   function refresh(refreshToken: string): TokenGrant {
     const found = sessionByRefresh.get<{ id: string; scopes: string }>(hashSecret(refreshToken), Date.now())
     if (!found) {

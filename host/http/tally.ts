@@ -1,6 +1,6 @@
-/** Counts something for each client, and forgets those that have none left. */
+/** Keeps a count per client, and drops clients whose count reaches zero. */
 export type Tally = {
-  /** Answers how much there is now. */
+  /** Returns the new count. */
   add(clientId: string, amount: number): number
 }
 

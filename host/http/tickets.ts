@@ -1,12 +1,12 @@
 import { newSecret } from './secrets.ts'
 
-/** More than all clients together use before they expire. */
+/** Limits memory. Clients never use this many tickets before they expire. */
 const MAX_ISSUED = 10_000
 
-/** Short-lived secrets for requests that cannot carry a header, such as sockets and images. */
+/** Short-lived secrets for requests that can't carry a token header, such as WebSockets and images. */
 export type Tickets<Grant> = {
   issue(grant: Grant): string
-  /** What the ticket grants, or nothing when it is unknown, too old or used up. */
+  /** Returns what the ticket grants, or undefined if it is unknown, expired or used up. */
   redeem(ticket: string | null): Grant | undefined
 }
 
@@ -15,7 +15,7 @@ export function createTickets<Grant>(options: { lifetimeMs: number; once: boolea
   return {
     issue(grant) {
       const now = Date.now()
-      // Tickets are kept in the order of issue, so the old ones come first.
+      // The map is in order of issue, so the oldest tickets come first.
       for (const [ticket, { expiresAt }] of issued) {
         if (expiresAt > now && issued.size < MAX_ISSUED) break
         issued.delete(ticket)
