@@ -1,4 +1,4 @@
-/** What a host tells its own desktop windows of a language server. */
+/** Language server messages and status changes that a host sends to its own desktop windows. */
 export type LanguageServerEvent = { sessionId: string } & (
   | { type: 'lsp-message'; message: object }
   | { type: 'lsp-status'; status: 'starting' | 'ready' | 'error' | 'stopped' }

@@ -4,7 +4,7 @@ import { lazy, nonEmpty } from '../../kit.ts'
 
 const remoteServerId = lazy(() => nonEmpty.optional())
 
-/** Where a project lives. `remoteServerId` names the paired host whose machine holds the folder. */
+/** The folder of a project. `remoteServerId` names the paired host on whose machine the folder is. */
 export const ProjectLocationSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('posix'), path: nonEmpty, remoteServerId }),
@@ -20,17 +20,17 @@ export const ProjectLocationSchema = lazy(() =>
 )
 export type ProjectLocation = z.infer<typeof ProjectLocationSchema>
 
-/** The path as programs on that machine use it. */
+/** The folder's path for programs that run there. For WSL, that is the Linux path. */
 export function projectLocationPath(location: ProjectLocation): string {
   return location.kind === 'wsl' ? location.linuxPath : location.path
 }
 
-/** The path by which the host's own file system reaches the folder. */
+/** The folder's path in the host's own file system. For WSL, that is the UNC path. */
 export function locationHostPath(location: ProjectLocation): string {
   return location.kind === 'wsl' ? location.uncPath : location.path
 }
 
-/** The location as the host that owns it knows it. */
+/** The location as its own host stores it, without `remoteServerId`. */
 export function hostProjectLocation(location: ProjectLocation): ProjectLocation {
   const { remoteServerId: _machine, ...own } = location
   return own
@@ -43,7 +43,7 @@ export function locationAtPath(location: ProjectLocation, path: string): Project
     : { ...location, path }
 }
 
-/** Whether both name the same folder, whichever host told of them. */
+/** Whether both locations have the same folder path. Ignores `remoteServerId`. */
 export function projectLocationsEqual(a: ProjectLocation, b: ProjectLocation): boolean {
   if (a.kind === 'wsl') {
     return b.kind === 'wsl' && a.distro === b.distro && a.linuxPath === b.linuxPath && a.uncPath === b.uncPath

@@ -38,7 +38,9 @@ export const ProjectWorktreeLocationSchema = lazy(() =>
 )
 export type ProjectWorktreeLocation = z.infer<typeof ProjectWorktreeLocationSchema>
 
-/** One folder on one machine, with what the user set for it. Optional members are absent rather than empty. */
+/**
+ * A folder on one machine, with the user's settings for it. Unset optional members are absent, never empty.
+ */
 export const ProjectSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
@@ -77,8 +79,8 @@ export type Workspace = z.infer<typeof WorkspaceSchema>
 export const HOME_PROJECT_ID = '__embervale_home__'
 
 /**
- * Whether the project stands for work outside any folder: this machine's home project, that of a paired host, or
- * one made up for a machine on which no project exists yet.
+ * Whether this is a home project, which holds work outside any folder: that of this machine or of a paired
+ * host, or the placeholder for a machine without projects.
  */
 export function isHomeProjectId(projectId: string | null | undefined): boolean {
   if (!projectId) return false

@@ -5,7 +5,7 @@ import { CloneSourceSchema } from '../../procedures/groups/forgeCommandLine.ts'
 import { ProjectSchema, ProjectScriptsSchema } from './project.ts'
 import { DraftSelectionSchema } from '../threads/threadConfig.ts'
 
-/** A change of a host's project list, with the host's own ids and paths. */
+/** A change to a host's project list. Ids and paths are the host's own. */
 export const ProjectCommandSchema = lazy(() => {
   const project = { projectId: nonEmpty }
   return z.discriminatedUnion('kind', [
@@ -24,12 +24,15 @@ export const ProjectCommandSchema = lazy(() => {
       workspaceId: nonEmpty.optional(),
     }),
     z.object({ kind: z.literal('remove'), ...project, asSeen: AsSeenSchema.optional() }),
-    /** Null in a patch removes the member. */
+    /** A null value in `patch` removes that member from the project. */
     z.object({
       kind: z.literal('update'),
       ...project,
       patch: z.record(nonEmpty, z.unknown()),
-      /** With scripts in the patch: what its window knew. Others may have changed some before it reaches the host. */
+      /**
+       * Sent with `scripts` in the patch: the scripts before the user's edit. The host needs them to keep
+       * changes that another client has made since.
+       */
       scriptsBefore: ProjectScriptsSchema.optional(),
     }),
     z.object({ kind: z.literal('set-draft-config'), ...project, lastDraftConfig: DraftSelectionSchema }),
@@ -45,7 +48,10 @@ export const ProjectCommandSchema = lazy(() => {
 export type ProjectCommand = z.infer<typeof ProjectCommandSchema>
 export type ProjectCommandOf<Kind extends ProjectCommand['kind']> = Extract<ProjectCommand, { kind: Kind }>
 
-/** `created` is false when the folder was a project already. Hosts leave the list out when they were asked to. */
+/**
+ * `created` is false if the folder already was a project. `projects` is absent if the client didn't want the
+ * list.
+ */
 export const ProjectCommandResultSchema = lazy(() =>
   z.looseObject({
     project: ProjectSchema.optional(),
@@ -55,7 +61,10 @@ export const ProjectCommandResultSchema = lazy(() =>
 )
 export type ProjectCommandResult = z.infer<typeof ProjectCommandResultSchema>
 
-/** Commands that the host records, so that one sent again is answered and not applied twice. */
+/**
+ * Whether the host records this command, so that a retry gets the recorded answer instead of applying it
+ * twice.
+ */
 export function isCatalogProjectCommand({ kind }: Pick<ProjectCommand, 'kind'>): boolean {
   return kind !== 'set-draft-config'
 }

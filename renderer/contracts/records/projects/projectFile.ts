@@ -2,8 +2,9 @@ import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
 /**
- * A file as its host hands it to an editor. `ready` comes with text; any other status (`missing`, `binary`,
- * `too_large`, `unsupported`, or one that this client doesn't know) says why there is none.
+ * A file as the host returns it to an editor. Only the status `ready` comes with text. Any other (`missing`,
+ * `binary`, `too_large`, `unsupported`, or one that this client doesn't know) is the reason why there is
+ * none.
  */
 export const ProjectFileSchema = lazy(() =>
   z.object({
@@ -30,7 +31,7 @@ export const ProjectTreeEntrySchema = lazy(() =>
 )
 export type ProjectTreeEntry = z.infer<typeof ProjectTreeEntrySchema>
 
-/** The path as the editor opens it: relative, or whole for what lies outside the project. */
+/** The path in the form that the editor opens: relative to the project, or absolute for files outside it. */
 export const FoundPathSchema = lazy(() => z.object({ path: text, type: z.enum(['file', 'directory']) }))
 export type FoundPath = z.infer<typeof FoundPathSchema>
 

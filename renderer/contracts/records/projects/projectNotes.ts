@@ -10,7 +10,7 @@ const content = () => ({
   todos: z.array(ProjectTodoSchema),
 })
 
-/** A window, and how many times it has saved any notes. */
+/** Identifies a save by the window's id and the number of notes saves that the window has made. */
 export const NotesWriterSchema = lazy(() => z.object({ id: textUnits(1, 64), save: count }))
 export type NotesWriter = z.infer<typeof NotesWriterSchema>
 
@@ -20,15 +20,18 @@ export const ProjectNotesSchema = lazy(() =>
     ...content(),
     updatedAt: nonEmpty,
     revision: nonEmpty.optional(),
-    /** The last save of each window that wrote lately: one that closed before its answer can still find out. */
+    /**
+     * The number of the last save of each recent writer. A window that closed before the host answered can
+     * look up here whether its save succeeded.
+     */
     writers: z.record(z.string(), count).optional(),
   }),
 )
 export type ProjectNotes = z.infer<typeof ProjectNotesSchema>
 
 /**
- * A guarded save names the revision that the writer last saw (null: there was no record), and is refused if another
- * client wrote in between. The whole record without a revision is how older clients save.
+ * A save with `baseRevision` (null if the client saw no record) is rejected if another client has saved
+ * since. Older clients send the whole record without a revision.
  */
 export const ProjectNotesSaveSchema = lazy(() =>
   z.union([

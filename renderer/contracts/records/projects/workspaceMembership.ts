@@ -2,8 +2,8 @@ import type { Project } from './project.ts'
 import type { Thread } from '../threads/thread.ts'
 
 /**
- * What is filed nowhere, or under a workspace that no longer exists, shows in every workspace: a filter must never
- * make work unreachable.
+ * Whether the workspace's filter shows the project. Projects without a workspace, or whose workspace no
+ * longer exists, show in every workspace: a filter must never make work unreachable.
  */
 export function projectInWorkspace(
   project: Pick<Project, 'workspaceId'>,
@@ -13,7 +13,10 @@ export function projectInWorkspace(
   return isFiledUnder(project.workspaceId, workspaceId, knownWorkspaceIds)
 }
 
-/** Most threads are filed with their project; only those outside any folder have a workspace of their own. */
+/**
+ * Checks the thread's own workspace, which only threads outside any folder have. Others belong to the
+ * workspace of their project.
+ */
 export function threadInWorkspace(
   thread: Pick<Thread, 'workspaceId'>,
   workspaceId: string | undefined,

@@ -1,21 +1,21 @@
 import * as z from 'zod'
 import { text } from '../../kit.ts'
 
-/** What an agent that drives a computer or the embedded browser looked at last. */
+/** The last action, and its screenshot, of an agent that controls the computer or the embedded browser. */
 export const AgentVisionSnapshotSchema = z.looseObject({
-  /** `computer`, or the embedded browser for any other value. */
+  /** `computer`. Any other value means the embedded browser. */
   source: text,
   toolName: text,
-  /** `running`, `error`, or any other value once the action is over. */
+  /** `running` or `error`. Any other value means that the action is over. */
   status: text,
-  /** An address usable as an image source; absent when no preview was asked for. */
+  /** The screenshot, as an image URL. Absent unless the client asked for a preview. */
   image: text.optional(),
   /** 1 when the host can also stream the record over its event socket. */
   streamVersion: z.number().optional(),
 })
 export type AgentVisionSnapshot = z.infer<typeof AgentVisionSnapshotSchema>
 
-/** An empty record while there is nothing to see. */
+/** The host answers an empty record if there is no snapshot. */
 export const AgentVisionAnswerSchema = z.union([
   AgentVisionSnapshotSchema,
   z.strictObject({}).transform(() => undefined),

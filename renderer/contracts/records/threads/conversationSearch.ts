@@ -23,7 +23,7 @@ export type ConversationSearchEntry = z.infer<typeof ConversationSearchEntrySche
 export const ConversationSearchPageSchema = z.looseObject({
   entries: z.array(ConversationSearchEntrySchema),
   nextCursor: nonEmpty.nullable(),
-  /** The host still reads older conversations: more may be found later. */
+  /** Whether the host is still indexing older conversations, so that a later search may find more. */
   indexing: flag.optional(),
 })
 export type ConversationSearchPage = z.infer<typeof ConversationSearchPageSchema>

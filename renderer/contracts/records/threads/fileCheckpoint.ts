@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 
-/** The state of a project's files at one message of a thread, kept as a commit outside the branches. */
+/** A snapshot of a project's files at one message of a thread, stored as a commit that is on no branch. */
 export const FileCheckpointSchema = lazy(() =>
   z.object({
     checkpointItemId: nonEmpty,
@@ -11,7 +11,7 @@ export const FileCheckpointSchema = lazy(() =>
 )
 export type FileCheckpoint = z.infer<typeof FileCheckpointSchema>
 
-/** The checkpoint at the end of a turn, with the one that the turn started from. */
+/** The checkpoint at the end of a turn, and the id of the one from which the turn started. */
 export const FileCheckpointTurnSchema = lazy(() =>
   FileCheckpointSchema.extend({
     baseCheckpointItemId: nonEmpty.optional(),

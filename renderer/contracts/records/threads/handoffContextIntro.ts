@@ -2,20 +2,26 @@ import type { ExtractedContext } from './threadInput.ts'
 
 const OPENING = 'This task was handed off from a '
 
-/** Some agents name a session by how its first message begins, which says nothing of the task here. */
+/**
+ * Whether a session's title is only the start of a handoff message. Some agents title sessions by their first
+ * message, which says nothing about the task here.
+ */
 export const isHandoffIntro = (title: string): boolean => title.startsWith(OPENING)
 
 const READ_HISTORY =
   "The attached file is the chat history of this conversation so far. Read it in full before answering, treat it as the prior turns of this conversation, and continue the user's task from where it left off."
 const USE_CONTEXT = 'Use the attached context file as prior conversation context.'
 
-/** The message as the user wrote it. */
+/** Returns the message as the user wrote it, without the handoff introduction. */
 export function withoutHandoffIntro(text: string): string {
   const end = text.startsWith(OPENING) && [READ_HISTORY, USE_CONTEXT].find((intro) => text.includes(intro))
   return end ? text.slice(text.indexOf(end) + end.length).trimStart() : text
 }
 
-/** Stands before the prompt when a thread's context reaches its next agent as a file. Agents read it: it stays English. */
+/**
+ * The text before the prompt when the next agent gets a thread's context as a file. Agents read it, so it
+ * isn't translated.
+ */
 export function handoffContextIntro({
   sourceProvider,
   contentKind,

@@ -5,9 +5,9 @@ import { HostCompletedTurnSchema, HostRuntimeItemSchema } from './runtimeEvent.t
 import { ThreadSchema } from './thread.ts'
 import { ThreadSnapshotSchema } from './threadSnapshot.ts'
 
-/* A thread's history as its host sends it, in pieces. */
+/* The pages in which a host returns a thread's history. */
 
-/** What a host tells of events that it could not keep, or of a history that it could not read back. */
+/** Reports events that the host couldn't store, or a history that it couldn't read. */
 export const RuntimeNoticeSchema = lazy(() =>
   z.looseObject({
     source: text,
@@ -17,7 +17,7 @@ export const RuntimeNoticeSchema = lazy(() =>
   }),
 )
 
-/** A hole in the history that the user has not looked at yet. */
+/** A gap in the history that the user has not acknowledged yet. */
 export const RuntimeGapSchema = lazy(() =>
   z.looseObject({
     token: nonEmpty,
@@ -38,7 +38,7 @@ export type RuntimeGapReport = z.infer<typeof RuntimeGapReportSchema>
 
 export const RuntimeGapAcknowledgementSchema = lazy(() =>
   z.looseObject({
-    /** `stale`: the hole has grown meanwhile, and `current` tells how it stands. */
+    /** `stale`: more events are missing by now, and `current` is the gap as it is now. */
     outcome: z.enum(['applied', 'already', 'stale']),
     notice: runtimeNotice,
     current: RuntimeGapSchema.nullish(),
@@ -48,7 +48,10 @@ export type RuntimeGapAcknowledgement = z.infer<typeof RuntimeGapAcknowledgement
 
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
-/** Items run from old to new; the next page ends before the position of the cursor. */
+/**
+ * Items are ordered from old to new. `nextCursor` is a position in the history: the next, older page ends
+ * before it.
+ */
 export const HistoryItemsPageSchema = lazy(() =>
   z.looseObject({
     items: z.array(HostRuntimeItemSchema),
@@ -64,13 +67,16 @@ export const BoundedHistoryPageSchema = lazy(() =>
   ThreadSnapshotSchema.extend({
     reads,
     runtimeNotice,
-    /** Given when the client keeps a copy: it may ask next time whether this revision still holds. */
+    /**
+     * Lets the client cache the page. Its next request can name this revision to ask whether the page has
+     * changed.
+     */
     historyCache: z.looseObject({ unchanged: flag.optional(), revision: nonEmpty }).optional(),
   }),
 )
 export type BoundedHistoryPage = z.infer<typeof BoundedHistoryPageSchema>
 
-/** Instead of a page that the client holds already. */
+/** Sent instead of a page that the client has cached and that hasn't changed. */
 export const UnchangedHistoryPageSchema = lazy(() =>
   BoundedHistoryPageSchema.partial().extend({
     reads,
@@ -89,7 +95,10 @@ export const CompletedTurnsPageSchema = lazy(() =>
 )
 export type CompletedTurnsPage = z.infer<typeof CompletedTurnsPageSchema>
 
-/** What a client missed: the events, or a new picture where there are too many. Each event is read on its own. */
+/**
+ * The events that a client missed, or a new snapshot if there are too many. The client validates each event
+ * separately, so they are loosely typed here.
+ */
 export const HistoryResumeSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.looseObject({ kind: z.literal('snapshot'), snapshot: ThreadSnapshotSchema }),
@@ -103,7 +112,7 @@ export const HistoryResumeSchema = lazy(() =>
           events: z.array(z.looseObject({ threadId: nonEmpty, type: nonEmpty })),
         }),
       ),
-      /** The newest: no event of a batch tells when a turn began and ended. */
+      /** The latest completed turns. The events don't say when a turn started and ended. */
       completedTurns: z.array(HostCompletedTurnSchema).optional(),
       runtimeResumeCursor: nonEmpty.optional(),
       runtimeNotice,
@@ -112,19 +121,19 @@ export const HistoryResumeSchema = lazy(() =>
 )
 export type HistoryResume = z.infer<typeof HistoryResumeSchema>
 
-/** Every message of the user in a thread, to jump to. */
+/** All user messages of a thread, for a menu to jump to them. */
 export const ThreadPromptIndexSchema = lazy(() =>
   z.looseObject({ prompts: z.array(z.looseObject({ itemId: nonEmpty, position: count, text })) }),
 )
 export type ThreadPromptIndex = z.infer<typeof ThreadPromptIndexSchema>
 
-/** The messages in which a text stands, oldest first, and how often. */
+/** The messages that contain the searched text, oldest first, with the number of matches in each. */
 export const HistoryMatchesSchema = lazy(() =>
   z.looseObject({ matches: z.array(z.looseObject({ itemId: nonEmpty, count })) }),
 )
 export type HistoryMatches = z.infer<typeof HistoryMatchesSchema>
 
-/** One item with everything that pages leave out, and its place in the history. */
+/** One complete item, with the details that history pages leave out, and its position in the history. */
 export const HistoryItemDetailsSchema = lazy(() =>
   z.looseObject({ item: HostRuntimeItemSchema, position: count.optional() }),
 )

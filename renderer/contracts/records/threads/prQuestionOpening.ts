@@ -1,2 +1,5 @@
-/** How the first prompt of a conversation about a pull request begins. What the user asked stands at its end. */
+/**
+ * Start of the first prompt in a conversation about a pull request. The user's question is at the end of that
+ * prompt.
+ */
 export const PR_QUESTION_OPENING = 'Help me understand pull request #'

@@ -8,13 +8,16 @@ export const DiffCommentSegmentSchema = lazy(() =>
     lineNumber: z.number(),
     side: z.enum(['old', 'new']),
     staged: flag,
-    /** The line as the user saw it: by the time the agent reads of it, another one may have its number. */
+    /**
+     * The text of the line that the user commented on. By the time the agent reads the comment, the number
+     * may belong to another line.
+     */
     lineText: text.optional(),
     body: text,
   }),
 )
 
-/** One piece of a prompt as the composer holds it. */
+/** One part of a prompt in the composer. */
 export const PromptSegmentSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({ kind: z.literal('text'), content: text, selection: flag.optional() }),

@@ -1,10 +1,8 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/*
- * What an agent's work is made of. The host folds these events into its history, the client folds the same
- * events into its timeline; both must come to the same items.
- */
+/* The events and items that make up an agent's work. The host builds its history from these events and the
+   client builds its timeline from the same ones, so both must arrive at the same items. */
 
 export const RUNTIME_ITEM_TYPES = [
   'user_message',
@@ -26,7 +24,7 @@ export const RUNTIME_ITEM_TYPES = [
   'pending_request',
 ] as const
 export type KnownRuntimeItemType = (typeof RUNTIME_ITEM_TYPES)[number]
-/** Hosts may send types that this client does not know. The conversation leaves them out. */
+/** Hosts may send types that this client doesn't know. The conversation doesn't show them. */
 export type RuntimeItemType = KnownRuntimeItemType | (string & {})
 
 export const RUNTIME_STREAMS = [
@@ -41,7 +39,7 @@ export type RuntimeStream = (typeof RUNTIME_STREAMS)[number]
 export const RuntimePayloadSchema = lazy(() => z.record(z.string(), z.unknown()))
 export type RuntimePayload = z.infer<typeof RuntimePayloadSchema>
 
-/** An item as hosts store and send it. What a client adds for itself stays in its own type. */
+/** An item as hosts store and send it. Members that only a client needs belong to the client's own type. */
 export const HostRuntimeItemSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
@@ -146,10 +144,13 @@ export const RuntimeEventSchema = lazy(() =>
 export type RuntimeEvent = z.infer<typeof RuntimeEventSchema>
 export type RuntimeEventOf<T extends RuntimeEvent['type']> = Extract<RuntimeEvent, { type: T }>
 
-/** One thread's events, in the order of their host. */
+/** Events of one thread, in the order in which the host sent them. */
 export type RuntimeEventBatch = { threadId: string; events: RuntimeEvent[] }
 
-/** What the timeline and the docks read of an open request. `details` depends on the request's type. */
+/**
+ * The parts of an open request that the timeline and the docks use. The shape of `details` depends on the
+ * request's type.
+ */
 export const runtimeRequestPayloadSchema = lazy(() =>
   z.looseObject({
     summary: text.optional(),
@@ -171,15 +172,15 @@ export const runtimeRequestPayloadSchema = lazy(() =>
 )
 export type RuntimeRequestPayload = z.infer<typeof runtimeRequestPayloadSchema>
 
-/** A finished turn as hosts send it; the client keeps its times as numbers. */
+/** A finished turn as hosts send it. The client converts the times to numbers. */
 export const HostCompletedTurnSchema = lazy(() =>
   z.object({
     startedAt: text,
     endedAt: text,
     anchorItemId: nonEmpty.nullable(),
-    /** For how long it waited for the user. */
+    /** How long the turn waited for the user. */
     waitedMs: z.number().optional(),
-    /** By the user. */
+    /** Whether the user stopped the turn. */
     wasStopped: z.literal(true).optional(),
   }),
 )

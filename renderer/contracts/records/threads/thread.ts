@@ -16,13 +16,13 @@ export type ThreadAttention = z.infer<typeof ThreadAttentionSchema>
 export const ThreadStatusSourceSchema = lazy(() => z.enum(['terminal', 'server']))
 export type ThreadStatusSource = z.infer<typeof ThreadStatusSourceSchema>
 
-/** The agent's own session, which a later launch can take up again. */
+/** The agent's own session, which a later launch can resume. */
 export const SessionRefSchema = lazy(() =>
   z.object({
     providerSessionId: text,
     discoveredAt: text,
     executionIdentity: textUnits(1, 256).optional(),
-    /** Where the agent worked in it last, on its host. */
+    /** The folder on the host in which the agent last worked in this session. */
     folder: text.optional(),
   }),
 )
@@ -30,7 +30,7 @@ export type SessionRef = z.infer<typeof SessionRefSchema>
 
 export type SlashCommand = SlashCommandEntry
 
-/** A choice that the live session itself offers, such as its model. `select` is the only type in use. */
+/** A setting that the running session offers, such as its model. `select` is the only type in use. */
 export const SessionConfigOptionSchema = lazy(() =>
   z.looseObject({
     type: text,
@@ -42,18 +42,18 @@ export const SessionConfigOptionSchema = lazy(() =>
 )
 export type SessionConfigOption = z.infer<typeof SessionConfigOptionSchema>
 
-/** The host's record of a turn that was cut off, by a restart for instance. */
+/** A turn that was cut off, for example by a restart of the host. */
 export const InterruptedTurnSchema = lazy(() =>
   z.looseObject({
     startedAt: text.optional(),
     reason: text.optional(),
-    /** It waited for the user. */
+    /** Whether the turn was waiting for the user. */
     wasWaiting: flag.optional(),
   }),
 )
 export type InterruptedTurn = z.infer<typeof InterruptedTurnSchema>
 
-/** One agent conversation. Optional members are absent rather than empty. */
+/** A conversation with an agent. Unset optional members are absent, never empty. */
 export const ThreadSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
@@ -85,24 +85,24 @@ export const ThreadSchema = lazy(() =>
     createdAt: text,
     updatedAt: text,
     activeTurnStartedAt: text.optional(),
-    /** The running turn, by which a request to stop names what it means. */
+    /** Id of the running turn. A request to stop names it, so that it can't stop a later turn. */
     turnId: nonEmpty.optional(),
     lastTurnStartedAt: text.optional(),
     lastTurnEndedAt: text.optional(),
-    /** For how long the running turn, or else the last one, has waited for the user. */
+    /** How long the running turn, or else the last one, has waited for the user. */
     turnWaitedMs: z.number().optional(),
     sessionRef: SessionRefSchema.optional(),
     slashCommands: z.array(SlashCommandEntrySchema).optional(),
     sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
     errorMessage: text.optional(),
     interruptedTurn: InterruptedTurnSchema.optional(),
-    /** Of a candidate whose last turn was stopped or failed. */
+    /** Set on a candidate of an experiment if its last turn was stopped or failed. */
     wasCutShort: flag.optional(),
   }),
 )
 export type Thread = z.infer<typeof ThreadSchema>
 
-/** Whether a candidate's work was broken off, by the user, a failure or the end of its host. */
+/** Whether a candidate of an experiment didn't finish: the user stopped it, it failed, or its host ended. */
 export const isCutShort = (thread: Thread | undefined): boolean =>
   thread !== undefined && (thread.wasCutShort === true || thread.interruptedTurn !== undefined)
 
@@ -113,14 +113,15 @@ const turnActive: ReadonlySet<ThreadStatus> = new Set([
   'needs_reply',
 ])
 
-/** Whether a turn is under way, waiting for the user included, or an agent starts. */
+/** Whether an agent is starting or a turn is running, including one that waits for the user. */
 export function isTurnActiveStatus(status: ThreadStatus): boolean {
   return turnActive.has(status)
 }
 
 /**
- * Whether its agent only starts again, to be there when the user writes: nobody has asked it anything. A message that waits
- * for its worktree is work to the host. After a revert there is no session to tell an earlier conversation by.
+ * Whether the agent is only restarting, to be ready for the user's next message. A new thread whose first
+ * message waits for its worktree is launching too, but has work to do. `canResumeWithConfig` identifies
+ * earlier conversations that lost their session in a revert.
  */
 function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
   const hasWorked = sessionRef !== undefined || canResumeWithConfig
@@ -129,7 +130,7 @@ function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: 
 
 type Standing = Pick<Thread, 'status' | 'attention' | 'sessionRef' | 'canResumeWithConfig'>
 
-/** Whether its agent has something to do, waiting for the user included. */
+/** Whether the agent has work to do, including a turn that waits for the user. */
 export function isThreadAtWork(thread: Standing): boolean {
   return isTurnActiveStatus(thread.status) && !isThreadWaking(thread)
 }

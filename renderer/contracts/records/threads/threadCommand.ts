@@ -6,14 +6,17 @@ import { PromptSegmentSchema } from './promptSegment.ts'
 import { PresentationModeSchema, ThreadConfigSchema, ThreadPermissionsSchema } from './threadConfig.ts'
 import { ClientContextSchema, ProviderSwitchSchema } from './threadInput.ts'
 
-/** The first message of a new thread. The host keeps it with the thread, and starts the agent once its place is ready. */
+/**
+ * The first message of a new thread. The host stores it with the thread, and starts the agent once the
+ * thread's folder is ready.
+ */
 export const FirstMessageSchema = lazy(() =>
   z.object({
     prompt: text,
     segments: z.array(PromptSegmentSchema).optional(),
     userMessageItemId: nonEmpty.optional(),
     clientContext: ClientContextSchema.optional(),
-    /** The worktree to make, on the branch that the thread names. */
+    /** The worktree to create, on the thread's `worktreeBranch`. */
     newWorktree: z
       .object({ createBranch: flag, startPoint: nonEmpty.optional(), transferUncommitted: flag })
       .optional(),
@@ -21,14 +24,19 @@ export const FirstMessageSchema = lazy(() =>
 )
 export type FirstMessage = z.infer<typeof FirstMessageSchema>
 
-/** A change of one thread's record. Every id is the host's own. */
+/** A change to a thread. All ids are the host's own. */
 export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
   const putAway = {
     ...thread,
-    /** The user knows of no agent at work: the host refuses where one works by now. */
+    /**
+     * Makes the host refuse if an agent is working. Sent when the user saw none at work and so wasn't asked.
+     */
     unlessAtWork: z.literal(true).optional(),
-    /** In place of it when the user knows of some: the host refuses where any other works. */
+    /**
+     * Replaces `unlessAtWork` if the user knows that some agents are working. Lists their threads: the host
+     * refuses if any other agent is working.
+     */
     unlessOthersWork: z.array(nonEmpty).optional(),
     asSeen: AsSeenSchema.optional(),
   }
@@ -58,7 +66,7 @@ export const ThreadCommandSchema = lazy(() => {
       kind: z.literal('create'),
       ...newThread,
       title: text,
-      /** Only for hosts that declare `firstMessages`: others would leave it out. */
+      /** Only for hosts that declare `firstMessages`. Others would drop the message. */
       firstMessage: FirstMessageSchema.optional(),
     }),
     z.object({
@@ -72,7 +80,7 @@ export const ThreadCommandSchema = lazy(() => {
       initialSize: TerminalSizeSchema.optional(),
       clientContext: ClientContextSchema.optional(),
       providerSwitch: ProviderSwitchSchema.optional(),
-      /* Only in commands that a host passes on to its own window. */
+      /* Only set in commands that a host forwards to its own window. */
       focus: flag.optional(),
       launchRuntime: flag.optional(),
     }),
@@ -99,7 +107,11 @@ export const ThreadCommandSchema = lazy(() => {
       kind: z.literal('set-permissions'),
       ...thread,
       permissions: ThreadPermissionsSchema,
-      /** With a choice that arrives late: all that its window knows of. The host refuses where something else holds by now. */
+      /**
+       * Sent if the choice reaches the host late: all permissions that, as far as this window knows, the
+       * thread may have. The host refuses if it has others, because they were changed on another device
+       * since.
+       */
       unlessOtherThan: z.array(ThreadPermissionsSchema).optional(),
     }),
     z.object({ kind: z.literal('set-starred'), ...thread, starred: flag }),
@@ -139,13 +151,13 @@ export const ThreadCommandSchema = lazy(() => {
   ])
 })
 export type ThreadCommand = z.infer<typeof ThreadCommandSchema>
-/** What a command says besides that puts threads away. */
+/** The conditions on commands that finish, archive or delete threads. */
 export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'unlessOthersWork' | 'asSeen'>
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 
 /**
- * Commands that the host records, so that one sent again is answered and not applied twice. Starts and imports
- * are told apart by the id that the client gives to the new thread.
+ * Whether the host records this command, so that a retry gets the recorded answer instead of applying it
+ * twice. Starts and imports need no record: the client chooses the new thread's id, which identifies a retry.
  */
 export function isCatalogThreadCommand({ kind }: Pick<ThreadCommand, 'kind'>): boolean {
   return kind !== 'start' && kind !== 'import-session'

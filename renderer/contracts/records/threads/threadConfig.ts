@@ -18,7 +18,10 @@ const agentSelection = () => ({
   contextSize: textUnits(1, 64).optional(),
 })
 
-/** Strict inside a role, open as the lead of a saved crew: newer clients may add members there. */
+/**
+ * Strict inside a crew's role. The lead of a saved crew uses the open variant, because newer clients may add
+ * members there.
+ */
 export const AgentSelectionSchema = lazy(() => z.strictObject(agentSelection()))
 export const OpenAgentSelectionSchema = lazy(() => z.object(agentSelection()))
 export type AgentSelection = z.infer<typeof AgentSelectionSchema>
@@ -48,7 +51,7 @@ export const CrewBindingSchema = lazy(() =>
 )
 export type CrewBinding = z.infer<typeof CrewBindingSchema>
 
-/** A binding written by a newer client is carried along untouched and not used. */
+/** A crew binding from a newer client. It is kept unchanged but not used. */
 const NewerCrewBindingSchema = lazy(() => z.looseObject({ version: z.int().min(2) }))
 export const CrewMemberSchema = lazy(() => z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable())
 export type CrewMember = z.infer<typeof CrewMemberSchema>
@@ -89,7 +92,10 @@ export const InertValuesSchema = lazy(() =>
     ),
 )
 
-/** Says that the model is one member of a model family, whose fixed values are not edited on their own. */
+/**
+ * Marks the model as a member of a model family. The values that this member fixes can't be edited
+ * separately.
+ */
 export const SelectionBindingSchema = lazy(() =>
   z.strictObject({
     version: z.literal(1),
@@ -104,7 +110,7 @@ export type SelectionBinding = z.infer<typeof SelectionBindingSchema>
 export const OverrideMapSchema = lazy(() => z.record(nonEmpty, flag))
 export type OverrideMap = z.infer<typeof OverrideMapSchema>
 
-/** How an agent runs a thread. */
+/** The settings with which an agent runs a thread. */
 export const ThreadConfigSchema = lazy(() =>
   z.object({
     model: nonEmpty,
@@ -117,7 +123,10 @@ export const ThreadConfigSchema = lazy(() =>
     crew: CrewMemberSchema.optional(),
     mode: ConversationModeSchema.optional(),
     approvalPolicy: text.optional(),
-    /** Files below the thread's folder that its agent edits without asking, when it has to ask for the rest. */
+    /**
+     * Paths below the thread's folder that the agent may edit without asking, even if other edits need
+     * approval.
+     */
     freeEdits: z.array(nonEmpty).optional(),
     approvalsReviewer: text.optional(),
     sandboxMode: text.optional(),
@@ -133,7 +142,10 @@ export const ThreadConfigSchema = lazy(() =>
 )
 export type ThreadConfig = z.infer<typeof ThreadConfigSchema>
 
-/** What an agent may do without asking. Unlike the rest, it also holds for messages that were written before it was chosen. */
+/**
+ * What an agent may do without asking. Unlike the other settings, a change also applies to messages that the
+ * user wrote before it.
+ */
 export const ThreadPermissionsSchema = lazy(() =>
   ThreadConfigSchema.pick({ mode: true, approvalPolicy: true, approvalsReviewer: true, sandboxMode: true }),
 )
@@ -145,7 +157,7 @@ export function permissionsOf(config: ThreadPermissions): ThreadPermissions {
   return Object.fromEntries(Object.entries(permissions).filter(([, value]) => value !== undefined))
 }
 
-/** What isn't chosen is left to the agent again. */
+/** Replaces all permissions in the config. Those that aren't given return to the agent's default. */
 export function withPermissions(config: ThreadConfig, permissions: ThreadPermissions): ThreadConfig {
   const {
     mode: _mode,
@@ -157,7 +169,9 @@ export function withPermissions(config: ThreadConfig, permissions: ThreadPermiss
   return { ...rest, ...permissionsOf(permissions) }
 }
 
-/** A model and its variants as the settings remember them for a task of their own, such as writing titles. */
+/**
+ * The model that the settings store for a specific task, such as writing titles, with the model's options.
+ */
 export const ModelSelectionSchema = lazy(() =>
   z.object({
     model: text,
@@ -170,7 +184,7 @@ export const ModelSelectionSchema = lazy(() =>
 )
 export type ModelSelection = z.infer<typeof ModelSelectionSchema>
 
-/** The selection kept with a new thread's draft; no model need be chosen yet. */
+/** The agent and settings selected in the draft of a new thread. `model` may still be empty. */
 export const DraftSelectionSchema = lazy(() =>
   ThreadConfigSchema.extend({
     model: text,
@@ -181,8 +195,8 @@ export const DraftSelectionSchema = lazy(() =>
 export type DraftSelection = z.infer<typeof DraftSelectionSchema>
 
 /**
- * The configuration with which a thread goes on at another machine. Its distribution, MCP servers and plugins are
- * those of the machine it leaves.
+ * Returns the config for a thread that moves to another machine, without the members that only apply to the
+ * old one, such as its WSL distribution, MCP servers and plugins.
  */
 export function transferDestinationConfig(config: ThreadConfig): ThreadConfig {
   const {

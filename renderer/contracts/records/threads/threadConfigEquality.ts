@@ -1,7 +1,7 @@
 import { canonicalJson } from '../../helpers/canonicalJson.ts'
 import type { CrewMember, OverrideMap, SelectionBinding, ThreadConfig } from './threadConfig.ts'
 
-/** Where an imported thread came from is no setting, so it takes no part. */
+/** Compares all settings. `importedFrom` isn't a setting, so it is ignored. */
 export function threadConfigsEqual(a?: ThreadConfig, b?: ThreadConfig): boolean {
   if (a === b) return true
   if (!a || !b) return false

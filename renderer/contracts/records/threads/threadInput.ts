@@ -7,10 +7,10 @@ import { PromptSegmentSchema } from './promptSegment.ts'
 import { SessionRefSchema } from './thread.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from './threadConfig.ts'
 
-/** What the user answered to the questions at the end of an assistant message, or to a question request. */
+/** The user's answers to the questions at the end of an assistant message, or to a question request. */
 export const QuestionAnswerRecordSchema = lazy(() =>
   z.object({
-    /** The assistant message whose form is answered. */
+    /** The assistant message that asked the questions. */
     sourceItemId: nonEmpty.optional(),
     questions: z.array(
       z.object({
@@ -24,14 +24,14 @@ export const QuestionAnswerRecordSchema = lazy(() =>
 )
 export type QuestionAnswerRecord = z.infer<typeof QuestionAnswerRecordSchema>
 
-/** Longest text of a parent conversation that a side chat sends along. */
+/** Maximum length of the parent conversation that a side chat sends as context. */
 export const CONVERSATION_SNAPSHOT_MAX_CHARS = 400_000
 
-/** Background that a client attaches to an input without showing it as part of the message. */
+/** Context that a client sends with a message but doesn't show as part of it. */
 export const ClientContextSchema = lazy(() =>
   z.object({
     conversationSnapshot: z.object({ text }).optional(),
-    /** What the user looks at in the browser that hosts this client; empty when that can't be told. */
+    /** The tab that the user is viewing in the browser that runs this client. Empty if unknown. */
     browserFocus: z
       .object({
         activeTab: z.object({ tabId: z.number(), title: text.optional(), url: text.optional() }).optional(),
@@ -41,11 +41,14 @@ export const ClientContextSchema = lazy(() =>
 )
 export type ClientContext = z.infer<typeof ClientContextSchema>
 
-/** The answer that a message gives by itself: to write to an agent that asks for permission is to say no. */
+/**
+ * The answer to an open request that a message implies: writing to an agent that asks for permission denies
+ * it.
+ */
 export const MessageAnswerSchema = lazy(() => z.object({ requestId: nonEmpty, response: z.unknown() }))
 export type MessageAnswer = z.infer<typeof MessageAnswerSchema>
 
-/** Input that waits for the running agent, as a steer or in the follow-up queue. */
+/** A message for a running agent, which waits as a steer or in the follow-up queue. */
 export const SteerInputSchema = lazy(() =>
   z.object({
     threadId: nonEmpty,
@@ -53,16 +56,17 @@ export const SteerInputSchema = lazy(() =>
     segments: z.array(PromptSegmentSchema).optional(),
     config: ThreadConfigSchema,
     /**
-     * The user has chosen no other permissions for it. Those that the host knows hold, then: another device may have forbidden
-     * something of which this window has yet to hear.
+     * Set if the user chose no other permissions for this message. The host then uses those that it has for
+     * the thread: this window's may be outdated, because the user has restricted the agent on another device.
      */
     keepsPermissions: z.literal(true).optional(),
     clientContext: ClientContextSchema.optional(),
-    /** Doubles as the command id on a paired host, so that the same message is never sent twice. */
+    /** Also the command id on a paired host, so that a retry doesn't send the message twice. */
     userMessageItemId: nonEmpty.optional(),
     /**
-     * The host gives this answer once it has stored the message, so that no agent is refused without hearing why. If another
-     * answer was quicker, the agent gets the message all the same. Only for hosts that declare `answeringMessages`.
+     * The answer to an open request that this message implies. The host gives it after storing the message,
+     * so that the agent is never refused without learning why. If the request was answered earlier, the agent
+     * still gets the message. Only for hosts that declare `answeringMessages`.
      */
     answers: MessageAnswerSchema.optional(),
   }),
@@ -74,15 +78,15 @@ export const ThreadInputSchema = lazy(() =>
     modelSwitchItemId: nonEmpty.optional(),
     questionAnswer: QuestionAnswerRecordSchema.optional(),
     /**
-     * Should no agent run, the host starts it with this message. Whoever had to be told first, and to ask for that, may have
-     * been closed meanwhile. Older hosts refuse such a message.
+     * Makes the host start the agent with this message if none is running. The client could instead wait for
+     * the error and then ask for a start, but it may be closed by then. Older hosts reject such a message.
      */
     startsAgent: z.literal(true).optional(),
   }),
 )
 export type ThreadInput = z.infer<typeof ThreadInputSchema>
 
-/** How the new agent learns what was said before. */
+/** How the new agent gets the conversation so far. */
 export const HandoffStrategySchema = lazy(() => z.enum(['thread-transcript', 'context-file']))
 export type HandoffStrategy = z.infer<typeof HandoffStrategySchema>
 
@@ -101,7 +105,7 @@ export const ThreadStartSchema = lazy(() =>
     agentKind: nonEmpty,
     agentInstanceId: nonEmpty.optional(),
     initialSize: TerminalSizeSchema,
-    /** Only when the agent takes up its own earlier session. */
+    /** Set only if the agent resumes its own earlier session. */
     sessionRef: SessionRefSchema.optional(),
     presentationMode: PresentationModeSchema.optional(),
     previousTurnModel: text.optional(),
@@ -114,7 +118,7 @@ export const ThreadStartSchema = lazy(() =>
 )
 export type ThreadStart = z.infer<typeof ThreadStartSchema>
 
-/** What one agent session left behind for the next agent. */
+/** The context of one agent's session, extracted for the next agent. */
 export const ExtractedContextSchema = lazy(() =>
   z.object({
     summary: text,

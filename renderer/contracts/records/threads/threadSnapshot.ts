@@ -11,15 +11,19 @@ import {
 import { ThreadSchema } from './thread.ts'
 
 /**
- * One thread as its host saw it at `snapshotSeq`: every event up to that number is in it, none after.
- * `runtimeItems` are the newest ones, oldest first; a cursor that is not null says that there are older ones.
+ * The state of one thread at `snapshotSeq`: it includes every event up to that number and none after it.
+ * `runtimeItems` are the newest items, ordered from old to new. If the cursor isn't null, there are older
+ * ones.
  */
 export const ThreadSnapshotSchema = lazy(() =>
   z.looseObject({
     thread: ThreadSchema,
     runtimeItems: z.array(HostRuntimeItemSchema),
     runtimeNextCursor: count.nullable(),
-    /** Older than these, and not at their end: the agent's plan, and sub-agents at work. Not every host tells them. */
+    /**
+     * Items that are older than `runtimeItems` but not finished: the agent's plan, and running sub-agents.
+     * Not every host sends them.
+     */
     openItems: z.array(HostRuntimeItemSchema).optional(),
     runtimeResumeCursor: text.optional(),
     runtimeNotice: z.unknown().optional(),
@@ -28,7 +32,7 @@ export const ThreadSnapshotSchema = lazy(() =>
     contextUsage: ContextUsageSchema.nullable(),
     backgroundTasks: z.array(BackgroundTaskSchema).optional(),
     followUpQueue: FollowUpQueueSchema.nullable().optional(),
-    /** The message that the agent takes at its next opportunity. Not every host tells it. */
+    /** The message that the agent gets at its next opportunity. Not every host sends it. */
     pendingSteer: FollowUpSchema.nullable().optional(),
     snapshotSeq: count,
     updatedAt: text.optional(),

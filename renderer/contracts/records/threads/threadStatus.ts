@@ -1,16 +1,18 @@
 import { isTurnActiveStatus, type Thread, type ThreadStatus } from './thread.ts'
 
-/** Whether the agent itself is at work. One that waits for the user is not, though its turn goes on. */
+/**
+ * Whether the agent is starting or working. False while it waits for the user, although the turn isn't over.
+ */
 export function isActiveThreadStatus(status: ThreadStatus): boolean {
   return status === 'launching' || status === 'working'
 }
 
-/** Whether the thread can be moved or copied without cutting a turn in two. */
+/** Whether no turn is running, so that the thread can be moved or copied. */
 export function isThreadAtRest(thread: Pick<Thread, 'status'>): boolean {
   return !isTurnActiveStatus(thread.status)
 }
 
-/** Terminal threads have no conversation of their own that could be copied. */
+/** Whether the thread can be copied. Terminal threads can't, since they have no conversation of their own. */
 export function isThreadForkEligible(thread: Pick<Thread, 'status' | 'presentationMode'>): boolean {
   return thread.presentationMode === 'gui' && isThreadAtRest(thread)
 }

@@ -3,12 +3,10 @@ import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { ThreadSchema } from './thread.ts'
 import { ThreadConfigSchema } from './threadConfig.ts'
 
-/*
- * Moving a thread to another host. The source packs it, the client carries the package over in pieces, and the
- * destination unpacks it as a new thread.
- */
+/* Moving a thread to another host. The source exports it as a package, the client transfers the package in
+   chunks, and the destination imports it as a new thread. */
 
-/** What the destination's repository holds already, in a form that only hosts read. */
+/** What the destination's repository already has. Opaque to clients. */
 const haves = z.unknown()
 const transfer = { transferId: nonEmpty }
 const repoIdentities = lazy(() => z.array(z.unknown()))
@@ -62,7 +60,7 @@ export const ThreadTransferAnswerSchema = lazy(() =>
       sha256: nonEmpty,
       summary: z.looseObject({}).optional(),
     }),
-    /** The piece in base64. */
+    /** `data` is the chunk in base64. */
     z.looseObject({ kind: z.literal('read'), offset: count, data: text }),
     z.looseObject({
       kind: z.literal('commit'),
@@ -80,5 +78,5 @@ export type ThreadTransferAnswerTo<Step extends ThreadTransferStep> = Extract<
   { kind: Step['kind'] }
 >
 
-/** How many bytes of the package the destination holds now. */
+/** How many bytes of the package the destination has received so far. */
 export const ThreadTransferReceiptSchema = lazy(() => z.looseObject({ received: count }))

@@ -1,10 +1,9 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, textUnits } from '../../kit.ts'
 
-/*
- * Headers and bodies that a host works out for single items, each tied to a digest of what it was worked out from.
- * The version names the kind: 1 command header, 2 MCP tool header, 3 workflow header, 4 workflow view, 5 body.
- */
+/* Headers and bodies that a host computes for single items. Each belongs to the digest of the input from
+   which it was computed. The version selects the kind: 1 command header, 2 MCP tool header, 3 workflow
+   header, 4 workflow view, 5 body. */
 
 const short = lazy(() => textUnits(0, 512))
 const long = lazy(() => textUnits(0, 4096))
@@ -53,13 +52,13 @@ export const CommandTitleSchema = lazy(() =>
 )
 export type CommandTitle = z.infer<typeof CommandTitleSchema>
 
-/** What a shell command does, in the words of its header. */
+/** Describes what a shell command does, as its header in the timeline. */
 export const CommandHeaderSchema = lazy(() =>
   z.object({
     kind: z.enum(['check', 'command', 'git', 'install', 'list', 'package', 'search', 'view']),
     title: CommandTitleSchema,
     path: z.object({ path: long, filePath: flag.optional() }).optional(),
-    /** Further actions that the header stands for. */
+    /** Number of further actions in the command. */
     additionalActions: positive.optional(),
   }),
 )

@@ -1,12 +1,11 @@
 import * as z from 'zod'
 import { flag, lazy, text, textUnits } from '../../kit.ts'
 
-/*
- * How a host describes tool calls of agents we know nothing about: where in an item's payload or text streams its
- * header and its sections stand, and which parts a host must read to make a header of its own.
- */
+/* How a host describes the tool calls of agents for which the client has no code: where an item's payload
+   or text streams contain its header and sections, and which parts a host must read to compute a header of
+   its own. */
 
-/** Keys of objects and indexes of lists, from the root down. */
+/** Object keys and list indexes, starting at the root. */
 export const ProjectionPathSchema = lazy(() =>
   z.array(z.union([textUnits(0, 128), z.int().min(0).max(1_000_000)])).max(12),
 )
@@ -14,19 +13,19 @@ export type ProjectionPath = z.infer<typeof ProjectionPathSchema>
 
 const place = () => ({ root: z.enum(['payload', 'streams']), path: ProjectionPathSchema })
 
-/** Where a text stands, and how the value found there becomes text. */
+/** Where to find a text, and how to convert the value found there into text. */
 export const ProjectionSourceSchema = lazy(() =>
   z.object({
     ...place(),
     format: z.enum(['value', 'json', 'text-list', 'terminal']),
     accept: z.enum(['string', 'non-string', 'scalar', 'object']).optional(),
-    /** For `text-list`: where the text of each element stands. */
+    /** For `text-list`: the path to the text inside each element. */
     eachPath: ProjectionPathSchema.optional(),
   }),
 )
 export type ProjectionSource = z.infer<typeof ProjectionSourceSchema>
 
-/** One place, or several of which the first that gives text counts. */
+/** One source, or a list of which the first with a non-empty text is used. */
 export const ProjectionSourceChoiceSchema = lazy(() =>
   z.union([
     ProjectionSourceSchema,
@@ -52,7 +51,7 @@ export const PresentationSectionSchema = lazy(() =>
 )
 export type PresentationSection = z.infer<typeof PresentationSectionSchema>
 
-/** Fixed: the host reads items under these limits, whoever describes them. */
+/** The limits within which a host reads items. They are the same in every manifest. */
 const limits = () => ({
   maxItems: z.literal(32),
   maxInputBytes: z.literal(4 * 1024 * 1024),
@@ -115,7 +114,7 @@ export const ItemTypePresentationSchema = lazy(() =>
 )
 export type ItemTypePresentation = z.infer<typeof ItemTypePresentationSchema>
 
-/** Any other object is carried along unread: a newer host may describe more than we can show. */
+/** Any other object is kept unread: a newer host may describe more than this client can show. */
 export const ToolPresentationManifestSchema = lazy(() =>
   z.union([ItemTypePresentationSchema, z.record(text, z.unknown())]),
 )

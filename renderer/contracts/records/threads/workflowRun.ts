@@ -6,7 +6,7 @@ export const WorkflowRunAgentSchema = lazy(() =>
   z.object({
     agentId: nonEmpty,
     label: text,
-    /** `done`, `failed`, `cancelled`, or a state of a run that still goes on. */
+    /** `done`, `failed` or `cancelled`. Any other state means that the agent is still running. */
     state: nonEmpty,
     phaseTitle: text.optional(),
     model: text.optional(),
@@ -19,7 +19,7 @@ export const WorkflowRunAgentSchema = lazy(() =>
     lastToolName: text.optional(),
     promptPreview: text.optional(),
     resultPreview: text.optional(),
-    /** Sent only when asked for. */
+    /** Present only if the request set `includeAgentChats`. */
     chat: z
       .array(
         z.object({
@@ -34,7 +34,7 @@ export const WorkflowRunAgentSchema = lazy(() =>
 )
 export type WorkflowRunAgent = z.infer<typeof WorkflowRunAgentSchema>
 
-/** A scripted set of agents working in phases, as its manifest tells. */
+/** One run of a workflow, a script that starts agents in phases. Read from the run's manifest. */
 export const WorkflowRunSchema = lazy(() =>
   z.object({
     runId: nonEmpty,
