@@ -3,22 +3,22 @@ import type { HostEvent, PairedHostNotice } from '../../renderer/contracts/recor
 
 export type PublishedEvent = HostEvent | PairedHostNotice
 
-/** One numbered event, turned into text once for all sockets. */
+/** A numbered event, serialised once for all sockets. */
 export type SentEvent = { seq: number; event: PublishedEvent; frame: string }
 
 export type EventHub = {
-  /** Names the numbering: it starts anew with every run of the host. */
+  /** Identifies this run of the host. Event numbers restart with each run. */
   readonly epoch: string
   /** The number of the newest event. */
   readonly seq: number
-  /** Numbers an event and hands it to every connected window. What it tells must be stored already. */
+  /** Numbers the event and sends it to every connected window. Store the change before publishing it. */
   publish(event: PublishedEvent): void
-  /** Every event after `seq`, or nothing when some of them are no longer kept. */
+  /** Returns all events after `seq`, or undefined if some of them are no longer kept. */
   since(seq: number): readonly SentEvent[] | undefined
   subscribe(listener: (event: SentEvent) => void): () => void
 }
 
-/** Enough for a client that was away for some minutes; after that it reads the snapshot again. */
+/** Covers a client that was disconnected for a few minutes. After that, the client reads a new snapshot. */
 const MAX_KEPT_EVENTS = 20_000
 const MAX_KEPT_LENGTH = 16_000_000
 
@@ -43,7 +43,7 @@ export function createEventHub(): EventHub {
         length -= kept[first]!.frame.length
         first += 1
       }
-      // Taking them off the front one by one would copy the array each time.
+      // Dropping events in bulk avoids copying the array each time.
       if (first * 2 > kept.length) {
         kept = kept.slice(first)
         first = 0

@@ -42,7 +42,10 @@ const readTitles = async () => {
   return { ...snapshot, titles: snapshot.threads.map(({ title }) => title) }
 }
 
-/** Keeps a host's titles as clients must: from a snapshot on, by events without a hole, anew when told so. */
+/**
+ * Follows the threads' titles as a client does: reads a snapshot, applies events without gaps, and reads a
+ * new snapshot when the host requires it.
+ */
 class Follower {
   seq = 0
   epoch = ''
@@ -55,7 +58,7 @@ class Follower {
     this.socket = await host.client.connect({ seq: String(this.seq), epoch: this.epoch })
   }
 
-  /** Reads on to the host's present, whatever happened meanwhile. */
+  /** Applies all events up to the host's current state, even after a resync. */
   async catchUp(): Promise<void> {
     const { snapshotSeq } = await readTitles()
     const frames = this.socket!.frames
@@ -113,7 +116,7 @@ it('replays just what a client missed, with no resync', async () => {
   await createThread('missed')
   const socket = await host.client.connect({ seq: String(snapshotSeq), epoch: snapshotEpoch })
   await socket.next((frame) => frame.type === 'event')
-  // More may follow: the host tells what it learns of its agents by itself.
+  // More events may follow, since the host also publishes what it detects about its agents.
   expect(socket.frames.slice(0, 2).map(({ type }) => type)).toEqual(['ready', 'event'])
   await socket.close()
 })
@@ -207,7 +210,7 @@ it('keeps no connection of somebody whom it has refused', async () => {
   const closed = new Promise((resolve) => stranger.once('close', resolve).on('error', () => undefined))
   stranger.write(`GET /ws HTTP/1.1\r\nhost: ${hostname}\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n`)
   await once(stranger.resume(), 'end')
-  // Whoever still listens there takes this.
+  // If the host had kept the connection open, it would accept this data, and the socket would never close.
   const timer = setInterval(() => stranger.write('more'), 10)
   await closed
   clearInterval(timer)

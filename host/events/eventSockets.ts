@@ -22,31 +22,36 @@ type Options = {
   modules: readonly HostModule[]
 }
 
-/** A client that reads this slowly is cut off; it comes back and resumes or starts over from the snapshot. */
+/**
+ * A client with more unread bytes is disconnected. It then reconnects and resumes, or reads a new snapshot.
+ */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
 const MAX_MESSAGE_BYTES = 1024 * 1024
-/** A client has one for each of its windows. */
+/** The maximum per session. Each window of a client opens one. */
 const MAX_SOCKETS = 64
 const MAX_TIMER_MS = 2 ** 31 - 1
 const ASK_EVERY_MS = 30_000
 const MAX_UNANSWERED = 3
 const ANSWERS_WITHIN_MS = 5000
-/** Pages send a ping every 25 seconds. Browsers let the timers of hidden ones run once a minute. */
+/** Pages send a ping every 25 seconds, but browsers run the timers of hidden pages only once a minute. */
 const PAGE_SILENT_MS = 90_000
-/** What waits for a slow one comes before the question. */
+/** A slow client must first receive all buffered data before it sees a ping, so it gets more time. */
 const MAX_UNANSWERED_WHILE_SLOW = 10
 
-/** When the page behind a socket last sent something by itself. */
+/** When the page, rather than its browser, last sent a message. */
 type PageSigns = { lastAt: number }
 
 export type EventSockets = {
-  /** Takes a request for a socket, whichever server it came to. */
+  /** Handles a WebSocket upgrade request from any of the host's servers. */
   upgrade(request: IncomingMessage, stream: Duplex, head: Buffer): void
-  /** Ends every connection, and waits until all who listen know. */
+  /** Closes every connection, and waits until the close handlers have run. */
   close(): Promise<void>
 }
 
-/** Serves the event socket: every window gets every event in order, and says what it wants to watch. */
+/**
+ * Serves the event socket. Every window gets all events in order, and can choose the threads whose details it
+ * follows.
+ */
 export function serveEventSockets(options: Options): EventSockets {
   const { tickets, names, sessions } = options
   const sockets = new WebSocketServer({
@@ -58,7 +63,10 @@ export function serveEventSockets(options: Options): EventSockets {
   sessions.onRevoked((id) => {
     for (const socket of perSession.get(id)?.keys() ?? []) socket.terminate()
   })
-  /** Those that a proxy on this machine has brought stay when the network is closed: only their requests tell. */
+  /**
+   * Open connections with their requests. A local proxy's connections look local, so only the request shows
+   * which ones to close when remote access is switched off.
+   */
   const streams = new Map<Duplex, IncomingMessage>()
   names.onClosed(() => {
     for (const [stream, request] of streams) if (!names.admits(request)) stream.destroy()
@@ -104,7 +112,7 @@ export function serveEventSockets(options: Options): EventSockets {
       const open = [...sockets.clients]
       const closed = open.map((socket) => once(socket, 'close'))
       for (const socket of open) socket.terminate()
-      // Those that lead on to another host, too: the server waits for every one.
+      // Includes connections passed through to another host: the HTTP server waits for all of them to close.
       for (const stream of streams.keys()) stream.destroy()
       await Promise.all(closed)
     },
@@ -112,14 +120,14 @@ export function serveEventSockets(options: Options): EventSockets {
 }
 
 function refuse(stream: Duplex, status: string): void {
-  // Somebody who never closes the other half would hold it for ever.
+  // A client that never closes its side would keep the connection open forever.
   stream.once('finish', () => stream.destroy())
   stream.end(`HTTP/1.1 ${status}\r\nconnection: close\r\ncontent-length: 0\r\n\r\n`)
 }
 
 /**
- * A phone that leaves its network says nothing, and the system takes a quarter of an hour to find out. As long as it
- * counts as connected, no message is pushed to it.
+ * Closes sockets that no longer answer pings. When a phone leaves its network, TCP needs about 15 minutes to
+ * notice, and the host sends no push messages to a phone that counts as connected.
  */
 function endWhenGone(socket: WebSocket): void {
   let unanswered = 0
@@ -134,8 +142,8 @@ function endWhenGone(socket: WebSocket): void {
 }
 
 /**
- * A phone in a pocket keeps its sockets, but its page sleeps. Some browsers go on to answer for it, so the page itself must
- * have sent something lately. What was sent before comes there first.
+ * Whether any of the client's pages is active. A sleeping phone keeps its sockets open, and some browsers
+ * answer pings for a suspended page, so the page itself must also have sent a message recently.
  */
 async function isAnyAwake(present: ReadonlyMap<WebSocket, PageSigns>): Promise<boolean> {
   const signal = AbortSignal.timeout(ANSWERS_WITHIN_MS)
@@ -157,7 +165,7 @@ function admittedQuery(request: IncomingMessage, names: HostNames): URLSearchPar
     const { pathname, searchParams } = requestUrl(request)
     return pathname === SOCKET_PATH ? searchParams : undefined
   } catch {
-    // A refused upgrade has no body to say why in.
+    // A refused upgrade has no body that could carry the error.
     return undefined
   }
 }
@@ -203,7 +211,7 @@ function connect(
       if (row && session.scopes.includes(row.scope)) row.handle(host, message as never)
     }
   })
-  // A broken frame closes the socket; the client starts anew.
+  // An invalid frame closes the socket, and the client reconnects.
   socket.on('error', () => socket.terminate())
   socket.once('close', () => {
     clearTimeout(expiry)
@@ -212,7 +220,10 @@ function connect(
   })
 }
 
-/** What happened since the client's last event. Nothing when it cannot be told: then the client starts over. */
+/**
+ * Returns the events since the client's last one, or undefined if they can't be determined and the client
+ * must read a new snapshot.
+ */
 function missedEvents(events: EventHub, query: URLSearchParams) {
   if (query.has(SOCKET_QUERY.desktopInternal)) return []
   const seq = Number(query.get(SOCKET_QUERY.resumeSequence) ?? Number.NaN)

@@ -1,8 +1,8 @@
 import type { PublishedEvent, SentEvent } from './eventHub.ts'
 
 /**
- * The frame of an event for a window that follows only some threads. The event keeps its number, since a missing
- * number would look like a loss; the threads whose runtime was left out are named instead.
+ * Returns an event's frame without the runtime events of threads that the window doesn't follow. The event is
+ * still sent, since clients treat a missing number as a loss, and lists the threads that were left out.
  */
 export function frameForInterests(sent: SentEvent, interests: ReadonlySet<string> | undefined): string {
   const { seq, event, frame } = sent

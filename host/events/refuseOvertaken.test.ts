@@ -8,7 +8,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** What a window has seen that read everything just now. */
+/** The event position of a window that is up to date. */
 async function seenNow() {
   const { snapshotSeq: seq, snapshotEpoch: epoch } = await host.client.get<{
     snapshotSeq: number

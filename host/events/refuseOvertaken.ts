@@ -4,8 +4,9 @@ import { HostError } from '../http/hostError.ts'
 import type { PublishedEvent } from './eventHub.ts'
 
 /**
- * Refuses what was asked for by an older state of these threads than the host's: a phone may reach it minutes after the press, and
- * another device has written there since. Clients of earlier versions don't say what they saw.
+ * Refuses a request if the user has written in one of these threads since the state that the client saw. A
+ * phone's request may arrive minutes after the tap, and another device may have been used meanwhile. Older
+ * clients don't send `asSeen` and aren't checked.
  */
 export function refuseOvertaken(
   { events }: HostContext,
@@ -13,7 +14,8 @@ export function refuseOvertaken(
   threadIds: readonly string[],
 ): void {
   if (!asSeen) return
-  // The numbers begin anew with each run of the host. Of the time before, nobody was connected to hear of more.
+  // Event numbers restart with each run of the host. If the client saw an earlier run, check all events of
+  // this one. Those of the earlier run are no longer known.
   const since = events.since(asSeen.epoch === events.epoch ? asSeen.seq : 0)
   const isOvertaken =
     !since || since.some(({ event }) => writtenIn(event).some((id) => threadIds.includes(id)))
@@ -23,7 +25,7 @@ export function refuseOvertaken(
   throw new HostError(409, 'overtaken', message)
 }
 
-/** The threads in which an event brings a message of the user. */
+/** The threads to which the event adds a message from the user. */
 function writtenIn(event: PublishedEvent): string[] {
   if (event.type !== 'thread-runtime-events-multi') return []
   return event.batches.flatMap(({ threadId, events }) =>
