@@ -2,20 +2,20 @@ import type { Project } from '../../renderer/contracts/records/projects/project.
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { Store } from './openStore.ts'
 
-/** The rows of projects and threads, in the order the user gave them. */
+/** The stored projects and threads, in the user's order. */
 export type Catalog = {
   projects(): Project[]
   project(id: string): Project | undefined
-  /** A new project comes last. */
+  /** Adds new projects at the end. */
   saveProject(project: Project): void
   removeProject(id: string): void
-  /** Rearranges these among themselves; the others keep their places. */
+  /** Reorders the given projects among themselves. All others keep their positions. */
   orderProjects(ids: readonly string[]): void
 
   threads(): Thread[]
   threadsOf(projectId: string): Thread[]
   thread(id: string): Thread | undefined
-  /** A new thread comes first. */
+  /** Adds new threads at the start. */
   saveThread(thread: Thread): void
   removeThread(id: string): void
   orderThreads(ids: readonly string[]): void

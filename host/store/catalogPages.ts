@@ -13,8 +13,8 @@ import { HostError } from '../http/hostError.ts'
 import type { SqlValue, Store } from './openStore.ts'
 
 /*
- * Pages of the lists of threads and projects. A cursor holds the place after which the next page begins, not a
- * count of rows, so that rows which come and go meanwhile neither hide others nor show them twice.
+ * Pages through the lists of threads and projects. A cursor holds the position after which the next page
+ * starts, not an offset, so that rows added or removed meanwhile cause no gaps or duplicates.
  */
 
 export type PageRequest = { limit: number; cursor: string | null; maxBytes?: number }
@@ -68,7 +68,7 @@ export function readProjectPage(store: Store, request: PageRequest): ListPage<Pr
   )
 }
 
-/** Every row there is, in the order of their making, up to the newest one when the walk began. */
+/** Pages through all rows in order of creation, up to the newest one at the time of the first page. */
 export function readInventoryPage<T>(
   store: Store,
   kind: 'thread' | 'project',
@@ -92,7 +92,7 @@ export function readInventoryPage<T>(
   return { ...page, frontier }
 }
 
-/** One row more than the page holds was read: it tells whether there is a next page. */
+/** Expects one row more than the page holds, which shows whether there is a next page. */
 function toPage<T>(
   rows: readonly Row[],
   { limit, maxBytes = Number.POSITIVE_INFINITY }: PageRequest,
@@ -102,7 +102,8 @@ function toPage<T>(
   let size = 0
   for (const row of rows) {
     size += Buffer.byteLength(row.record)
-    // A row that is too large by itself still travels alone, or the walk would never end.
+    // Always include at least one row, even if it exceeds the limit: otherwise the client would never get
+    // past it.
     if (records.length === limit || (records.length > 0 && size > maxBytes)) break
     records.push(JSON.parse(row.record) as T)
   }
@@ -123,7 +124,7 @@ function readCursor<T>(
   try {
     decoded = decode(cursor)
   } catch {
-    // Whatever is wrong with it, the client must start a new walk.
+    // An undecodable cursor is handled like any invalid one: the client must start again.
     decoded = undefined
   }
   if (!decoded) throw invalidCursor(kind)

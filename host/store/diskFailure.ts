@@ -1,6 +1,6 @@
 import { HostError } from '../http/hostError.ts'
 
-/** The database's numbers for a file that is read-only, cannot be written, is full or cannot be opened. */
+/** SQLite's READONLY, IOERR, FULL and CANTOPEN. */
 const DISK_FAILURES = new Set([8, 10, 13, 14])
 
 export function isDiskFailure(error: unknown): boolean {
@@ -8,7 +8,10 @@ export function isDiskFailure(error: unknown): boolean {
   return DISK_FAILURES.has(errcode & 0xff)
 }
 
-/** For what may be stored later or never: the work goes on when the disk has no room for it. */
+/**
+ * Runs a write that may fail if the disk is full or read-only. For data that can be stored later or not at
+ * all.
+ */
 export function writeIfRoom(write: () => void): void {
   try {
     write()
@@ -17,7 +20,7 @@ export function writeIfRoom(write: () => void): void {
   }
 }
 
-/** The database has its own number for a full disk. */
+/** SQLite reports a full disk as SQLITE_FULL, not ENOSPC. */
 const DATABASE_FULL = 13
 
 export function isDiskFull(error: unknown): boolean {
@@ -25,14 +28,20 @@ export function isDiskFull(error: unknown): boolean {
   return code === 'ENOSPC' || errcode === DATABASE_FULL
 }
 
-/** By its words: reads of several rows fail without a number. */
+/**
+ * Whether SQLite found the file damaged. Compares messages, since errors from reading several rows have no
+ * code.
+ */
 export const isDamage = (error: unknown): boolean =>
   error instanceof Error && /^(?:database disk image is malformed|file is not a database)/.test(error.message)
 
 export const DAMAGED =
   "A part of the host's data file is damaged and can't be read. End Quorvane there, and put a backup of quorvane.sqlite in its place."
 
-/** What users are told. Nothing of what was asked has happened. */
+/**
+ * Returns the error to show for a disk failure, or undefined for other errors. The failed request has changed
+ * nothing.
+ */
 export function explainDiskFailure(error: unknown): HostError | undefined {
   if (isDiskFull(error))
     return new HostError(507, 'ENOSPC', 'The disk of the host is full. Free some space, then try again.')

@@ -1,6 +1,6 @@
 import type { Store } from './openStore.ts'
 
-/** Single values of the host as a whole, kept under a name. */
+/** Reads a value of the host as a whole, such as its id. */
 export function readHostValue<T>(store: Store, name: string): T | undefined {
   const row = store.prepare('SELECT value FROM host WHERE name = ?').get<{ value: string }>(name)
   return row && (JSON.parse(row.value) as T)

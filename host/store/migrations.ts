@@ -1,6 +1,6 @@
 /**
- * The steps from an empty file to the present form, applied in order and counted in the file itself. Add a step
- * at the end; never change one that has been released.
+ * The schema migrations, applied in order. The file's `user_version` counts the applied ones. Append new
+ * steps, and never change a released one.
  */
 export const migrations: readonly string[] = [
   `
@@ -146,7 +146,7 @@ export const migrations: readonly string[] = [
     record ->> '$.tokens.cacheRead', record ->> '$.tokens.cacheWrite'
   ) WHERE kind = 'turn';
   `,
-  // Prompts were not counted before: those of the threads that are still there, at the start of their turns.
+  // Counts earlier prompts from the threads that still exist, dated by the start of their turn.
   `
   INSERT INTO usage_events (at, kind, thread_id, record)
   SELECT cast(round(unixepoch(turn.started_at, 'subsec') * 1000) AS INTEGER), 'prompt', message.thread_id,
@@ -192,7 +192,8 @@ export const migrations: readonly string[] = [
     PRIMARY KEY (project_id, pr_number)
   );
   `,
-  // Filled when somebody searches. Keys are used again, so the words go with their message.
+  // The search index, filled when the user first searches. Row keys are reused, so deleting a message must
+  // also delete its words.
   `
   CREATE VIRTUAL TABLE message_words USING fts5(
     text, content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 2'
@@ -209,7 +210,7 @@ export const migrations: readonly string[] = [
   `,
   `ALTER TABLE completed_turns ADD COLUMN waited_ms INTEGER NOT NULL DEFAULT 0`,
   `CREATE INDEX items_by_type ON items (type, thread_id, position)`,
-  // A word after a Japanese long vowel was taken for one with it.
+  // Reindexes messages with a Japanese long vowel mark, which used to join the word after it.
   `UPDATE items SET is_indexed = 0
    WHERE key IN (SELECT rowid FROM message_words WHERE message_words MATCH '"ー"*')`,
   `
@@ -217,7 +218,7 @@ export const migrations: readonly string[] = [
   CREATE INDEX items_to_index ON items (key)
     WHERE NOT is_indexed AND state = 'completed' AND type IN ('user_message', 'assistant_message', 'question_answer');
   `,
-  // Proposed plans are searched, too, and "ß" is found by "ss".
+  // Adds proposed plans to the search, and reindexes "ß", which "ss" now finds.
   `
   DROP INDEX items_to_index;
   UPDATE items SET is_indexed = 0 WHERE is_indexed AND (instr(streams, 'ß') OR instr(payload, 'ß'));

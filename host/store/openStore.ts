@@ -15,7 +15,7 @@ import { migrations } from './migrations.ts'
 
 export type SqlValue = string | number | null | Uint8Array
 
-/** Rows come back as plain records; a store function says what they hold. */
+/** Returns rows as plain records. The caller specifies their type. */
 export type Statement = {
   run(...values: SqlValue[]): { changes: number | bigint }
   get<Row>(...values: SqlValue[]): Row | undefined
@@ -23,32 +23,37 @@ export type Statement = {
 }
 
 export type Store = {
-  /** Prepares a text once and keeps it. Values go in as parameters, never into the text. */
+  /** Prepares and caches a statement. Pass values as parameters, never in the text. */
   prepare(sql: string): Statement
-  /** All of it or nothing. A transaction inside another one joins it. */
+  /** Runs the writes atomically. A nested transaction joins the outer one. */
   transaction<T>(work: () => T): T
-  /** The same without waiting for the disk: it outlives a kill, but perhaps not a power cut. For streamed events. */
+  /**
+   * Like `transaction`, but doesn't wait for the disk: the data survives a killed process, but perhaps not a
+   * power failure. For streamed events.
+   */
   quickTransaction<T>(work: () => T): T
-  /** Runs once what the open transaction wrote is safe; at once when there is none. */
+  /** Calls back after the open transaction has been committed, or immediately if there is none. */
   afterCommit(followUp: () => void): void
-  /** Writes the file anew without what was deleted from it, or overwritten. Takes a second for each hundred MB or so. */
+  /**
+   * Rewrites the file without the remains of deleted and overwritten data. Takes about a second per 100 MB.
+   */
   forgetRemains(): void
   close(): void
 }
 
 const WRITE_ANEW = 'VACUUM; PRAGMA wal_checkpoint(TRUNCATE)'
 
-/** Files that this process has open. To open and close one of them in any other way would give up its lock. */
+/** The files open in this process. Opening and closing one of them elsewhere would release its lock. */
 const openFiles = new Set<string>()
 
 type StoreEvents = {
-  /** A log of another data file lay beside this one, and is at `path` now. */
+  /** Called if the write-ahead log beside this file belonged to another database. It was moved to `path`. */
   onForeignLog?: (path: string) => void
-  /** A part of the file can't be read. Called once. */
+  /** Called once, when a part of the file turns out to be damaged. */
   onDamage?: () => void
 }
 
-/** Opens the host's one database file and brings it up to date. */
+/** Opens the host's database and applies pending migrations. */
 export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents = {}): Store {
   if (file !== ':memory:') {
     keepPrivate(file)
@@ -58,7 +63,8 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
   let database: InstanceType<typeof DatabaseSync>
   try {
     database = new DatabaseSync(file)
-    // Two hosts on one file would undo each other's work; the lock ends with the process, however that ends.
+    // The exclusive lock keeps a second host from using the same file. The system releases it when the
+    // process ends, even after a crash.
     database.exec(`
       PRAGMA locking_mode = EXCLUSIVE;
       PRAGMA journal_mode = WAL;
@@ -112,7 +118,7 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
       database.exec('COMMIT')
     } catch (error) {
       committed = []
-      // A full disk has ended the transaction already.
+      // After a full disk, SQLite has already rolled back the transaction.
       if (database.isTransaction) database.exec('ROLLBACK')
       throw error
     } finally {
@@ -141,8 +147,8 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
       database.exec(WRITE_ANEW)
     },
     close() {
-      // Prepared statements keep the file open until they are collected, and with it the lock. Leaving the log
-      // mode gives the lock back and leaves one plain file.
+      // Prepared statements keep the file open, and locked, until they are garbage-collected. Leaving WAL
+      // mode releases the lock and leaves a single file.
       database.exec(
         'PRAGMA journal_mode = DELETE; PRAGMA locking_mode = NORMAL; SELECT count(*) FROM sqlite_schema',
       )
@@ -152,16 +158,20 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
   }
 }
 
-/** The folder may be one that others can read. The database gives its log the permissions of this file. */
+/**
+ * Makes the database readable by its owner only, since the folder may be shared. SQLite creates the log with
+ * the same permissions.
+ */
 function keepPrivate(file: string): void {
-  // Closing a file gives up all locks that this process has on it, so one that exists is not opened.
+  // Don't open an existing file: closing it would release all locks that this process holds on it.
   if (!existsSync(file)) writeFileSync(file, '', { mode: 0o600, flag: 'a' })
   for (const part of [file, `${file}-wal`]) if (existsSync(part)) chmodSync(part, 0o600)
 }
 
 /**
- * After a crash the database writes what the log beside the file says into that file, also into a backup that was put in its
- * place. One that a host has closed says in its header that it has no log.
+ * Moves a write-ahead log away that doesn't belong to this file. After a crash, SQLite would apply it even to
+ * a backup that the user has put in the file's place. A database that was closed properly says in its header
+ * that it has no log.
  */
 function setAsideForeignLog(file: string): string | undefined {
   const log = `${file}-wal`
@@ -183,7 +193,10 @@ function isWithoutLog(file: string): boolean {
 
 const WORTH_WAITING = 32 * 1024 * 1024
 
-/** The room of what was deleted stays in the file until that is written anew. Nobody works yet while the host starts. */
+/**
+ * Shrinks the file if most of it is free space, which SQLite doesn't release by itself. Done at the start,
+ * when no user is waiting on the host yet.
+ */
 function giveRoomBack(database: InstanceType<typeof DatabaseSync>): void {
   const count = (pragma: string) =>
     Number(Object.values(database.prepare(`PRAGMA ${pragma}`).get() as Record<string, number>)[0])
@@ -192,7 +205,7 @@ function giveRoomBack(database: InstanceType<typeof DatabaseSync>): void {
   try {
     database.exec(WRITE_ANEW)
   } catch {
-    // It takes room for a second file, which the disk may lack.
+    // Rewriting needs space for a second copy, which the disk may lack.
   }
 }
 
