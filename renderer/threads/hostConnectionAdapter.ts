@@ -7,59 +7,59 @@ import type { RemoteHostClient } from '../runtime/client/remoteHostClient.ts'
 import type { CommandOptions } from '../runtime/client/threads.ts'
 
 /**
- * The host that owns a thread or project, as actions talk to it: in its own ids. It stands for one connection; ask for
- * a new one after each user action.
+ * A connection to the host that owns a thread or project, which uses the host's own ids. It becomes invalid
+ * when the host reconnects, so get a new adapter for each user action.
  */
 export interface HostConnectionAdapter {
   readonly kind: 'managed' | 'paired'
   readonly connectionKey?: string | undefined
-  /** The host's own id of the row that the adapter was asked for. */
+  /** The host's own id of the thread or project that the adapter was created for. */
   readonly hostId: string
-  /** Changes with the connection: for what is asked once for each. */
+  /** Changes with every new connection. Use it as a key for what is requested once per connection. */
   readonly sessionKey: string
-  /** The host files threads under the same workspaces as this client. */
+  /** Whether the host groups threads under the same workspaces as this client. */
   readonly sharesClientWorkspaces: boolean
-  /** False once the connection was replaced. Ask after every `await`, before anything is applied. */
+  /** False once the connection was replaced. Check it after every `await`, before applying a result. */
   isCurrent: () => boolean
   withClient: <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
   sendThreadCommand: (command: ThreadCommand, options?: CommandOptions) => Promise<unknown>
   runProjectCommand: (command: ProjectCommand, options?: CommandOptions) => Promise<unknown>
   supportsBulkThreadRemoval: () => boolean | Promise<boolean>
-  /** Keeps the row whatever the host's lists say; the answer lets go. */
+  /** Keeps the thread's row even if the host's lists lack it. Returns a function that releases the row. */
   pinThread: (threadId: string) => () => void
-  /** Drops rows that the host has removed, before its next list says so. */
+  /** Removes rows whose deletion the host has confirmed, without waiting for its next list. */
   removeConfirmedThreads: (localThreadIds: readonly string[]) => void
   hostThreadId: (localThreadId: string) => string | undefined
   hostProjectId: (localProjectId: string) => string | undefined
   projectThreadRow: (hostThreadId: string) => ThreadRowIdentity
   toHostSegments: (segments: PromptSegment[]) => PromptSegment[]
-  /** Asks for the host's lists again, soon. */
+  /** Schedules a reload of the host's lists. */
   refreshCatalog: () => void
-  /** Takes a row of the host into the store, and answers it as it stands there. */
+  /** Adds the host's row to the store, and returns the store's version of it. */
   adoptThreadRow: (hostRow: Thread) => Thread
 }
 
 export type ThreadRowIdentity = { threadId: string; remoteServerId?: string; remoteId?: string }
 
-/** Enough of a row to tell who owns it. */
+/** The fields of a row that identify the host that owns it. */
 export type OwnedRecord = { id: string; remoteServerId?: string | undefined; remoteId?: string | undefined }
 
 export type CatalogRowKind = 'thread' | 'project'
 export type CatalogRow<Kind extends CatalogRowKind> = Kind extends 'thread' ? Thread : Project
 
-/** A change that the user sees at once and that its host may refuse. */
+/** An optimistic change to a row, which the host may refuse. */
 export interface CatalogEdit<Kind extends CatalogRowKind> {
   kind: Kind
-  /** As it was before the change. */
+  /** The row before the change. */
   row: CatalogRow<Kind>
   patch: Partial<CatalogRow<Kind>>
-  /** Fields that the host fills in itself: a row that differs only there is the expected one. */
+  /** Fields that the host sets itself. They are ignored when its row is compared with the expected one. */
   serverGeneratedFields?: readonly (keyof CatalogRow<Kind> & string)[]
-  /** A write that waits gives way to a newer one of the same key. */
+  /** A queued write is replaced by a newer one with the same key. */
   coalesceKey?: string
-  /** Changes the store; empty when that is done. */
+  /** Changes the store. A no-op if the caller has already done so. */
   apply: () => void
   write: () => Promise<unknown>
-  /** Gets the row as it would be without this edit. */
+  /** Undoes the edit. Receives the row as it would be without this edit. */
   restore: (row: CatalogRow<Kind>) => void
 }

@@ -1,6 +1,9 @@
 import type { Thread } from '../contracts/records/threads/thread.ts'
 
-/** The status to show: a live thread that waits for the user says so, whichever of the two fields knows it. */
+/**
+ * The status to show. A live thread that waits for the user says so, whether `status` or `attention` reports
+ * it.
+ */
 export function mergeThreadStatusAttention(
   status: Thread['status'],
   attention: Thread['attention'] | undefined,

@@ -6,25 +6,27 @@ import type { EventSequenceTracker } from '../runtime/connections/eventSequenceT
 import type { HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter.ts'
 import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
-/*
- * What threads need of the folders above them, which they must not import. Start-up and the remote hosts fill these
- * with `fillThreadPorts`. Each is read when it is needed, so the order does not matter.
- */
+/* Functions that threads need from the folders above them, which they must not import. Start-up code and
+   the remote hosts set them with `fillThreadPorts`. They are read on each use, so the order of
+   initialization doesn't matter. */
 
 export interface ThreadPorts {
-  /** The host that owns a thread or project. Rows without one belong to this window. */
+  /** The host that owns a thread or project. Undefined for rows that belong to this window. */
   owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
-  /** Reads a thread's history from the host that owns it. None: the host functions of this window are asked. */
+  /**
+   * Reads a thread's history from the host that owns it. If null, this window's own host functions are called
+   * instead.
+   */
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
-  /** Runs along with each read of older items; `loadOlderRemoteTurns` where threads come from paired hosts. */
+  /** Called with each read of older items. Set to `loadOlderRemoteTurns` for threads of paired hosts. */
   loadOlderTurns: (threadId: string) => Promise<unknown>
-  /** None for threads that no numbered event stream serves. */
+  /** Undefined for threads without a numbered event stream. */
   hostSessionOf: (thread: Thread) => ThreadHostSession | undefined
   browserThreadSnapshots: BrowserThreadSnapshotCache | null
-  /** Paints a host's list again in the host's own order. */
+  /** Restores the host's own order in its list of threads or projects. */
   requestCatalogOrderRefresh: (connectionKey: string, kind: CatalogKind) => void
-  /** Filled by the main window alone, so that the user is told once. */
+  /** Set only in the main window, so that the user is notified once. */
   showRemoteUserNotification: (notice: Record<string, unknown>) => void
 }
 
@@ -45,13 +47,16 @@ export function fillThreadPorts(filled: Partial<ThreadPorts>): void {
 
 export type HistoryLoadOptions = {
   signal: AbortSignal
-  /** The newest page, when somebody has read it already. */
+  /** The newest page, if it was already read. */
   page?: ThreadSnapshot
-  /** Asked right before anything is installed; false leaves the thread as it is. */
+  /** Called right before the history is installed. Returning false leaves the thread unchanged. */
   beforeInstall?: () => boolean
 }
 
-/** Reads the newest page and hands it to `installThreadSnapshot`, with the thread's events held back meanwhile. */
+/**
+ * Reads the newest page and passes it to `installThreadSnapshot`. The thread's events are held back
+ * meanwhile.
+ */
 export type LoadThreadHistoryFromHost = (
   threadId: string,
   options: HistoryLoadOptions,
@@ -61,14 +66,14 @@ export type HistoryLoadOutcome =
   | { kind: 'installed'; authoritative: boolean; declinedForNewerLiveTail: boolean }
   /** The host has no such thread. */
   | { kind: 'absent'; error?: unknown }
-  /** The connection changed on the way. */
+  /** The result is no longer wanted, for example because the connection was replaced. */
   | { kind: 'stale' }
   | { kind: 'offline'; error?: unknown }
   | { kind: 'failed'; error: unknown }
 
-/** Brings a loaded thread up to date with the changes alone, where its host can tell them. */
+/** Updates a loaded thread with only the changes since its last read, if its host supports that. */
 export interface HistoryResumeProvider {
-  /** Nothing when it can't be done now: the history is then read anew. */
+  /** Undefined if that isn't possible now. The whole history is then read again. */
   resume: (
     thread: { id: string },
     context: {
@@ -77,7 +82,7 @@ export interface HistoryResumeProvider {
       lastSeenEventSeq: () => number | undefined
     },
   ) => Promise<HistoryResumeAnswer | undefined> | undefined
-  /** Whose scans hold for the thread's history (see the client runtime's history scans). */
+  /** The authority whose history scans are valid for the thread (see the client runtime's history scans). */
   resumeAuthority: (threadId: string) => string | undefined
 }
 
@@ -92,11 +97,11 @@ export type ThreadHostSession = {
   session: EventSequenceTracker
 }
 
-/** Lets a reloaded page show its threads before their hosts answer. */
+/** Stored snapshots, so that a reloaded page can show its threads before their hosts answer. */
 export interface BrowserThreadSnapshotCache {
   read: (threadId: string) => Promise<ThreadSnapshot | undefined>
   store: (snapshot: ThreadSnapshot) => Promise<unknown>
-  /** Adds an older page to the stored snapshot, if it goes on where that one ends. */
+  /** Adds an older page to the stored snapshot, if the two are adjacent. */
   storeOlderPage: (threadId: string, page: OlderHistoryPage, isCurrent: () => boolean) => Promise<unknown>
 }
 
@@ -104,11 +109,14 @@ export type OlderHistoryPage = {
   items: HostRuntimeItem[]
   nextCursor: number | null
   beforePosition: number
-  /** The oldest item loaded before, when this very page has it. */
+  /** The oldest item that was loaded before, if this page contains it. */
   boundaryItemId?: string
 }
 
-/** Read a found message and what stands around it, from the host that owned the thread when they were made. */
+/**
+ * Read a message found by search and the messages around it, from the host that owned the thread when these
+ * functions were created.
+ */
 export type ConversationSearchMatchReaders = {
   readLocatedItem: (signal?: AbortSignal) => Promise<{ item: HostRuntimeItem; position?: number }>
   readWindow: (beforePosition: number, signal?: AbortSignal) => Promise<HostRuntimeItem[] | undefined>

@@ -18,10 +18,8 @@ import { reduceRuntimeEventBatches, type ReducedState } from '../state/conversat
 import { emptyRuntimeState } from '../state/conversation/items/runtimeSlice.ts'
 import type { RuntimeItem } from '../state/conversation/items/types.ts'
 
-/*
- * For tests: a host of one thread. It folds its own events, numbers them, and answers history reads late, as a real one
- * does. What a window shows in the end must equal what the host has.
- */
+/* A test host with one thread. Like a real host, it reduces its own events, numbers them, and answers
+   history reads with a delay. In the end, the window must show exactly what the host has. */
 
 const AUTHORITY = 'test-host'
 
@@ -33,11 +31,11 @@ export class TestThreadHost {
   seq = 0
   reads = 0
   answerDelayMs = 50
-  /** Items of one answer; older ones come in pages. */
+  /** Number of items in one answer. Older ones are paged. */
   pageSize = Infinity
-  /** Of the newest report on the thread's state, which doesn't wait for its history. */
+  /** Sequence number of the newest state event. Such events are applied without waiting for the history. */
   #reportedSeq = 0
-  /** Whether it can tell what changed since a read. */
+  /** Whether the host can return only the changes since a read. */
   tellsChanges = false
   #state: ReducedState
   readonly #log: { seq: number; events: RuntimeEvent[] }[] = []
@@ -54,7 +52,7 @@ export class TestThreadHost {
     )
   }
 
-  /** What happened becomes one numbered message. `deliver` hands it to the window. */
+  /** Records events as one numbered message. Call the returned function to deliver it to the window. */
   record(...fields: EventFields[]): () => void {
     const { id: threadId } = this.thread
     const events = fields.map((each) => ({ ...each, threadId }) as RuntimeEvent)
@@ -73,13 +71,13 @@ export class TestThreadHost {
     this.record(...fields)()
   }
 
-  /** The thread's own state changed. */
+  /** Changes the thread's status and reports it. */
   report(status: Thread['status']): void {
     this.thread = { ...this.thread, status }
     this.#send({ type: 'thread-state', status, attention: 'none', canResumeWithConfig: true })
   }
 
-  /** The host began the thread's runtime anew; its history stays. */
+  /** Restarts the thread's runtime. Its history stays. */
   reset(): void {
     this.#send({ type: 'thread-reset' })
   }
@@ -113,7 +111,7 @@ export class TestThreadHost {
     }
   }
 
-  /** What a connection to this host fills in. */
+  /** The ports that a connection to this host fills in. */
   ports(): Partial<ThreadPorts> {
     return {
       loadThreadHistoryFromHost: this.#load,

@@ -8,7 +8,7 @@ import type { TestThreadHost } from './testThreadHost.ts'
 const initialPorts = { ...ports }
 const initialState = useAppStore.getInitialState()
 
-/** For tests: a window that shows the host's thread, with a clock that stands still until it is moved on. */
+/** Sets up a test window that shows the host's thread, with fake timers. */
 export function openTestWindow(host: TestThreadHost, isShown = true): void {
   vi.useFakeTimers()
   vi.stubGlobal('document', {
@@ -35,5 +35,5 @@ export function closeTestWindow(): void {
   vi.useRealTimers()
 }
 
-/** Long enough for reads, frames and everything that waits, except retries. */
+/** Advances the clock far enough for reads, frames and delayed work, but not for retries. */
 export const settle = (ms = 500) => vi.advanceTimersByTimeAsync(ms)

@@ -1,9 +1,9 @@
 import type { HostCompletedTurn } from '../../contracts/records/threads/runtimeEvent.ts'
 import type { CompletedTurn } from '../../state/conversation/items/types.ts'
 
-/* Hosts write the times of turns as texts; the timeline counts with them. */
+/* Hosts send the times of turns as strings. The timeline needs them as numbers. */
 
-/** Leaves out turns whose times can't be read. */
+/** Skips turns with invalid times. */
 export function readCompletedTurns(turns: readonly HostCompletedTurn[]): CompletedTurn[] {
   return turns
     .map(({ startedAt, endedAt, ...turn }) => ({

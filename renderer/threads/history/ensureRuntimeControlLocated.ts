@@ -20,8 +20,8 @@ const locations = new Map<string, ThreadLoad>()
 const generations = new WeakMap<ThreadLoad, HistoryGeneration>()
 
 /**
- * A snapshot may bring the current goal without its place in the loaded history. Finds that place by walking back
- * through the host's history. False when it can't be found now.
+ * Finds the place of a goal that a snapshot brought without its position, by paging back through the host's
+ * history. Resolves false if the place can't be found now.
  */
 export async function ensureRuntimeControlLocated(threadId: string): Promise<boolean> {
   const history = getRuntimeHistoryState(threadId)
@@ -88,7 +88,7 @@ function placeControl(threadId: string, history: RuntimeHistoryState, beforeItem
   const controlId = history.unlocatedControl!.id
   if (!ids.includes(controlId) || !ids.includes(beforeItemId)) return false
   history.unlocatedControl = null
-  // Before the oldest loaded item it still stands apart from its own surroundings.
+  // Before the oldest loaded item, the goal is still separated from the history around it.
   const oldest = ids.find((id) => id !== controlId && !history.sparseControlIds.has(id))
   if (beforeItemId !== oldest) history.sparseControlIds.delete(controlId)
   moveThreadRuntimeItemBefore(threadId, controlId, beforeItemId)
@@ -101,7 +101,7 @@ function placeControl(threadId: string, history: RuntimeHistoryState, beforeItem
   return true
 }
 
-/** The host's ids of the loaded items, and ours. */
+/** Maps the host's ids of the loaded items to their ids in the store. */
 function loadedIdsByKey(threadId: string, controlId: string): Map<string, string> {
   const items = Object.values(useAppStore.getState().runtimeItemsByIdByThread[threadId] ?? {})
   return new Map(items.filter(({ id }) => id !== controlId).map((item) => [runtimeItemKey(item), item.id]))

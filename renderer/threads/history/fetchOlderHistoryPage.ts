@@ -11,20 +11,20 @@ import type { OlderHistoryPage } from '../ports.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { historyIdentity, olderHistoryCursor } from './paging.ts'
 
-/** Without a position, the newest page is read. */
+/** Reads the newest page if no position is given. */
 export type ReadHistoryPage = (beforePosition: number | undefined) => Promise<RuntimeItemsPage | undefined>
 
 export type OlderPageResult =
   | { kind: 'page'; page: RuntimeItemsPage }
-  /** Nothing to show yet. The next call goes on where this one ended. */
+  /** Nothing to show yet. The next call continues the search. */
   | { kind: 'progress' }
   | { kind: 'unavailable' }
 
 const unavailable: OlderPageResult = { kind: 'unavailable' }
 
 /**
- * Finds the page that ends where the loaded items begin. After a rewrite of the history nobody knows at which position
- * that is, so the pages are searched for the oldest loaded item first.
+ * Finds the page that ends where the loaded items begin. If that position is unknown (`needsRebase`), the
+ * pages are first searched for the oldest loaded item.
  */
 export async function fetchOlderHistoryPage(
   threadId: string,
@@ -43,7 +43,7 @@ export async function fetchOlderHistoryPage(
   let findingBoundary = history.scan?.findingBoundary ?? (history.needsRebase && boundary !== undefined)
   const isSameHistory = historyIdentity(threadId)
   const isCurrent = () => isWanted() && isSameHistory() && (!boundary || isLoaded(threadId, boundary.id))
-  // The last known position is older than the items that left memory since.
+  // The last known position is too old to start from, because items have left memory since.
   if (findingBoundary && !history.scan) position = await positionAfter(threadId, runtimeItemKey(boundary!))
 
   for (let pages = 0; pages < MAX_PAGES_PER_WALK; pages++) {
@@ -80,14 +80,17 @@ export async function fetchOlderHistoryPage(
   return { kind: 'progress' }
 }
 
-/** A host that repeats itself would keep a walk going for ever. */
+/** Throws if the cursor doesn't advance, because the search would then never end. */
 export function checkHistoryCursor(nextCursor: number | null, position = Infinity): void {
   const isValid =
     nextCursor === null || (Number.isSafeInteger(nextCursor) && nextCursor >= 0 && nextCursor < position)
   if (!isValid) throw new Error('Runtime history page cursor did not advance.')
 }
 
-/** Hosts of viewed threads can tell an item's place. Otherwise the search begins at the end of the history. */
+/**
+ * The position right after an item, or undefined if the host can't locate it. The search then starts at the
+ * end of the history.
+ */
 async function positionAfter(threadId: string, hostItemId: string): Promise<number | undefined> {
   const session = viewedThread(threadId)?.session
   const located = await session

@@ -2,7 +2,8 @@ import { createHolders } from '../../state/app/holders.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { forgetCompactionState } from './memory/compactionStates.ts'
 
-/* Which threads have their newest history, and the reads that are under way. One of a kind runs for each thread. */
+/* Tracks which threads have their newest history, and the reads in progress: at most one of each kind per
+   thread. */
 
 export type ThreadLoad<Result = boolean> = { abort: AbortController; promise: Promise<Result> }
 
@@ -20,7 +21,7 @@ export function markHistoryHydrated(threadId: string): void {
   hydratedThreads.add(threadId)
 }
 
-/** The thread's items left memory: the next view reads them anew. */
+/** Call when the thread's items were removed from memory, so that the next view reads them again. */
 export function forgetHistoryHydrated(threadId: string): void {
   hydratedThreads.delete(threadId)
   cancelNewestLoad(threadId)
@@ -36,7 +37,7 @@ export function cancelNewestLoad(threadId: string, except?: AbortSignal): void {
   if (load && load.abort.signal !== except) load.abort.abort()
 }
 
-/** Registers the load before it starts, and forgets it when it has ended. */
+/** Registers the load before it runs, and removes it once it has settled. */
 export function startNewestLoad(
   threadId: string,
   run: (abort: AbortController) => Promise<boolean>,

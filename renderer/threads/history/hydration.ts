@@ -22,15 +22,15 @@ import {
 } from './threadHistoryBundle.ts'
 
 export type HydrationOptions = {
-  /** The newest page, when somebody has read it already. */
+  /** The newest page, if it was already read. */
   historyPage?: ThreadSnapshot
-  /** Asked right before anything is installed; false leaves the thread as it is. */
+  /** Called right before the history is installed. Returning false leaves the thread unchanged. */
   beforeInstall?: () => boolean
 }
 
 type LoadResult = boolean | 'deferred'
 
-/** Resolves true once the thread's newest history is there. The first call reads it, the others wait for it. */
+/** Resolves true once the thread's newest history is loaded. Concurrent calls share one read. */
 export async function ensureThreadHistoryHydrated(
   threadId: string,
   options: HydrationOptions = {},
@@ -41,7 +41,7 @@ export async function ensureThreadHistoryHydrated(
   return loadNewestHistory(threadId, options)
 }
 
-/** Reads the newest history again, whatever the thread shows. */
+/** Reads the newest history again, even if it is already loaded. */
 export function reloadThreadHistory(threadId: string, options: HydrationOptions = {}): Promise<boolean> {
   return loadNewestHistory(threadId, options)
 }
@@ -49,7 +49,7 @@ export function reloadThreadHistory(threadId: string, options: HydrationOptions 
 function loadNewestHistory(threadId: string, options: HydrationOptions): Promise<boolean> {
   const { runtimeItemIdsByThread, runtimeHydrationStatus, setRuntimeHydrationStatus } = useAppStore.getState()
   if (!runtimeItemIdsByThread[threadId]?.length) setRuntimeHydrationStatus(threadId, 'pending')
-  // On a slow line this takes seconds, in which the last failure would look like the end of it.
+  // The read may take seconds on a slow connection. Until then, the previous failure would look final.
   else if (runtimeHydrationStatus[threadId] === 'failed') setRuntimeHydrationStatus(threadId, null)
   return startNewestLoad(threadId, async ({ signal }) => {
     await whenHostCanKnowThread(threadId)
@@ -68,7 +68,10 @@ function loadNewestHistory(threadId: string, options: HydrationOptions): Promise
   })
 }
 
-/** Something else installed the history, or a newer load took over, which then has the say. */
+/**
+ * Clears the pending status of a cancelled load if the history was installed by other means. A newer load
+ * sets the status itself.
+ */
 function settleAfterCancel(threadId: string): void {
   const { runtimeHydrationStatus, setRuntimeHydrationStatus } = useAppStore.getState()
   const isPending = runtimeHydrationStatus[threadId] === 'pending'
@@ -99,7 +102,7 @@ async function readFromOwningHost(
     ...(historyPage && { page: historyPage }),
     ...(beforeInstall && { beforeInstall }),
   })
-  // Something to read until the host answers, or while it can't be reached.
+  // Show the cached history until the host answers, or while it is offline.
   if (!beforeInstall && !historyPage) ignoreFailure(installCachedHistory(threadId, signal))
   const outcome = await loading
   if (signal.aborted) return false
@@ -134,7 +137,10 @@ async function readFromWindowHost(
   return !signal.aborted && installThreadHistoryBundle(threadId, bundle, options)
 }
 
-/** Shows what the browser kept of a paired host's thread. Nothing when there is none, or the thread changed meanwhile. */
+/**
+ * Shows a paired host's thread from the browser's cache. Undefined if there is none, or if the thread changed
+ * meanwhile.
+ */
 async function installCachedHistory(
   threadId: string,
   signal: AbortSignal,

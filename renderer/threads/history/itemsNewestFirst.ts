@@ -8,7 +8,7 @@ const PAGE_SIZE = 500
 const MAX_PAGES = 100
 const TIME_LIMIT_MS = 15_000
 
-/** A thread's whole history from its host, past the store. It fails rather than end early. */
+/** Reads a thread's whole history from its host, bypassing the store. Throws rather than end early. */
 export async function* itemsNewestFirst(
   thread: Thread,
   { compactDetails = false } = {},

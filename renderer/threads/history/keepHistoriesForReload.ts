@@ -12,8 +12,9 @@ import { unconfirmedMessages } from './unconfirmedMessages.ts'
 const KEEPING_DELAY_MS = 500
 
 /**
- * Keeps for the page's next start what came live since a history was read: phones throw pages away, and in a tunnel there
- * is no host to ask. Stored as each turn begins and ends, and whenever the page goes out of sight. Answers how to stop.
+ * Stores what arrived live since a history was read, for the next load of the page: phones discard background
+ * pages, and the host may be unreachable by then. Saves when a turn begins or ends, and when the page is
+ * hidden. Returns a function that stops this.
  */
 export function keepHistoriesForReload(): () => void {
   const keptVersions = new Map<string, string>()
@@ -21,7 +22,7 @@ export function keepHistoriesForReload(): () => void {
     const state = useAppStore.getState()
     const lastTurn = state.runtimeCompletedTurnsByThread[threadId]?.at(-1)
     const version = `${state.runtimeStructuralVersionByThread[threadId]} ${lastTurn?.endedAt}`
-    // Text that is still being written changes no version.
+    // Text that is still streaming doesn't change the version.
     if (keptVersions.get(threadId) === version && !state.runtimeOpenTurnByThread[threadId]) return
     const snapshot = snapshotOfWindow(threadId)
     if (!snapshot) return
@@ -32,7 +33,7 @@ export function keepHistoriesForReload(): () => void {
     if (document.hidden) Object.keys(useAppStore.getState().runtimeItemIdsByThread).forEach(keep)
   }
   const keepSoon = (threadIds: string[]) => {
-    // Drawing comes first, and the host's word that it has the message.
+    // Leave time for rendering, and for the host to confirm the message.
     if (threadIds.length > 0) setTimeout(() => threadIds.forEach(keep), KEEPING_DELAY_MS)
   }
   const stops = [
@@ -41,7 +42,7 @@ export function keepHistoriesForReload(): () => void {
       (isOpen, wasOpen) =>
         keepSoon(Object.keys({ ...wasOpen, ...isOpen }).filter((id) => !isOpen[id] !== !wasOpen[id])),
     ),
-    // What the user has taken back must not return.
+    // Save again when items were removed, so that they don't return after a reload.
     useAppStore.subscribe(
       (state) => state.runtimeItemIdsByThread,
       (ids, before) => keepSoon(Object.keys(ids).filter((id) => ids[id]!.length < (before[id]?.length ?? 0))),
@@ -54,7 +55,10 @@ export function keepHistoriesForReload(): () => void {
   }
 }
 
-/** Nothing while the thread isn't there as its host has it, or begins at a place that only the host can find. */
+/**
+ * Undefined until the thread is on its host and its history is loaded, and if only the host can find where
+ * the loaded part begins.
+ */
 function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
   const thread = getThread(threadId)
   const { cursor, needsRebase, sparseControlIds } = getRuntimeHistoryState(threadId)

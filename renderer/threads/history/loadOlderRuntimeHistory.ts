@@ -22,10 +22,10 @@ import { watchNewestItem } from './watchNewestItem.ts'
 
 const loads = new Map<string, ThreadLoad>()
 
-/** Resolves true when there is something new to see, false when nothing more can be had now. */
+/** Resolves true if there are new items to see, false if no more are available now. */
 export async function loadOlderRuntimeHistory(threadId: string): Promise<boolean> {
   if (!(await ensureRuntimeControlLocated(threadId))) return false
-  // The times of older turns can come later, or not at all.
+  // The times of older turns are optional, so don't wait for them.
   ignoreFailure(ports.loadOlderTurns(threadId))
   if (olderHistoryCursor(threadId) == null) return false
   const running = loads.get(threadId)
@@ -48,7 +48,7 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
   const isSameHistory = historyIdentity(threadId)
   const isCurrent = () => !signal.aborted && isHistoryHydrated(threadId) && isSameHistory()
   const keepForReload = (page: OlderHistoryPage) => {
-    // Without it the next start shows fewer items at first.
+    // If this fails, the next start only shows fewer items at first.
     ignoreFailure(ports.browserThreadSnapshots?.storeOlderPage(threadId, page, isCurrent))
   }
   const resumeCompaction = suspendCompaction(threadId)
@@ -66,7 +66,7 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
         if (installOlderPage(threadId, result.page)) return true
         if (result.page.nextCursor === null) return false
       }
-      // Long walks must not keep the window from drawing.
+      // Yield, so that a long search doesn't block rendering.
       await new Promise((resolve) => setTimeout(resolve, 0))
     }
     return false
@@ -79,11 +79,15 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
   }
 }
 
-/** Answers whether the page brought anything to see: goals and plans have places of their own. */
+/**
+ * Returns whether the page added visible items. Goals and plans don't count, because they are shown
+ * elsewhere.
+ */
 function installOlderPage(threadId: string, { items: records, nextCursor }: RuntimeItemsPage): boolean {
   const later = useAppStore.getState().runtimeItemsByIdByThread[threadId]
   const items = groupActivityItems(records.map(normalizeRuntimeItem), later)
-  // The host's copy takes the place of ours, which stands at the end.
+  // Remove our copies of messages that the page contains. They are at the end, and the host's are in the
+  // right place.
   const pageIds = new Set(items.map(({ id }) => id))
   for (const { id } of unconfirmedMessages(threadId)) {
     if (pageIds.has(id)) useAppStore.getState().removeThreadRuntimeItem(threadId, id)
@@ -105,7 +109,7 @@ function installOlderPage(threadId: string, { items: records, nextCursor }: Runt
     runtimeItemIdsByThread[threadId] ?? [],
     runtimeItemsByIdByThread[threadId] ?? {},
   )
-  // The user scrolled here: these stay when others leave memory.
+  // The user scrolled to these items, so keep them in memory longer than others.
   const { pagedProtectedSizes } = compactionStateOf(threadId)
   for (const { id } of visible) pagedProtectedSizes.set(id, 0)
   scheduleRuntimeWindowCompaction([threadId])

@@ -6,7 +6,10 @@ import { groupActivityItems } from '../../state/conversation/projection/groupAct
 import { normalizeRuntimeItem } from '../../state/conversation/items/normalizeRuntimeItem.ts'
 import { settleInterruptedRuns } from './settleInterruptedRuns.ts'
 
-/** Joins the newest page to what live events brought already. `provisional`: from a copy that may be out of date. */
+/**
+ * Merges the newest page with what live events already brought. `provisional`: the page is from a cache and
+ * may be outdated.
+ */
 export function mergeRuntimeHistoryPage(
   threadId: string,
   records: readonly HostRuntimeItem[],

@@ -2,10 +2,13 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 
-/** The notice of each host that can't store anything now. */
+/** Ids of the toasts for hosts that can't store history now, by connection. */
 const shown = new Map<string, string>()
 
-/** Takes any event of a host. Its threads stand still meanwhile, though their agents go on. */
+/**
+ * Shows or closes the notice that a host can't store history: its threads then show nothing new, although
+ * their agents continue. Ignores all other host events.
+ */
 export function noteStalledHistory(event: { type: string; reason?: unknown }, connectionKey = ''): void {
   if (event.type !== 'history-stalled') return
   const earlier = shown.get(connectionKey)

@@ -11,7 +11,7 @@ import { loadRuntimeItemThroughHistory, readFocusedHistoryWindow } from './reach
 
 const PAGE = 3
 
-/** `a1 a2 goal:g a3`: what the host keeps, oldest first. */
+/** Builds the host's items from a notation like `a1 a2 goal:g a3`, oldest first. */
 function historyOf(text: string): HostRuntimeItem[] {
   return text.split(' ').map((word) => {
     const [type = '', id = type] = word.includes(':') ? word.split(':') : ['assistant_message', word]

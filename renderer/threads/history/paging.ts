@@ -5,31 +5,36 @@ import {
 } from '../../runtime/history/runtimeHistoryState.ts'
 import { cancelNewestLoad, isHistoryHydrated, markHistoryHydrated } from './historyLoads.ts'
 
-/** Where the next older page is read; null when there is none, nothing before the newest page is there. */
+/**
+ * The position at which the next older page is read. Null if there is none, undefined until the newest page
+ * is loaded.
+ */
 export function olderHistoryCursor(threadId: string): number | null | undefined {
   if (!isHistoryHydrated(threadId)) return undefined
   const { scan, cursor } = getRuntimeHistoryState(threadId)
   return scan ? scan.beforePosition : cursor
 }
 
-/** For work that waits in between: whether the thread's history is still the one that it began with. */
+/**
+ * Returns a function that checks whether the thread still has the same history. Call it after each `await`.
+ */
 export function historyIdentity(threadId: string): () => boolean {
   const state = getRuntimeHistoryState(threadId)
   const { generation } = state
   return () => isRuntimeHistoryStateCurrent(threadId, state, generation)
 }
 
-/** After new history was installed: all that was under way for the old one ends. */
+/** Call after installing a new history. Cancels the reads that are in progress for the old one. */
 export function resetRuntimeHistoryPaging(
   threadId: string,
   cursor: number | null,
   options: {
-    /** The older pages that are loaded stay, and the new history joins them. */
+    /** Keeps the loaded older pages, which the new history joins. */
     preserveExistingCursor?: boolean
     sparseControlIds?: ReadonlySet<string>
     obsoleteGoalId?: string | null
     unlocatedControl?: UnlocatedControl | null
-    /** Of the load that installs, which must not end by its own success. */
+    /** Signal of the load that is installing, which must not be cancelled. */
     installingSignal?: AbortSignal | undefined
   } = {},
 ): void {
@@ -46,7 +51,7 @@ export function resetRuntimeHistoryPaging(
   markHistoryHydrated(threadId)
 }
 
-/** Null stands for the very beginning. */
+/** Null is the start of the history. */
 function olderOf(existing: number | null | undefined, cursor: number | null): number | null {
   if (existing === undefined || cursor === null) return cursor
   return existing === null ? null : Math.min(existing, cursor)

@@ -3,7 +3,10 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { ConversationSearchMatchReaders } from '../ports.ts'
 import { loadOlderRuntimeHistory } from './loadOlderRuntimeHistory.ts'
 
-/** Pages back until the item is there. False when it isn't in the history, or nobody waits for it any more. */
+/**
+ * Loads older pages until the item is there. False if the history doesn't have it, or `isCurrent` no longer
+ * holds.
+ */
 export async function loadRuntimeItemThroughHistory(
   threadId: string,
   itemId: string,
@@ -17,16 +20,16 @@ export async function loadRuntimeItemThroughHistory(
 }
 
 export type FocusedHistory =
-  /** `neighbors`: the items around the found one came along. */
+  /** `neighbors`: whether the items around the found one were read too. */
   | { kind: 'focused'; threadId: string; itemId: string; items: HostRuntimeItem[]; neighbors: boolean }
-  /** The host can't tell where the item stands: page back to it instead. */
+  /** The host can't locate the item. Page back to it instead. */
   | { kind: 'legacy' }
   | { kind: 'unavailable' }
 
 /** Items on each side of a found one. */
 const NEIGHBORS = 8
 
-/** Reads a found message with its surroundings, however far back in the history it is. */
+/** Reads a message found by search and the items around it, without loading the history in between. */
 export async function readFocusedHistoryWindow(
   threadId: string,
   itemId: string,

@@ -7,7 +7,7 @@ import type * as RecentHistoryCache from './recentHistoryCache.ts'
 let cache: typeof RecentHistoryCache
 beforeEach(async () => {
   vi.stubGlobal('indexedDB', new IDBFactory())
-  // Each window has its own connection.
+  // Import a new instance, because each window has its own database connection.
   vi.resetModules()
   cache = await import('./recentHistoryCache.ts')
 })

@@ -7,18 +7,16 @@ import { BoundedHistoryPageSchema } from '../../contracts/records/threads/histor
 import type { CachedHistory } from '../../runtime/client/history.ts'
 import { RECENT_HISTORY } from '../limits.ts'
 
-/*
- * The newest page of histories read lately. It is offered to the host at the next start, which mostly answers that
- * nothing changed. Only a cache: whatever goes wrong here looks like a page that was never kept.
- */
+/* Caches the newest page of recently read histories. At the next start, the client offers it to the host,
+   which usually answers that nothing changed. Any error counts as a cache miss. */
 
 const RecentHistoryHeadSchema = z.object({
   version: z.literal(2),
-  /** Of the host connection and the thread. */
+  /** Identifies the host connection and the thread. */
   key: nonEmpty,
   /** The thread's id on its host. */
   threadId: nonEmpty,
-  /** Length of the history's JSON text. */
+  /** Length of the history as JSON. */
   bytes: z.number(),
   updatedAt: z.number(),
 })
@@ -40,8 +38,9 @@ const STORE = 'histories'
 const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
 
 /**
- * Keys of the records, so that a history which was never kept is asked for at once: by the time the database answers, the
- * window is busy drawing the thread's pane. One that another window has kept since is read whole from the host.
+ * Keys of the stored records, to know at once that a history isn't cached: by the time the database answers,
+ * the window is busy rendering the thread's pane. A history that another window has cached since is read from
+ * the host.
  */
 const kept = { keys: new Set<IDBValidKey>(), isComplete: false }
 
@@ -64,7 +63,9 @@ export async function readRecentHistory(
   }
 }
 
-/** A history that is too large removes the thread's record: the old one would only be refused by the host. */
+/**
+ * Caches a history. If it is too large, removes the thread's older record, which the host would only reject.
+ */
 export async function writeRecentHistory(
   recentHistoryKey: string,
   hostThreadId: string,
@@ -92,16 +93,16 @@ export async function writeRecentHistory(
     else await answerOf(histories.delete(key))
     await trim(histories, key, isKept ? bytes : 0)
   } catch {
-    // The next start reads the whole page from the host.
+    // The next start then reads the whole page from the host.
   }
 }
 
-/** When a paired host is removed. */
+/** Call when a paired host is removed. */
 export async function forgetRecentHistories(connectionKey: string): Promise<void> {
   if (typeof indexedDB === 'undefined') return
   const database = await openRecentHistoryCache()
   const histories = database.transaction(STORE, 'readwrite').objectStore(STORE)
-  // The key of a host's histories is a list that begins with the connection, as text.
+  // The keys of a host's histories are JSON lists that start with its connection, so they share a prefix.
   const prefix = JSON.stringify([JSON.stringify([connectionKey]).slice(0, -1)]).slice(0, -2)
   await answerOf(histories.delete(keysWithPrefix(prefix)))
 }
@@ -124,7 +125,10 @@ async function learnKeys(database: IDBDatabase): Promise<void> {
   kept.isComplete = true
 }
 
-/** Keeps the newest records that fit. `written` is the one just stored, of `bytes` length, or removed. */
+/**
+ * Keeps the newest records within the limits. `written` is the record just stored, of length `bytes`, or just
+ * deleted if `bytes` is 0.
+ */
 function trim(histories: IDBObjectStore, written: string, bytes: number): Promise<void> {
   let count = bytes > 0 ? 1 : 0
   let total = bytes
@@ -135,7 +139,7 @@ function trim(histories: IDBObjectStore, written: string, bytes: number): Promis
       const cursor = walk.result
       if (!cursor) return resolve()
       if (cursor.primaryKey !== written) {
-        // Its history is checked when somebody reads it.
+        // The history itself is validated when it is read.
         const { data: record } = RecentHistoryHeadSchema.safeParse(cursor.value)
         if (!record || count >= maxRecords || total + record.bytes > maxTotalBytes) {
           cursor.delete()
@@ -168,11 +172,11 @@ function connect(): Promise<IDBDatabase> {
       const database = request.result
       if (hasGivenUp) return database.close()
       clearTimeout(timer)
-      // Phones end the connections of pages in the background, which live on for days.
+      // Phones close the database connections of background pages, which live on for days.
       database.onclose = () => {
         connection = undefined
       }
-      // Another window brings a newer client, which can't change the database while we hold it open.
+      // Another window with a newer client can't upgrade the database while this connection is open.
       database.onversionchange = () => {
         database.close()
         connection = undefined

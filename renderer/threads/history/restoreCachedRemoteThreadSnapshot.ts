@@ -3,7 +3,7 @@ import { ThreadSnapshotSchema, type ThreadSnapshot } from '../../contracts/recor
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
 import { ports } from '../ports.ts'
 
-/** What the browser kept of a paired host's thread, to show it before the host answers. */
+/** The browser's stored snapshot of a paired host's thread, to show before the host answers. */
 export async function restoreCachedRemoteThreadSnapshot(thread: Thread): Promise<ThreadSnapshot | undefined> {
   const { id, remoteServerId, remoteId } = thread
   if (!remoteServerId || !remoteId || id !== remoteThreadId(remoteServerId, remoteId)) return undefined

@@ -7,9 +7,12 @@ import { isHistoryHydrated, retainedHistories } from './historyLoads.ts'
 import { ensureThreadHistoryHydrated } from './hydration.ts'
 
 export type ThreadHistoryLease = {
-  /** Resolves false when the history can't be had now: the thread's hydration status tells whether it failed. */
+  /**
+   * Resolves false if the history can't be loaded now. The thread's hydration status tells whether that was a
+   * failure.
+   */
   ready: Promise<boolean>
-  /** Only its first call counts. */
+  /** Idempotent. */
   release: () => void
 }
 
@@ -19,14 +22,15 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
   const letGo = retainedHistories.hold(threadId)
   let isReleased = false
   async function load(): Promise<boolean> {
-    // Events must be on their way before the history is read, or those in between are lost.
+    // Subscribe to events before reading the history, or those in between are lost.
     await interest.ready
     if (isReleased) return isHistoryHydrated(threadId)
     if (!isHistoryHydrated(threadId)) await ensureThreadHistoryHydrated(threadId)
     else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     return whenSettled(threadId)
   }
-  // Only a thread's row tells whom to ask. One that began elsewhere may be opened before its row is here.
+  // The thread's row tells which host to ask. A thread that began elsewhere may be opened before its row
+  // arrives.
   const stopAwaitingRow = useAppStore.subscribe(
     ({ threads }) => threadsById(threads).has(threadId),
     (isListed) => isListed && ignoreFailure(load()),
@@ -38,14 +42,14 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
       isReleased = true
       stopAwaitingRow()
       letGo()
-      // Users go back and forth between a few threads.
+      // Stay subscribed for a while, because users switch back and forth between a few threads.
       rememberRecentRuntimeWireInterest(threadId)
       interest.release()
     },
   }
 }
 
-/** Waits for reads that are under way: one may have taken the place of another. */
+/** Waits until no read is in progress, including reads that replace the current one. */
 function whenSettled(threadId: string): Promise<boolean> {
   const status = () => useAppStore.getState().runtimeHydrationStatus[threadId]
   return new Promise((resolve) => {

@@ -16,7 +16,10 @@ import { readCompletedTurns } from './completedTurnTimes.ts'
 import { mergeRuntimeHistoryPage } from './mergeRuntimeHistoryPage.ts'
 import { reportHistoryFailure } from './reportHistoryFailure.ts'
 
-/** The newest history of a thread as a window's own host gives it: four answers, each of which may fail alone. */
+/**
+ * The newest history of a thread from the window's own host: four responses, each of which can fail
+ * separately.
+ */
 export type ThreadHistoryBundle = [
   page: PromiseSettledResult<RuntimeItemsPage>,
   turns: PromiseSettledResult<HostCompletedTurn[]>,
@@ -35,7 +38,7 @@ export function fetchThreadHistoryBundle(threadId: string): Promise<ThreadHistor
 
 export function bundleOfSnapshot(snapshot: ThreadSnapshot): ThreadHistoryBundle {
   const { runtimeItems, runtimeNextCursor: nextCursor, completedTurns, contextUsage } = snapshot
-  // Questions of that time may have been answered since.
+  // Requests in the snapshot may have been answered since.
   const items = runtimeItems.filter(({ type }) => type !== 'pending_request')
   const goal = items.findLast(({ type }) => type === 'goal') ?? null
   return [
@@ -46,7 +49,10 @@ export function bundleOfSnapshot(snapshot: ThreadSnapshot): ThreadHistoryBundle 
   ]
 }
 
-/** `deferred`: the host doesn't have the thread yet, or no more. A later call reads it again. */
+/**
+ * Returns `deferred` if the host doesn't have the thread yet, or no longer has it. A later call reads it
+ * again.
+ */
 export function installThreadHistoryBundle(
   threadId: string,
   bundle: ThreadHistoryBundle,
@@ -72,7 +78,7 @@ export function installThreadHistoryBundle(
   return failures.length === 0
 }
 
-/** Whether the thread is still on its way to its host, or was removed meanwhile. */
+/** Whether the thread hasn't reached its host yet, or was removed meanwhile. */
 export function isThreadWithoutHost(threadId: string): boolean {
   const isKnown = useAppStore.getState().threads.some(({ id }) => id === threadId)
   return !isKnown || isUnconfirmedByHost(threadId)
@@ -82,7 +88,7 @@ function isNotFound(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.status === 404
 }
 
-/** The current goal is shown although the history around it isn't loaded. */
+/** Shows the current goal although the history around it isn't loaded. */
 function installLatestGoal(threadId: string, goal: HostRuntimeItem): void {
   const { runtimeItemsByIdByThread, prependThreadRuntimeItems } = useAppStore.getState()
   if (runtimeItemsByIdByThread[threadId]?.[goal.id]) return

@@ -4,14 +4,15 @@ import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreatio
 import { pendingGuiLaunches } from '../../state/threads/pendingLaunches.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
-/** Messages that the host doesn't have yet, or refused: only this window knows of them. */
+/** Messages that the host hasn't confirmed, or has rejected. They exist only in this window. */
 export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread, pendingByThreadId } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}
   const onTheirWay = new Set<unknown>(
     pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
-  // The answer to a first start was lost: the next message sends that start again, with this one.
+  // The response to the thread's first launch was lost. The next message repeats that launch, including this
+  // message.
   const { replay, firstMessage } = pendingHostThreadCreation(threadId) ?? {}
   onTheirWay.add((replay ?? firstMessage)?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])
@@ -22,21 +23,21 @@ export function unconfirmedMessages(threadId: string): RuntimeItem[] {
     })
 }
 
-/** Clears a thread's items with `clear`, except these messages. */
+/** Calls `clear` to remove a thread's items, but keeps its unconfirmed messages. */
 export function keepUnconfirmedMessages(threadId: string, clear: () => void): void {
   const messages = unconfirmedMessages(threadId)
   clear()
   if (messages.length > 0) useAppStore.getState().hydrateThreadRuntimeItems(threadId, messages)
 }
 
-/** Whether the thread must be read again to learn what became of a message. */
+/** Whether the thread must be read again to find out if a message arrived. */
 export function hasUncertainMessages(threadId: string): boolean {
   return uncertainMessages(threadId).length > 0
 }
 
 /**
- * Call when a thread is up to date with its host. Messages whose answer was lost are then either there, or never
- * arrived. Where the loaded pages don't reach back to when a message was sent, nobody can say yet.
+ * Call when a thread is up to date with its host. Fails messages whose response was lost and that the host
+ * doesn't have, if the loaded pages reach back to when they were sent.
  */
 export function failLostMessages(threadId: string): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
@@ -56,7 +57,7 @@ export function failLostMessages(threadId: string): void {
   )
 }
 
-/** For a thread that its host has never had. What was written since is still on its way there. */
+/** Call for a thread that its host never had. Skips messages that are still being sent. */
 export function failAllMessages(threadId: string): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
   const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
@@ -69,7 +70,10 @@ export function failAllMessages(threadId: string): void {
   )
 }
 
-/** The newest message that the host has. Messages never leave its history, as other items may. */
+/**
+ * Id of the newest message that the host has. Unlike other items, messages are never removed from its
+ * history.
+ */
 export function newestConfirmedMessageId(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   return runtimeItemIdsByThread[threadId]?.findLast((id) => {
@@ -78,7 +82,7 @@ export function newestConfirmedMessageId(threadId: string): string | undefined {
   })
 }
 
-/** Their answer was lost: the host may have them. */
+/** Messages that the host may have, because its response was lost. */
 function uncertainMessages(threadId: string): RuntimeItem[] {
   return unconfirmedMessages(threadId).filter(({ payload }) => payload.clientInputDelivery === 'uncertain')
 }

@@ -1,7 +1,7 @@
 import { useAppStore } from '../../state/app/store.ts'
 import { olderHistoryCursor } from './paging.ts'
 
-/** What was counted in a thread's loaded messages, in words that leave room for the older ones. */
+/** Formats a count over a thread's loaded messages, with a `+` if there are older ones. */
 export function useLoadedCount(threadId: string, count: number): string {
   const isCut = useAppStore(() => olderHistoryCursor(threadId) != null)
   return isCut ? `${count}+` : String(count)

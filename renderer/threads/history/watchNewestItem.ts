@@ -1,8 +1,8 @@
 import { useAppStore } from '../../state/app/store.ts'
 
 /**
- * Calls back when the thread's newest item of now leaves the store: the thread was cleared or replaced, and whatever
- * was being read for it has nothing to join any more.
+ * Calls `onGone` when the thread's current newest item leaves the store. The thread was then cleared or
+ * replaced, and pages being read for it have nothing to join.
  */
 export function watchNewestItem(threadId: string, onGone: () => void): () => void {
   const newestId = useAppStore.getState().runtimeItemIdsByThread[threadId]?.at(-1)

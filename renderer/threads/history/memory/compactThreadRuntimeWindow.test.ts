@@ -16,7 +16,7 @@ it('lets old items leave memory, and brings them back when the user scrolls ther
 
   const ids = ['a1', 'a2', 'a3', 'a4', 'a5', 'a6']
   for (const id of ids) {
-    // Two bytes for each character: four of them fit.
+    // Each character counts as two bytes, so four of these items fit the budget.
     host.emit(started(id), said(id, 'x'.repeat(1_000_000)), completed(id))
     await settle(50)
   }

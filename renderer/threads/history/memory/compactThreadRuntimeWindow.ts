@@ -11,10 +11,8 @@ import { isRuntimeItemLive, liveItemContext } from './isRuntimeItemLive.ts'
 import { planCompaction } from './planCompaction.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/*
- * A thread that runs for hours gathers items that nobody scrolls back to. They leave memory, and are read from the host
- * again when somebody does.
- */
+/* Removes old items from memory, because threads that run for hours collect many. They are read from the
+   host again when the user scrolls back. */
 
 const scheduled = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -85,14 +83,17 @@ function compactThread(state: AppState, threadId: string): void {
   forgetThreadRuntimeCaches(threadId)
   compaction.measuredCount -= removed.length
   if (hasRemovedHistory) {
-    // Older pages must find again where the loaded part begins. Any number says that there are some.
+    // Older pages must first find where the loaded part begins. Any cursor but null says that there are some.
     history.cursor ??= ids.length
     history.needsRebase = true
     history.scan = null
   }
 }
 
-/** Items that the user paged back to stay longer than others, the oldest of them not without end. */
+/**
+ * Returns the items that the user paged back to, as far as the newest of them fit their own budget. They stay
+ * in memory longer than others.
+ */
 function refreshPagedItems(
   { pagedProtectedSizes: sizes }: CompactionState,
   ids: readonly string[],

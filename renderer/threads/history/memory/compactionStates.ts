@@ -1,12 +1,12 @@
 export type CompactionState = {
-  /** How many walks through older history run now: nothing may leave meanwhile. */
+  /** Number of searches through older history in progress. Nothing is removed from memory meanwhile. */
   paging: number
-  /** A live item so far back that everything after it stays, whatever it takes. */
+  /** A live item older than the budget allows. It keeps everything after it in memory. */
   pinnedLiveItemId: string | null
   lastPassAtMs: number
-  /** Items left after the last pass. */
+  /** Number of items left after the last pass. */
   measuredCount: number
-  /** Items that the user paged back to, with their sizes. */
+  /** Sizes of the items that the user paged back to, by id. */
   pagedProtectedSizes: Map<string, number>
 }
 
@@ -31,7 +31,7 @@ export function forgetCompactionState(threadId: string): void {
   states.delete(threadId)
 }
 
-/** The answer lets items leave memory again. */
+/** Keeps all items of the thread in memory until the returned function is called. */
 export function suspendCompaction(threadId: string): () => void {
   const state = compactionStateOf(threadId)
   state.paging++

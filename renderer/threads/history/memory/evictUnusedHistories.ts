@@ -20,7 +20,7 @@ export function scheduleHistoryEvictions(): void {
   }, INTERVAL_MS)
 }
 
-/** Drops the histories that nobody shows, those looked at longest ago first, until the rest fits in memory. */
+/** Evicts histories that no view uses, least recently viewed first, until the rest fits the memory limits. */
 export function evictUnusedHistories(): void {
   const state = useAppStore.getState()
   const inUse = new Set([...threadHolds(), ...shownPanes(state.view), ...state.keepAlivePaneIds])
@@ -29,7 +29,7 @@ export function evictUnusedHistories(): void {
   const unused = Object.keys(state.runtimeItemIdsByThread)
     .filter((threadId) => !inUse.has(threadId) && !retainedHistories.has(threadId))
     .filter((threadId) => unconfirmedMessages(threadId).length === 0)
-    // Events may bring back a thread that was dropped before. It should be the next to go, not the other ones.
+    // New events may recreate an evicted thread with a few items. Evict that one again before larger ones.
     .sort((a, b) => viewedAt(a) - viewedAt(b) || itemCount(a) - itemCount(b))
   for (const threadId of selectRuntimeEvictions(state, unused)) {
     state.evictThreadRuntimeItems(threadId)

@@ -8,11 +8,11 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 export type LiveItemContext = {
   thread: Thread | undefined
-  /** Nothing when it isn't known whether a turn is open. */
+  /** Undefined if unknown. */
   isTurnOpen: boolean | undefined
-  /** The session is over, or its turn was cut off. */
+  /** Whether the session has ended or its turn was interrupted. */
   isTerminated: boolean
-  /** Where the newest item stands that ended a turn; -1 without one. */
+  /** Index of the newest item that ended a turn, or -1. */
   lastAnchorIndex: number
 }
 
@@ -55,7 +55,7 @@ export function isRuntimeItemLive(item: RuntimeItem, index: number, context: Liv
   )
 }
 
-/** The call that starts a workflow ends long before its agents do. */
+/** The tool call that starts a workflow completes long before the workflow's agents do. */
 function isWorkflowGoingOn(item: RuntimeItem): boolean {
   if (!workflowToolInfo(item.payload)) return false
   const run = useWorkflowRunStore.getState().byItemId[item.id]?.run

@@ -3,8 +3,8 @@ import { planCompaction } from './planCompaction.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 /**
- * `a goal:g b>a c* d!`: items from old to new, each of size 1. `>` names the parent, `*` marks a live item and `!` a
- * protected one.
+ * Builds items from a notation like `a goal:g b>a c* d!`, from old to new, each of size 1. `>` names the
+ * parent, `*` marks a live item and `!` a protected one.
  */
 function plan(thread: string, budgetBytes: number, sparse: string[] = []) {
   const words = thread.split(' ')

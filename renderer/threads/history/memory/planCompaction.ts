@@ -2,16 +2,16 @@ import { isTranscriptAnchorItem } from '../../../runtime/history/runtimeItems.ts
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 export type CompactionPlan = {
-  /** Everything before it may go. */
+  /** Items before this index may be removed. */
   cutIndex: number
-  /** The item that keeps more in memory than the budget allows. */
+  /** The live item that keeps more in memory than the budget allows. */
   pinnedLiveItemId: string | null
   currentGoalId: string | null
 }
 
 /**
- * Finds how much of a thread's end has to stay in memory: what fits the budget, and back to the oldest item that is
- * still needed. What stays begins with an item that the history can be joined to again.
+ * Finds how much of a thread's end must stay in memory: the items within the budget, and everything since the
+ * oldest item that is still needed. The first item that stays is one that older pages can be joined to again.
  */
 export function planCompaction(
   itemsInOrder: readonly RuntimeItem[],
@@ -19,7 +19,7 @@ export function planCompaction(
     indexById: ReadonlyMap<string, number>
     isLive: (item: RuntimeItem, index: number) => boolean
     protectedIds: ReadonlySet<string>
-    /** Shown without the history around them, so they say nothing about what else must stay. */
+    /** Items shown without the history around them. They don't count towards the budget. */
     sparseIds: ReadonlySet<string>
     sizeOf: (item: RuntimeItem) => number
     budgetBytes: number

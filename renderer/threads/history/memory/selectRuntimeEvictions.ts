@@ -2,7 +2,7 @@ import { estimateValueBytes } from '../../../runtime/history/estimateValueBytes.
 import { RUNTIME_MEMORY } from '../../limits.ts'
 import type { ThreadRuntimeState } from '../../../state/conversation/items/types.ts'
 
-/** The threads whose runtime should leave memory. They are taken from the front of the order until the rest fits. */
+/** The threads to evict from memory, taken from the front of `threadIds` until the rest fits the limits. */
 export function selectRuntimeEvictions(state: ThreadRuntimeState, threadIds: Iterable<string>): string[] {
   const sizes = [...threadIds].map((threadId) => ({
     threadId,
@@ -20,7 +20,10 @@ export function selectRuntimeEvictions(state: ThreadRuntimeState, threadIds: Ite
   return evicted
 }
 
-/** Adds up single items: the record that holds them changes in place, so an estimate of it would stay what it was. */
+/**
+ * Sums up single items. The record that holds them is mutated in place, so a cached estimate of it would be
+ * outdated.
+ */
 export function estimateThreadRuntimeBytes(state: ThreadRuntimeState, threadId: string): number {
   const items = Object.values(state.runtimeItemsByIdByThread[threadId] ?? {})
   const rest = [

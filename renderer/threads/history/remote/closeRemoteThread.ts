@@ -1,6 +1,6 @@
 import { remoteServers } from '../../../remote/servers/state.ts'
 
-/** Raised by every open and close: only the newest open may show anything. */
+/** Incremented by every open and close, so that only the newest open takes effect. */
 let openToken = 0
 
 export function closeRemoteThread(): void {
@@ -8,7 +8,7 @@ export function closeRemoteThread(): void {
   remoteServers.setState({ openThread: null })
 }
 
-/** Answers whether nothing was opened or closed since. */
+/** Returns a function that checks whether nothing was opened or closed since. */
 export function beginOpeningRemoteThread(): () => boolean {
   const token = ++openToken
   return () => openToken === token

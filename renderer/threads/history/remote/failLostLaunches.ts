@@ -25,8 +25,9 @@ import { failAllMessages } from '../unconfirmedMessages.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 
 /**
- * Call when a host is back. A new thread whose first message got lost on the way there would seem to work forever. What
- * came from a draft goes back there. Goes on by itself.
+ * Call when a host is connected again. Fails new threads whose first message never reached the host, because
+ * they would seem to be working forever. A message that came from a draft returns to that draft. Runs in the
+ * background.
  */
 export function failLostLaunches(connectionKey: string): void {
   for (const thread of useAppStore.getState().threads) {
@@ -35,7 +36,10 @@ export function failLostLaunches(connectionKey: string): void {
   ignoreFailure(giveBackForgottenLaunches(connectionKey))
 }
 
-/** A page that was loaded anew meanwhile knows nothing of them. Another window may still be at work on one. */
+/**
+ * Handles launches from before a page reload, which this window no longer tracks. Does nothing while another
+ * window is open, because that one may still be working on them.
+ */
 async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
   await clearStaleClientDraftWindows()
   if (!isSoleClientDraftWindow()) return
@@ -44,13 +48,13 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
       isPendingLaunchSubmission(record) && !pendingHostThreadCreation(launchedThreadId(record))
     const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
     const hasArrived = isForgotten && isOfHost ? await findOutWhetherArrived(record) : undefined
-    // Once its thread is deleted, it would seem never to have been there.
+    // Retire the record now. Once its thread is deleted, the message would seem never to have arrived.
     if (hasArrived) await retireArrivedSubmission(record)
     else if (hasArrived === false) await giveBackLostLaunch(record)
   }
 }
 
-/** Whether nobody knows if the host has the thread, and nobody is at work on it. */
+/** Whether it is unknown if the host has the thread, and no launch is in progress. */
 function isInDoubt({ id }: Thread): boolean {
   const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}
   const { pendingByThreadId } = useAppStore.getState()

@@ -8,10 +8,13 @@ import { readRecentHistory } from '../recentHistoryCache.ts'
 import { FIRST_PAGE } from '../../limits.ts'
 import type { HostAdapter } from '../../../remote/adapters/types.ts'
 
-/** A slow disk must not keep the host's answer waiting. */
+/** A slow disk must not delay the request to the host. */
 const CACHE_LIMIT_MS = 300
 
-/** Reads the newest page of a thread's history. The host leaves out what this browser kept and still holds. */
+/**
+ * Reads the newest page of a thread's history. The host omits what this browser has cached and is still
+ * valid.
+ */
 export async function fetchBoundedThreadHistory(
   adapter: HostAdapter,
   signal?: AbortSignal,

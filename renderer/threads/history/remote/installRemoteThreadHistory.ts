@@ -30,12 +30,12 @@ import { fetchBoundedThreadHistory } from './fetchBoundedThreadHistory.ts'
 
 export interface InstallHistoryOptions {
   signal?: AbortSignal
-  /** Already fetched. */
+  /** The newest page, if it was already read. */
   page?: ThreadSnapshot
   /** Reads through this client instead of the host's own. */
   client?: RemoteHostClient
   isCurrent?: () => boolean
-  /** Asked right before anything changes; false leaves the thread as it is. */
+  /** Called right before anything changes. Returning false leaves the thread unchanged. */
   beforeInstall?: () => boolean
 }
 
@@ -49,8 +49,8 @@ const stale = { kind: 'stale' } as const
 type HistoryPage = { snapshot: ThreadSnapshot; bounded?: BoundedHistoryPage }
 
 /**
- * Reads a thread's newest history from the host that owns it and shows it. Events that come during the read wait, so each
- * of them is either in the history or applied after it.
+ * Reads a thread's newest history from the host that owns it and shows it. Events that arrive during the read
+ * are held back, so that each is either part of the history or applied after it.
  */
 export async function installRemoteThreadHistory(
   thread: Pick<Thread, 'id' | 'remoteServerId' | 'remoteId'>,
@@ -81,7 +81,7 @@ export async function installRemoteThreadHistory(
     }
     if (!adapter.isCurrent() || !isCurrent()) return stale
     if (adapter.session.resumeFence !== fence) {
-      // The host's numbering began anew on the way: nobody can place this page any more.
+      // The host restarted its event numbering during the read, so this page can't be ordered against events.
       if (signal?.aborted) return stale
       const { page: _old, ...again } = options
       return await installRemoteThreadHistory(thread, again)
@@ -121,7 +121,7 @@ export async function installRemoteThreadHistory(
     if (authoritative) {
       scan.finish(runtimeResumeCursor, snapshotSeq)
       adapter.session.recordApplied(snapshotSeq, [adapter.hostId])
-      // Only now may waiting events go that the history has.
+      // Only now may the held events be dropped that the history contains.
       lease.complete(snapshotSeq)
       keepRecentHistory(adapter, bounded)
     }
@@ -140,7 +140,7 @@ async function readPage(
 ): Promise<HistoryPage> {
   const { negotiation, page } = await fetchBoundedThreadHistory(adapter, signal, client)
   if (negotiation === 'bounded') return { snapshot: page, bounded: page }
-  // Nobody has checked the answer of a host that doesn't know bounded reads.
+  // Answers of hosts without bounded reads aren't validated yet.
   return { snapshot: ThreadSnapshotSchema.parse(page) }
 }
 
@@ -160,7 +160,7 @@ function explainFailure(
   return { kind: 'failed', error }
 }
 
-/** The next start then only asks whether anything changed. */
+/** Caches the page, so that the next start only has to ask whether anything changed. */
 function keepRecentHistory(adapter: HostAdapter, page: BoundedHistoryPage | undefined): void {
   const { recentHistoryKey, hostId } = adapter
   const revision = page?.historyCache?.revision

@@ -2,7 +2,10 @@ import { managedRowSequences } from '../../../remote/catalog/managedHost.ts'
 import { threadStateSequence } from '../../../remote/connect/rowSequences.ts'
 import type { HostAdapter } from '../../../remote/adapters/types.ts'
 
-/** The newest event about a thread that reached this window: of its conversation, or of how it stands. */
+/**
+ * Sequence number of the newest event of a thread that reached this window, about its conversation or its
+ * state.
+ */
 export function lastSeenSequence({ session, hostId, connectionKey }: HostAdapter): number | undefined {
   const applied = session.threadSequence(hostId)
   const state =

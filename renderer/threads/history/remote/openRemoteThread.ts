@@ -14,11 +14,11 @@ type OpenRemoteThreadOptions = {
   focus?: boolean
   quiet?: boolean
   signal?: AbortSignal
-  /** The host was asked, and has no such thread. */
+  /** Called if the host has no such thread. */
   onAbsent?: () => void
 }
 
-/** Opens a thread of a host by the host's own id, also when no list has it yet. False when that was not possible. */
+/** Opens a thread by its host's id, even if no list has it yet. Resolves false if that failed. */
 export async function openRemoteThread(
   key: string,
   hostThreadId: string,
@@ -40,7 +40,7 @@ export async function openRemoteThread(
     return false
   }
   const { thread } = outcome.hostSnapshot
-  // The composer works without them.
+  // The composer works without slash commands.
   ignoreFailure(loadAgentSlashCommands(key, thread.agentKind))
   await startRemoteServerEventStream(server)
   if (!isNewest()) return !focus

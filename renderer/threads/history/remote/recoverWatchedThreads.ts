@@ -10,19 +10,21 @@ import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts
 import { failLostLaunches } from './failLostLaunches.ts'
 
 /**
- * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were lost. Otherwise
- * the new socket brings what happened meanwhile, and only threads without a history need one. Goes on by itself.
+ * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were lost.
+ * Otherwise the new socket replays them, and only threads whose history is missing or in doubt are read. Runs
+ * in the background.
  */
 export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFull: boolean }): void {
   failLostLaunches(connectionKey)
   const { runtimeHydrationStatus } = useAppStore.getState()
   for (const hostThreadId of interestedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    // What an agent asks and what waits for it came in events of their own: the conversation's changes lack them.
+    // Force a full read. The changes alone lack the agent's requests and the queued messages, which have
+    // their own events.
     if (isFull) forgetRuntimeHistoryScans(threadId)
     const isInDoubt = runtimeHydrationStatus[threadId] === 'failed' || hasUncertainMessages(threadId)
     if (isFull || isInDoubt) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
-    // The thread's hydration status tells when it fails.
+    // A failure is shown by the thread's hydration status.
     else if (!isHistoryHydrated(threadId)) ignoreFailure(ensureThreadHistoryHydrated(threadId))
   }
 }

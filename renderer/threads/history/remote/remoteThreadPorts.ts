@@ -10,11 +10,11 @@ import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
 import { scheduleServerRefresh } from '../../../remote/connect/refresh.ts'
 
-/** Reads that found the connection replaced, or got lost. The next one may begin under the new connection. */
+/** Attempts to read a history while the connection is being replaced or requests get lost. */
 const MAX_ATTEMPTS = 4
 const FIRST_PAUSE_MS = 500
 
-/** What the thread runtime needs to read histories from the hosts that own the threads. */
+/** The ports through which threads read histories from the hosts that own them. */
 export const remoteThreadPorts = {
   loadThreadHistoryFromHost: loadThreadHistory,
   historyResumeProvider: {
@@ -39,7 +39,7 @@ async function loadThreadHistory(
     if (!thread || options.signal.aborted) return { kind: 'stale' }
     const { page, ...again } = options
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
-    // Its events still come: only this request got lost, and no new connection will bring the history.
+    // The host's events still arrive and only this request got lost, so no reconnect will load the history.
     const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
     if (!isLost && outcome.kind !== 'stale') break
     if (isLost && attempt < MAX_ATTEMPTS - 1) await pause(FIRST_PAUSE_MS * 2 ** attempt)
@@ -48,7 +48,7 @@ async function loadThreadHistory(
   const isLive = isConnectionLive(remoteServerId ?? '')
   if (outcome.kind === 'offline' && isLive) return { kind: 'failed', error: outcome.error }
   const hasFailed = outcome.kind === 'failed' || outcome.kind === 'stale'
-  // The socket that is being opened has the history read again: see `recoverWatchedThreads`.
+  // `recoverWatchedThreads` reads the history again once the new socket is open.
   return hasFailed && remoteServerId && !isLive ? { kind: 'offline' } : outcome
 }
 

@@ -24,7 +24,7 @@ import type { HostAdapter } from '../../../remote/adapters/types.ts'
 import { lastSeenSequence } from './lastSeenSequence.ts'
 
 export interface ResumeContext {
-  /** Knows which events of the thread still wait. */
+  /** Tracks which events of the thread are still queued. */
   arbitration: SequenceArbitration
   isCurrent: () => boolean
   lastSeenEventSeq: () => number | undefined
@@ -32,8 +32,8 @@ export interface ResumeContext {
 }
 
 /**
- * Brings a thread that was read before up to date with what changed since. Nothing when that can't be done now, and the
- * history has to be read anew.
+ * Updates a loaded thread with the changes since its last read. Undefined if that isn't possible now and the
+ * whole history has to be read.
  */
 export function resumeThreadHistoryChanges(
   { id }: Pick<Thread, 'id'>,
@@ -85,16 +85,18 @@ async function readChanges(
 interface HistoryChanges {
   threadId: string
   adapter: HostAdapter
-  /** What the changes were asked for with. */
+  /** The scan that the changes were requested for. */
   captured: CompletedHistoryScan
   response: Extract<HistoryResume, { kind: 'events' }>
   lastSeenEventSeq: number
-  /** Drops waiting events that the changes have. */
+  /** Drops queued events that the changes contain. */
   discardThrough: (sequence: number) => void
   followUpQueueSnapshotGuard: FollowUpQueueGuard
 }
 
-/** False when the thread was read anew meanwhile: the changes belong to the history that it had before. */
+/**
+ * Returns false if the thread was read again meanwhile, because the changes belong to its previous history.
+ */
 export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
   const { threadId, adapter, captured, response, discardThrough } = changes
   const { snapshotSeq, runtimeResumeCursor, runtimeNotice } = response
@@ -109,7 +111,7 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
       threadId: adapter.hostId,
       events,
     })
-    // Up to there, the window has seen everything but the conversation itself.
+    // Up to `controlSeq`, the window has applied everything but the conversation itself.
     const missing = seq > captured.controlSeq ? batch?.events : batch?.events.filter(isBulkRuntimeEvent)
     if (missing?.length)
       applyRuntimeEvents(threadId, [...adapter.projectRuntimeEvents<RuntimeEvent>(missing)])
@@ -131,7 +133,7 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
   return advanceRuntimeHistoryScan(threadId, captured, runtimeResumeCursor ?? captured.cursor, snapshotSeq)
 }
 
-/** The host's row of the thread and its turns. What else belongs to the conversation stays as the changes left it. */
+/** A snapshot of only the host's row and turns. The rest stays as the changes left it. */
 function snapshotOfRow(
   threadId: string,
   { thread, snapshotSeq, completedTurns = [] }: Extract<HistoryResume, { kind: 'events' }>,

@@ -1,15 +1,18 @@
 import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts'
 
 export type ThreadHistoryInstall = {
-  /** The snapshot is installed; events through its number are in it, and dropped where they still wait. */
+  /**
+   * Call once the snapshot is installed. Drops the held events up to `snapshotSeq`, which the snapshot
+   * contains.
+   */
   complete: (snapshotSeq: number) => void
-  /** Does nothing after `complete`. */
+  /** No-op after `complete`. */
   cancel: () => void
 }
 
 /**
- * Holds back a thread's events from before its history is read until the answer is installed, so that each event is
- * either in the answer or comes after it. Prompts for the user still come at once.
+ * Holds back a thread's events until its history is read and installed, so that each event is either part of
+ * the answer or applied after it. Call it before the read. Requests to the user aren't held back.
  */
 export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal): ThreadHistoryInstall {
   const pipeline = getRuntimeEventPipeline()
@@ -28,7 +31,7 @@ export function beginThreadHistoryInstall(threadId: string, signal?: AbortSignal
     complete(snapshotSeq) {
       if (hasEnded) return
       end(snapshotSeq)
-      // A thread that had been given up can go on from here.
+      // A thread whose recovery had been given up can continue from here.
       pipeline.noteAuthoritativeBaselines([threadId])
     },
     cancel,

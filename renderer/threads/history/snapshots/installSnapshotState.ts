@@ -12,10 +12,13 @@ import { readCompletedTurns } from '../completedTurnTimes.ts'
 import type { InstallOptions } from './installThreadSnapshot.ts'
 import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'
 
-/** `isBehind`: newer events have been seen. `isStale`: and they are part of what the thread shows. */
+/**
+ * `isBehind`: the window has seen newer events than the snapshot. `isStale`: those are also part of what the
+ * thread shows.
+ */
 type Reading = InstallOptions & { isBehind: boolean; isStale: boolean }
 
-/** Takes over what a snapshot tells besides the conversation. */
+/** Installs everything in a snapshot but the conversation's items. */
 export function installSnapshotState(
   snapshot: ThreadSnapshot,
   requests: readonly RuntimeRequest[],
@@ -43,7 +46,7 @@ function installCompletedTurns({ thread, completedTurns }: ThreadSnapshot, readi
   if (!reading.fromServer) return useAppStore.getState().hydrateThreadCompletedTurns(thread.id, turns)
   if (reading.isStale) return
   useAppStore.setState(({ runtimeCompletedTurnsByThread: byThread }) => {
-    // A report doesn't wait for the history, which may have been read while the turn went on.
+    // Reports of completed turns aren't held back, so keep those that are newer than the snapshot.
     const isNewer = ({ endedAt }: CompletedTurn) => endedAt > (turns.at(-1)?.endedAt ?? 0)
     const since = reading.isBehind ? (byThread[thread.id] ?? []).filter(isNewer) : []
     return { runtimeCompletedTurnsByThread: setUnlessSame(byThread, thread.id, [...turns, ...since]) }
@@ -59,7 +62,10 @@ function installBackgroundTasks({ thread, backgroundTasks = [] }: ThreadSnapshot
   }))
 }
 
-/** Else a message that waits since before this window was loaded would seem lost, and be sent again. */
+/**
+ * Without this, a message that has been waiting since before the window was loaded would seem lost, and be
+ * sent again.
+ */
 function installPendingSteer({ thread, pendingSteer }: ThreadSnapshot, reading: Reading): void {
   const isCurrent = steerReportCount(thread.id) === reading.steerReportsAtReadStart
   if (pendingSteer !== undefined && isCurrent) useAppStore.getState().setPendingSteer(thread.id, pendingSteer)
@@ -80,7 +86,7 @@ function installOpenRequests(
 ): void {
   useAppStore.setState(({ runtimeRequestsByThread: byThread }) => {
     const held = byThread[thread.id] ?? []
-    // Some agents go on without an answer, and take it also once their turn is over.
+    // Some agents continue without an answer, and accept it even after their turn has ended.
     const isAwaiting = requests.length > 0 || isAwaitingUser(thread)
     const open = reconcileOpenRequests(held, requests, isAwaiting, openRequestIdsAtReadStart)
     return open === held ? {} : { runtimeRequestsByThread: { ...byThread, [thread.id]: [...open] } }

@@ -172,7 +172,7 @@ describe('a snapshot that is up to date', () => {
     install('Change')
     expect(ids()).toEqual(['p', 'a1', 'a2'])
     expect(shownItems()[0]?.payload.steps).toEqual([{ step: 'Change' }])
-    // The turn has ended while the window heard nothing.
+    // The turn ended without the window receiving any event.
     installThreadSnapshot(host.snapshot({ openItems: [], runtimeNextCursor: 5 }), fromServer(host.seq))
     expect(ids()).toEqual(['a1', 'a2'])
   })

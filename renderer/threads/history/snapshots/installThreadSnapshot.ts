@@ -20,42 +20,51 @@ import { hasNewerLiveTail, matchesLiveTail, type HeldItems } from './snapshotIte
 import { openRequestOf } from './snapshotRequests.ts'
 
 export type InstallOptions = {
-  /** Whether the host itself says so; false for a view put together here. Without any options it counts as true. */
+  /**
+   * Whether the host itself made the snapshot, rather than this client. True if no options are passed at all.
+   */
   fromServer?: boolean
-  /** For a page of a bounded read: its items are a part of the history that the host has committed. */
+  /** Set for a page of a bounded read, whose items are part of the history that the host has committed. */
   committedPrefix?: {
-    /** As this window calls the thread. */
+    /** This window's id of the thread. */
     threadId: string
     snapshotSeq: number
     isCurrent: () => boolean
     lastSeenEventSeq: () => number | undefined
   }
-  /** The events since the last read were applied already: everything but the items is installed. */
+  /** Installs everything but the items, because the events since the last read were already applied. */
   preserveRuntimeHistory?: boolean
-  /** The newest event of the thread that reached this window, reports on its state included. */
+  /**
+   * Sequence number of the thread's newest event that reached this window, including reports on its state.
+   */
   lastSeenEventSeq?: number | undefined
-  /** The thread's events wait until the install is done, so none can be newer than what is shown. */
+  /**
+   * Whether the thread's events are held back until the install is done, so that no shown item is newer than
+   * the snapshot.
+   */
   runtimeFramesHeld?: boolean
-  /** Of the history load that does this install: it goes on, all others of the thread end. */
+  /** Signal of the load that is installing. All other loads of the thread are cancelled. */
   installingSignal?: AbortSignal
-  /** Runs of other agents go on in this machine's host, whatever the history says. */
+  /**
+   * Keeps runs of other agents going, whatever the history says, because this machine's host continues them.
+   */
   preserveCrossagentRows?: boolean
-  /** All taken before the read. */
+  /** This and the next two are captured before the read, to detect what changed during it. */
   followUpQueueSnapshotGuard?: FollowUpQueueGuard
   steerReportsAtReadStart?: number
   openRequestIdsAtReadStart?: ReadonlySet<string>
 }
 
 export type InstallResult = {
-  /** The snapshot's items took the place of the thread's. */
+  /** Whether the snapshot's items replaced the thread's. */
   installedAuthoritativeHistory: boolean
-  /** The window has seen newer events than the host's answer. */
+  /** The window has seen newer events than the snapshot contains. */
   declinedForNewerLiveTail?: true
 }
 
 /**
- * Takes over a host's picture of a thread, as far as the window doesn't know better: events may have been applied that
- * are newer than the picture, older pages are loaded, and a message may be on its way.
+ * Installs a host's snapshot of a thread without losing what is newer in this window: events applied since,
+ * loaded older pages, and messages being sent.
  */
 export function installThreadSnapshot(
   snapshot: ThreadSnapshot,
@@ -71,14 +80,14 @@ export function installThreadSnapshot(
       committedPrefix.isCurrent())
   if (!isPrefixCurrent()) return refused
   if (!preserveRuntimeHistory) getRuntimeEventPipeline().flushSync(threadId)
-  // The events just applied may have changed all of it.
+  // Check again, because the events just applied may have changed everything.
   if (!isPrefixCurrent() || isBeforeProviderSwitch(snapshot)) return refused
 
   const lastSeen = maxOf(options.lastSeenEventSeq, committedPrefix?.lastSeenEventSeq())
   const isBehind = lastSeen !== undefined && snapshot.snapshotSeq < lastSeen
   const isStale = isBehind && !options.runtimeFramesHeld
   if (isBrowserHost() && !isStale && !preserveRuntimeHistory) {
-    // Without it the next start waits for the host.
+    // If this fails, the next start has to wait for the host.
     ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
   }
   if (fromServer && !isBehind) useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))
@@ -112,7 +121,7 @@ export function installThreadSnapshot(
 
 const refused: InstallResult = { installedAuthoritativeHistory: false }
 
-/** The user moved the thread to another agent, and the host answered before it knew. */
+/** Whether the snapshot is from before the user moved the thread to another agent. */
 function isBeforeProviderSwitch({ thread }: ThreadSnapshot): boolean {
   const state = useAppStore.getState()
   const held = state.threads.find(({ id }) => id === thread.id)
@@ -124,7 +133,7 @@ function isThreadActive({ thread }: ThreadSnapshot): boolean {
   return isTurnActiveStatus(thread.status) || (held !== undefined && isTurnActiveStatus(held.status))
 }
 
-/** `isUpToDate`: it is known that no event was applied that the snapshot lacks. */
+/** `isUpToDate`: no event was applied that the snapshot lacks. */
 function mayReplaceItems(
   items: readonly RuntimeItem[],
   held: HeldItems,
@@ -136,7 +145,7 @@ function mayReplaceItems(
   return isUpToDate || !isActive || !hasObservedLive || matchesLiveTail(items, held)
 }
 
-/** The thread keeps its items, and takes what the snapshot knows besides them. */
+/** Keeps the thread's items, and adds what else the snapshot has. */
 function joinItems(
   snapshot: ThreadSnapshot,
   items: readonly RuntimeItem[],

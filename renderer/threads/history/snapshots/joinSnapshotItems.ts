@@ -7,9 +7,9 @@ import { normalizeRuntimeItem } from '../../../state/conversation/items/normaliz
 import { isRunningSubAgentToolCall, isSubAgentToolCall } from '../../../state/conversation/items/toolCalls.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/* What a snapshot still has to offer to a thread that keeps its own, newer items. */
+/* Merges parts of a snapshot into a thread that keeps its own, newer items. */
 
-/** Adds what the snapshot has of the time before the thread's oldest item. */
+/** Adds the snapshot's items that are older than the thread's oldest one. */
 export function joinOlderSnapshotItems(threadId: string, snapshot: readonly RuntimeItem[]): void {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   const ids = runtimeItemIdsByThread[threadId] ?? []
@@ -49,8 +49,8 @@ export function joinOlderSnapshotItems(threadId: string, snapshot: readonly Runt
 }
 
 /**
- * What the agent still works on is shown although the history around it isn't loaded: its plan stands in a dock. Once that has
- * ended, it is left to the page that it belongs to.
+ * Shows what the agent is still working on, such as the plan in its dock, although the history around it
+ * isn't loaded. Once completed, such an item is removed, and returns with the page that it belongs to.
  */
 export function showOpenItems(
   threadId: string,
@@ -78,7 +78,9 @@ export function showOpenItems(
   prependThreadRuntimeItems(threadId, missing.map(normalizeRuntimeItem), sparseControlIds)
 }
 
-/** Ends runs of other agents that the window still shows at work, although the host knows how they ended. */
+/**
+ * Completes runs of other agents that the window still shows as running, if the snapshot has their result.
+ */
 export function completeFinishedSubAgents(threadId: string, snapshot: readonly RuntimeItem[]): void {
   const state = useAppStore.getState()
   const held = state.runtimeItemsByIdByThread[threadId] ?? {}

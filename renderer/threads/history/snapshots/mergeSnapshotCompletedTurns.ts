@@ -3,15 +3,15 @@ import type { ThreadSnapshot } from '../../../contracts/records/threads/threadSn
 import { useAppStore } from '../../../state/app/store.ts'
 import { readCompletedTurns, writeCompletedTurns } from '../completedTurnTimes.ts'
 
-/** Adds the turns that the thread has of older pages, so that installing the snapshot doesn't drop them. */
+/** Adds the turns of loaded older pages, so that installing the snapshot doesn't drop them. */
 export function mergeSnapshotCompletedTurns(snapshot: ThreadSnapshot, threadId: string): ThreadSnapshot {
   if (snapshot.completedTurnsNextCursor == null) return snapshot
   return { ...snapshot, completedTurns: withOlderTurns(snapshot.completedTurns, threadId) }
 }
 
 /**
- * The host's newest turns after the older ones that the thread has. Where both tell of the same time the host is right:
- * a window that was away learns that a turn has ended before it has anything that was said in it.
+ * Puts the thread's older turns before the host's newest ones. Where they overlap, the host is right: after a
+ * lost connection, a window may learn that a turn has ended before it has the turn's items.
  */
 export function withOlderTurns(newest: HostCompletedTurn[], threadId: string): HostCompletedTurn[] {
   const held = useAppStore.getState().runtimeCompletedTurnsByThread[threadId] ?? []

@@ -7,7 +7,7 @@ import { prunePendingThreadConfigs } from '../../../state/threads/pendingConfig.
 import { seenThread } from '../../../state/threads/threadStatus.ts'
 import { shownPanes } from '../../../state/view/viewPanes.ts'
 
-/** The rows after a snapshot told how its thread stands. Rows that say the same stay the same objects. */
+/** Merges a snapshot's thread into the thread rows. Unchanged rows keep their identity. */
 export function mergeSnapshotThread(
   state: AppState,
   snapshot: ThreadSnapshot,

@@ -16,7 +16,10 @@ import { resetRuntimeHistoryPaging } from '../paging.ts'
 import { mergeWithLoadedHistory, withOwnKnowledge, type HeldItems } from './snapshotItems.ts'
 import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
 
-/** What the host doesn't have stays before what had followed it. A thread's refused first message was before all else. */
+/**
+ * Inserts items that the host doesn't have before the item that followed them. A rejected first message goes
+ * to the top.
+ */
 function withUnreported(
   reported: readonly RuntimeItem[],
   unreported: readonly RuntimeItem[],
@@ -33,7 +36,7 @@ function withUnreported(
   return items
 }
 
-/** Puts a snapshot's items in place of the thread's, with what only this window has. */
+/** Replaces a thread's items with the snapshot's, and keeps what only this window has. */
 export function replaceThreadItems(
   snapshot: ThreadSnapshot,
   snapshotItems: readonly RuntimeItem[],
@@ -65,11 +68,11 @@ export function replaceThreadItems(
       ...state.runtimeStructuralVersionByThread,
       [threadId]: (state.runtimeStructuralVersionByThread[threadId] ?? 0) + 1,
     },
-    // The events that opened or closed the turn may be among those that the snapshot made superfluous.
+    // The events that opened or closed the turn may have been dropped, because the snapshot contains them.
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
   failLostMessages(threadId)
-  // It is asked for again before the next older page is read.
+  // If this fails, it runs again before the next older page is read.
   if (merged.unlocatedControl) ignoreFailure(ensureRuntimeControlLocated(threadId))
   if (isActive) return
   useAppStore.getState().reconcileStaleSubAgents(threadId, {

@@ -7,11 +7,12 @@ import {
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/* How the items of a snapshot meet those that a window has: newer live ones, older pages, a message just sent. */
+/* Merges the items of a snapshot with those in the window: newer live items, older pages, and messages
+   just sent. */
 
 export type HeldItems = { ids: readonly string[]; byId: Readonly<Record<string, RuntimeItem>> }
 
-/** Whether putting the snapshot's version in place of the held one loses nothing. */
+/** Whether replacing the held item with the snapshot's loses nothing. */
 function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
   if (held.type !== next.type || held.parentItemId !== next.parentItemId) return false
   if (held.state === 'completed' && next.state !== 'completed') return false
@@ -20,7 +21,9 @@ function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
   )
 }
 
-/** Whether the held items, from the snapshot's first one on, are the snapshot's own, as far as they go. */
+/**
+ * Whether the held items match the snapshot's from its first item on. The snapshot may have more at the end.
+ */
 export function matchesLiveTail(snapshot: readonly RuntimeItem[], held: HeldItems): boolean {
   const firstAnchor = Math.max(0, snapshot.findIndex(isTranscriptAnchorItem))
   const window = snapshot.slice(firstAnchor)
@@ -39,7 +42,7 @@ export function matchesLiveTail(snapshot: readonly RuntimeItem[], held: HeldItem
   )
 }
 
-/** Whether the window saw the thread go on after the host took the snapshot. */
+/** Whether the window has received more of the thread than the snapshot contains. */
 export function hasNewerLiveTail(snapshot: readonly RuntimeItem[], held: HeldItems): boolean {
   const newestId = held.ids.findLast((id) => held.byId[id]?.observedLive)
   const newest = newestId === undefined ? undefined : held.byId[newestId]
@@ -48,7 +51,10 @@ export function hasNewerLiveTail(snapshot: readonly RuntimeItem[], held: HeldIte
   return !reported || !isCompatible(newest, reported)
 }
 
-/** The snapshot's item with what only this window saw of it; the held one itself when nothing is new. */
+/**
+ * The snapshot's item with the details that only this window has. Returns the held item itself if nothing
+ * changed.
+ */
 export function withOwnKnowledge(item: RuntimeItem, held: RuntimeItem | undefined): RuntimeItem {
   if (!held) return item
   const { observedLive, startedAt, completedAt } = held
@@ -66,15 +72,15 @@ export function withOwnKnowledge(item: RuntimeItem, held: RuntimeItem | undefine
 export type MergedHistory = {
   items: RuntimeItem[]
   sparseControlIds: Set<string>
-  /** Older pages stay loaded, and the thread goes on paging from where they begin. */
+  /** Keeps the loaded older pages, and continues paging from where they begin. */
   preserveExistingCursor: boolean
   obsoleteGoalId: string | null
   unlocatedControl: UnlocatedControl | null
 }
 
 /**
- * The snapshot's items with the older pages that the window has. A snapshot that begins in the middle of a history
- * brings the current goal ahead of its items; where that goal belongs among the older pages is found later.
+ * Joins the snapshot's items to the loaded older pages. A snapshot that starts in the middle of a history has
+ * the current goal in front of its items. Where the goal belongs among the older pages is determined later.
  */
 export function mergeWithLoadedHistory(
   snapshot: readonly RuntimeItem[],

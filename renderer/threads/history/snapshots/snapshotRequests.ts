@@ -3,7 +3,7 @@ import { runtimeRequestPayloadSchema } from '../../../contracts/records/threads/
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { RuntimeItem, RuntimeRequest } from '../../../state/conversation/items/types.ts'
 
-/** The request that an item of a snapshot stands for. Such items aren't part of the conversation. */
+/** The open request that a snapshot item represents, if any. Such items aren't part of the conversation. */
 export function openRequestOf(
   item: RuntimeItem,
   threadId: string,
@@ -24,8 +24,8 @@ export function openRequestOf(
 }
 
 /**
- * The open requests after a snapshot. What was open when the read began and is missing in the answer was answered
- * meanwhile, and so was what the answer still has but this window no longer. What came since is newer than the answer.
+ * Merges the open requests with those of a snapshot. A request that was open when the read began counts as
+ * answered if either the snapshot or this window no longer has it. Requests that arrived since are kept.
  */
 export function reconcileOpenRequests(
   held: readonly RuntimeRequest[],
@@ -33,7 +33,7 @@ export function reconcileOpenRequests(
   isAwaiting: boolean,
   openAtReadStart: ReadonlySet<string> | undefined,
 ): readonly RuntimeRequest[] {
-  // Not every host tells its open requests.
+  // Not every host includes its open requests in snapshots.
   if (isAwaiting && inSnapshot.length === 0) return held
   const reported = new Set(isAwaiting ? inSnapshot.map(({ requestId }) => requestId) : [])
   const wasOpen = (requestId: string) => openAtReadStart?.has(requestId) ?? true
@@ -43,7 +43,7 @@ export function reconcileOpenRequests(
   return kept.length === held.length && added.length === 0 ? held : [...added, ...kept]
 }
 
-/** Whether the agent waits for the user. Threads that failed, ended or have yet to start don't. */
+/** Whether the agent waits for the user. Never true for threads that failed, ended or haven't started. */
 export function isAwaitingUser({ status, attention }: Pick<Thread, 'status' | 'attention'>): boolean {
   if (status === 'error' || status === 'inactive' || status === 'launching') return false
   return [status, attention].some((state) => state === 'needs_approval' || state === 'needs_reply')
