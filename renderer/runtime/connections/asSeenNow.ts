@@ -2,8 +2,9 @@ import type { AsSeen } from '../../contracts/records/asSeen.ts'
 import { connectionResumePoint } from './connectionSequences.ts'
 
 /**
- * What a request says that ends, deletes or takes back something of a host. Ask for it when the user presses, not when the
- * request is sent: the line may be down until then.
+ * Returns the host state that the user currently sees, to send with requests that end, delete or undo
+ * something. Call this when the user presses the button, not when the request is sent: a lost connection can
+ * delay the request.
  */
 export function asSeenNow(connectionKey: string | undefined): { asSeen?: AsSeen } {
   if (connectionKey === undefined) return {}

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** As `clearInterval` does in a browser. */
+/** Throws when called as a method, like a browser's `clearInterval`. */
 function refusesAsMember(this: unknown): void {
   if (this !== undefined) throw new TypeError('Illegal invocation')
 }
@@ -16,7 +16,7 @@ it('ends all that was kept about a host, and nothing of another', () => {
   const ended: string[] = []
   const images = new PerHost<string>((name, key) => {
     ended.push(`${name} of ${key}`)
-    // Whoever hears of the end may ask for the host once more.
+    // An end callback may store another value for the same host.
     notes.set(key, 'late')
   })
   const notes = new PerHost<string>((note) => ended.push(note))

@@ -1,13 +1,16 @@
 import { raiseConnectionGeneration } from './connectionGeneration.ts'
 import type { HostSocketEntry } from './hostEventSocketRegistry.ts'
 
-/** What is done to reach a host. Its event socket, once there is one, reconnects by itself in any phase. */
+/**
+ * What this window is doing to reach the host. Once the host has an event socket, it reconnects by itself in
+ * any phase.
+ */
 export type HostPhase =
-  /** Nothing: the socket sees to it, or only the user can help. */
+  /** Nothing to do: the event socket handles reconnects, or only the user can help. */
   | { readonly name: 'resting' }
-  /** Its description and rows are read, and its socket is opened. Whoever asks meanwhile waits for it. */
+  /** Reading the host's description and rows and opening its socket. Concurrent callers await `done`. */
   | { readonly name: 'connecting'; readonly isForced: boolean; done: Promise<void> }
-  /** That failed before there was a socket, and is tried again soon. */
+  /** Connecting failed before there was a socket; a retry is scheduled. */
   | { readonly name: 'waiting'; readonly timer: ReturnType<typeof setTimeout> }
   /** The host was removed, paired anew, or refuses this device. */
   | { readonly name: 'gone' }
@@ -15,16 +18,16 @@ export type HostPhase =
 const hosts = new Map<string, ConnectedHost>()
 
 /**
- * All that this window has in memory about its connection to one host. It begins when somebody first asks for it, and
- * ends as a whole. The next pairing of the same host is another one, so whoever waits for an answer may hold on to it and
- * look at its phase afterwards.
+ * All state that this window keeps in memory about its connection to one host. Created on first use and
+ * disposed as a whole. Pairing the same host again creates a new object, so async code can hold on to this
+ * one and check its phase after an `await`.
  */
 export class ConnectedHost {
   readonly key: string
   socket: HostSocketEntry | undefined
-  /** Events flow now. */
+  /** Whether events are arriving. */
   isLive = false
-  /** By the `PerHost` that keeps it. */
+  /** The values of each `PerHost` map, keyed by that map. */
   readonly kept = new Map<object, { value: unknown; end: () => void }>()
   #phase: HostPhase = { name: 'resting' }
 
@@ -42,11 +45,11 @@ export class ConnectedHost {
     this.#phase = phase
   }
 
-  /** Whatever runs for the host stops at its next step, and everything that was kept about its connection goes. */
+  /** Stops all work for the host at its next step, and drops every `PerHost` value of its connection. */
   dispose(): void {
     this.enter({ name: 'gone' })
     const { socket } = this
-    // First, since a socket that is nobody's opens no other.
+    // Clear the field first: a socket that is no longer registered doesn't open a replacement.
     this.socket = undefined
     socket?.dispose()
     for (const [keeper, { end }] of this.kept) {
@@ -58,28 +61,28 @@ export class ConnectedHost {
   }
 }
 
-/** `key`: its connection key. */
+/** Returns the host with this connection key, creating it if necessary. */
 export function connectedHost(key: string): ConnectedHost {
   const host = hosts.get(key) ?? new ConnectedHost(key)
   hosts.set(key, host)
   return host
 }
 
-/** None where nothing was kept about the host since it went. */
+/** Returns undefined if nothing was stored about the host since it was disposed. */
 export function findConnectedHost(key: string): ConnectedHost | undefined {
   return hosts.get(key)
 }
 
-/** When a host is removed, paired anew, or refuses this device. */
+/** Call when a host is removed, paired again, or refuses this device. */
 export function disposeConnectedHost(key: string): void {
   hosts.get(key)?.dispose()
 }
 
-/** What a module keeps about each host, by connection key. It goes with the host: nobody needs to clear it. */
+/** A map by connection key whose entries are removed when their host is disposed. */
 export class PerHost<Value> {
   readonly #end: ((value: Value, key: string) => void) | undefined
 
-  /** `end`: for what has to be stopped or given back. */
+  /** `end` cleans up a removed value, such as a timer or an object URL. */
   constructor(end?: (value: Value, key: string) => void) {
     this.#end = end
   }
@@ -89,7 +92,8 @@ export class PerHost<Value> {
   }
 
   set(key: string, value: Value): void {
-    // Called as a member, functions of the browser such as `clearInterval` refuse to run.
+    // Copy the callback to a variable: browser functions such as `clearInterval` throw when called as a
+    // method.
     const end = this.#end
     connectedHost(key).kept.set(this, { value, end: () => end?.(value, key) })
   }
@@ -100,7 +104,7 @@ export class PerHost<Value> {
     return kept.get(this)!.value as Value
   }
 
-  /** Before the host itself goes. False where there was nothing. */
+  /** Removes the entry before its host is disposed. Returns false if there was none. */
   end(key: string): boolean {
     const host = hosts.get(key)
     const entry = host?.kept.get(this)

@@ -1,9 +1,9 @@
 /*
- * A number for each paired host that changes when its connection was lost, replaced or started anew. What was
- * read under an older number may be out of date, so its readers drop it and read again.
+ * A number for each paired host that changes when its connection is lost, replaced or restarted. Data that
+ * was read under an older generation may be stale, so its readers drop it and read again.
  */
 
-/** Kept for hosts that were removed, too: one that comes back must not look like the old connection. */
+/** Entries of removed hosts are kept, so that a host that is paired again never reuses a generation. */
 const generations = new Map<string, number>()
 
 export function connectionGeneration(connectionKey: string | null | undefined): number {

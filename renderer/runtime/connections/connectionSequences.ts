@@ -3,9 +3,10 @@ import { raiseConnectionGeneration } from './connectionGeneration.ts'
 import { EventSequenceTracker } from './eventSequenceTracker.ts'
 
 /*
- * How far this window followed each paired host's events. There are two marks. The connection's own sequence is
- * where a new socket goes on: every event up to it reached this window. The session's resume mark also rises
- * when a single thread was read, so a socket that went on from there would miss events of the other threads.
+ * Tracks how far this window has followed each paired host's events. There are two marks. The connection's
+ * own sequence is where a new socket resumes: every event up to it reached this window. The session's resume
+ * mark also rises when a single thread is read, so a socket that resumed there would miss events of other
+ * threads.
  */
 
 interface Sequences {
@@ -18,10 +19,10 @@ const connections = new PerHost<Sequences>(({ session }) => {
   session.clearApplied()
   session.clearResume()
 })
-/** Across all connections, so that no generation ever comes back. */
+/** Shared by all connections, so that no generation is ever reused. */
 let lastGeneration = 0
 
-/** The record of applied events that a thread's history readers compare with. */
+/** Returns the record of applied events, which readers of a thread's history compare with their results. */
 export function pairedHostSession(connectionKey: string): EventSequenceTracker {
   return sequencesOf(connectionKey).session
 }
@@ -30,21 +31,21 @@ export function connectionSequence(connectionKey: string): number {
   return connections.get(connectionKey)?.sequence ?? 0
 }
 
-/** Changes when the host's numbering was taken up anew: what a running read brings then belongs to the past. */
+/** Changes when the host's event numbering restarts. A read that began under an older generation is stale. */
 export function connectionSequenceGeneration(connectionKey: string): number {
   return sequencesOf(connectionKey).generation
 }
 
-/** After an event was handled. */
+/** Call after an event was handled. */
 export function bumpConnectionSequence(connectionKey: string, sequence: number): void {
   const known = sequencesOf(connectionKey)
   known.sequence = Math.max(known.sequence, sequence)
 }
 
 /**
- * A snapshot of the host's rows gives the first socket its start. Later ones change nothing: they hold no events
- * of threads, so a socket that went on from there would miss some. False when the snapshot belongs to another
- * numbering than `generation` or than the one known by now.
+ * Uses the sequence of a snapshot of the host's rows as the starting point of the first socket. Later
+ * snapshots change nothing: they contain no events of threads, so a socket that resumed there would miss
+ * some. Returns false if the snapshot belongs to another generation or epoch than the current one.
  */
 export function adoptSnapshotSequence(
   connectionKey: string,
@@ -66,7 +67,7 @@ export function connectionResumePoint(connectionKey: string): {
   return { sequence: connectionSequence(connectionKey), epoch: connections.get(connectionKey)?.session.epoch }
 }
 
-/** The host says where its numbering stands; the next socket goes on from here. */
+/** Stores the position that the host reported. The next socket resumes there. */
 export function setConnectionResumePoint(
   connectionKey: string,
   sequence: number,
@@ -77,7 +78,7 @@ export function setConnectionResumePoint(
   known.session.bindResume(sequence, epoch)
 }
 
-/** The host could not give what was missed: everything read from it so far has to be read again. */
+/** Call when the host couldn't replay the missed events, so everything read from it has to be read again. */
 export function restartConnectionSequences(connectionKey: string): void {
   const known = sequencesOf(connectionKey)
   known.session.clearApplied()
@@ -90,7 +91,10 @@ export function forgetConnectionSequences(connectionKey: string): void {
   raiseConnectionGeneration(connectionKey)
 }
 
-/** Names the history that a thread's scans belong to: sequences of another epoch mean other events. */
+/**
+ * Identifies the event history that a thread's scans belong to. Sequences of different epochs can't be
+ * compared.
+ */
 export function pairedHistoryResumeAuthority(connectionKey: string): string {
   return `${connectionKey}\0${connections.get(connectionKey)?.session.epoch ?? ''}`
 }

@@ -6,8 +6,9 @@ interface AppliedEvents {
 }
 
 /**
- * Which events of a host were applied in this window. Who reads a thread's history learns from it whether an
- * event is in what was read, and by the fence whether the connection was reset while the read was on its way.
+ * Records which events of a host this window has applied. Readers of a thread's history use it to find out
+ * whether an event is already in their result, and use the fence to detect that the connection was reset
+ * during the read.
  */
 export class EventSequenceTracker {
   readonly #applied = new Map<EventSpace, AppliedEvents>()
@@ -19,12 +20,12 @@ export class EventSequenceTracker {
     return this.#resumeSeq
   }
 
-  /** The host's numbering that the sequences belong to. */
+  /** The host's event numbering that the sequences belong to. */
   get epoch(): string | undefined {
     return this.#epoch
   }
 
-  /** Note it before a read, and pass it to `advanceResume` with what the read brought. */
+  /** Save this before a read, and pass it to `advanceResume` with the sequence that the read returned. */
   get resumeFence(): number {
     return this.#resumeFence
   }
@@ -54,7 +55,7 @@ export class EventSequenceTracker {
     if (fence === this.#resumeFence) this.#resumeSeq = Math.max(this.#resumeSeq, sequence)
   }
 
-  /** May go back: the host said where its numbering stands. */
+  /** Sets the position that the host reported, which may be lower than before. */
   bindResume(sequence: number, epoch: string | undefined): void {
     this.#resumeSeq = sequence
     if (epoch === this.#epoch) return

@@ -1,7 +1,10 @@
 import { connectedHost, findConnectedHost, PerHost } from './connectedHost.ts'
 import { raiseConnectionGeneration } from './connectionGeneration.ts'
 
-/** What a paired host's event socket needs between two attempts. Its owner opens and closes it. */
+/**
+ * The state of a paired host's event socket that outlives a single attempt to connect. The owner of the entry
+ * opens and closes the socket.
+ */
 export interface HostSocketEntry {
   /** The endpoint it connects to. */
   readonly serverKey: string
@@ -16,7 +19,7 @@ export interface HostSocketEntry {
     acceptPong(id: string | undefined): void
     noteActivity(): void
   }
-  /** Connects now, unless an attempt runs or the last nudge was just before. */
+  /** Connects now, unless an attempt is running or the last nudge was moments ago. */
   nudge(): void
   disposeFrames?(): void
   dispose(): void
@@ -25,7 +28,7 @@ export interface HostSocketEntry {
 export type HostSocket = Pick<WebSocket, 'readyState' | 'send' | 'close'>
 type Timer = ReturnType<typeof setTimeout>
 
-/** One entry for each connection key. An entry that is no longer the key's has nothing left to say. */
+/** The event socket of each connection key. An entry that was replaced must not report anything more. */
 export const hostEventSocketRegistry = {
   get: (connectionKey: string): HostSocketEntry | undefined => findConnectedHost(connectionKey)?.socket,
 
@@ -33,7 +36,7 @@ export const hostEventSocketRegistry = {
     connectedHost(connectionKey).socket = entry
   },
 
-  /** Stops its timers; closing the socket is up to the caller. */
+  /** Stops the timers. The caller has to close the socket. */
   forget(connectionKey: string): void {
     const host = findConnectedHost(connectionKey)
     if (!host?.socket) return
@@ -44,7 +47,7 @@ export const hostEventSocketRegistry = {
   },
 }
 
-/** How the host of a connection follows terminals: version 2 takes up a broken stream where it ended. */
+/** The terminal protocol of each host. With version 2, a broken stream resumes where it ended. */
 const terminalCursorSync = new PerHost<1 | 2>()
 export function setTerminalCursorSync(connectionKey: string, version: 1 | 2): void {
   terminalCursorSync.set(connectionKey, version)
@@ -53,14 +56,14 @@ export function terminalCursorSyncOf(connectionKey: string): 1 | 2 | undefined {
   return terminalCursorSync.get(connectionKey)
 }
 
-/** Whether events flow now. */
+/** Whether events are arriving from the host. */
 export function isConnectionLive(connectionKey: string): boolean {
   return findConnectedHost(connectionKey)?.isLive === true
 }
 
 /**
- * The generation changes at the loss, not when the next socket opens: what is read while the host is being
- * reached again then holds for the new connection.
+ * Raises the generation when the connection is lost, not when the next socket opens, so that data read while
+ * reconnecting stays valid for the new connection.
  */
 export function setConnectionLive(connectionKey: string, isLive: boolean): void {
   if (isLive) connectedHost(connectionKey).isLive = true
@@ -70,7 +73,7 @@ export function setConnectionLive(connectionKey: string, isLive: boolean): void 
   }
 }
 
-/** The connection through which messages can be sent now. */
+/** Returns the connection if messages can be sent over it now. */
 export function liveHostConnection(
   connectionKey: string,
 ): (HostSocketEntry & { socket: HostSocket }) | undefined {
@@ -80,7 +83,7 @@ export function liveHostConnection(
 
 const socketListeners = new Set<(connectionKey: string) => void>()
 
-/** Tells that a host's event socket opened or was lost. */
+/** Notifies listeners when a host's event socket opens or is lost. */
 export const hostSocketChanged = {
   send(connectionKey: string): void {
     for (const listener of socketListeners) listener(connectionKey)

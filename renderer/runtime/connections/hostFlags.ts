@@ -8,19 +8,19 @@ import { hasCatalogSyncOwnerFor } from '../catalogSync/owners.ts'
 import { PerHost } from './connectedHost.ts'
 
 /*
- * What each connected host said it can do, for code that cannot wait for its description. Set when the host
- * was described.
+ * The capabilities that each connected host declared, for code that can't wait for the host's description.
+ * They are set when the description arrives.
  */
 
 type Described = Pick<HostEnvironmentDescriptor, 'capabilities'>
 
-/** Changes of a host's lists come as notices, and the rows are read in bounded pages. */
+/** Whether the host sends notices about changed lists and serves its rows in bounded pages. */
 export const supportsBoundedCatalogChanges = (host: Described) =>
   declaresCapability(host, 'boundedCatalogChanges')
-/** The host tells of holes in a thread's history. */
+/** Whether the host reports gaps in a thread's history. */
 export const supportsRuntimeHistoryNotices = (host: Described) =>
   declaresCapability(host, 'runtimeHistoryNotices')
-/** One command removes many threads. */
+/** Whether the host can remove many threads with one command. */
 export const supportsBulkThreadRemoval = (host: Described) => declaresCapability(host, 'bulkThreadRemoval')
 
 const boundedCatalogChanges = new PerHost<boolean>()
@@ -39,7 +39,7 @@ export function usesBoundedCatalogChanges(connectionKey: string): boolean {
   )
 }
 
-/** The address of the window's own back end, if that is known to send such notices. */
+/** The address of the window's own back end, if it is known to send notices about changed lists. */
 let loopbackWithCatalogChanges: string | undefined
 const withoutSlashes = (endpoint: string) => endpoint.replace(/\/+$/, '')
 
@@ -58,7 +58,7 @@ export function clearAllBoundedCatalogChanges(): void {
   for (const [key] of boundedCatalogChanges.entries()) boundedCatalogChanges.end(key)
 }
 
-/** `authority`: who answers for a history; for a paired host its connection key. */
+/** `authority` identifies the source of a history. For a paired host it is the connection key. */
 export function setRuntimeHistoryNoticesSupport(authority: string, isSupported: boolean): void {
   runtimeHistoryNotices.set(authority, isSupported)
 }
@@ -76,7 +76,7 @@ export function hasBulkThreadRemovalSupport(connectionKey: string): boolean {
   return bulkThreadRemoval.get(connectionKey) === true
 }
 
-/** The host answers a project command with the one project instead of all. */
+/** Notes whether the host answers a project command with the changed project instead of the whole list. */
 export function setProjectCommandResults(connectionKey: string, isSupported: boolean): void {
   projectCommandResults.set(connectionKey, isSupported)
 }
@@ -84,7 +84,7 @@ export function hasProjectCommandResults(connectionKey: string): boolean {
   return projectCommandResults.get(connectionKey) === true
 }
 
-/** Adds to an event socket's address what this window understands, and where it left off. */
+/** Adds the features that this window supports and the epoch to resume to the address of an event socket. */
 export function buildHostEventSocketUrl(
   url: string,
   options: { boundedCatalogChanges?: boolean; resume?: { lastSeenEpoch?: string } } = {},

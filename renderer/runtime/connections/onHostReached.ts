@@ -1,7 +1,10 @@
 import { subscribeManagedLoopbackHost } from '../managed/loopbackHost.ts'
 import { hostSocketChanged, isConnectionLive } from './hostEventSocketRegistry.ts'
 
-/** Tells that a host is there, or there again: this window's own or a paired one. The answer stops that. */
+/**
+ * Calls the listener whenever this window's own host or a paired one becomes reachable. Returns a function
+ * that unsubscribes.
+ */
 export function onHostReached(listener: () => void): () => void {
   const stops = [
     hostSocketChanged.listen((connectionKey) => isConnectionLive(connectionKey) && listener()),

@@ -9,19 +9,19 @@ import { parseRemoteEntityId, remoteThreadId } from '../values/remoteIds.ts'
 import { PerHost } from './connectedHost.ts'
 
 /*
- * Tells each paired host which of its threads this window watches, as long as its socket is open. The list a
- * socket starts with stands in its address.
+ * Sends each paired host the list of its threads that this window watches, while its socket is open. The
+ * initial list is part of the socket's address.
  */
 
-/** The most threads that a host takes; the newest interests come first. */
+/** The most threads that a host accepts. The newest interests come first. */
 export const MAX_THREAD_ITEM_INTERESTS = 200
 
-/** False when the message could not be sent. */
+/** Returns false if the message could not be sent. */
 export type HostMessageSender = (message: HostSocketClientMessage) => boolean
 
 interface Wire {
   send: HostMessageSender
-  /** As the host knows it. */
+  /** The ids that the host received last. */
   sentIds: readonly string[]
 }
 
@@ -34,12 +34,12 @@ const wires = new PerHost<Wire>((_wire, connectionKey) => {
 })
 let unsubscribe: (() => void) | undefined
 
-/** The host's own ids of its watched threads. */
+/** Returns the host's own ids of its watched threads. */
 export function interestedThreadIds(connectionKey: string): string[] {
   return watchedThreadIds(connectionKey).slice(0, MAX_THREAD_ITEM_INTERESTS)
 }
 
-/** `sentIds`: what the socket's address already said. */
+/** `sentIds` are the ids that were already part of the socket's address. */
 export function openThreadInterestWire(
   connectionKey: string,
   send: HostMessageSender,
@@ -64,7 +64,7 @@ function sendInterests(connectionKey: string, wire: Wire): void {
   reportDropped(connectionKey, watched.length - threadIds.length)
   const known = new Set(wire.sentIds)
   if (threadIds.length === known.size && threadIds.every((id) => known.has(id))) return
-  // What was not sent stays to be sent: the next change tries again.
+  // Keep `sentIds` if sending failed, so that the next change sends the list again.
   if (!wire.send({ type: 'thread-item-interests', threadIds })) return
   wire.sentIds = threadIds
   noteCoverage(connectionKey, threadIds)

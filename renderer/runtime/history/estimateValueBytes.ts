@@ -1,6 +1,6 @@
 /*
- * How much memory a value takes, roughly. Records are treated as immutable, so each object is walked once in
- * its life and its estimate is kept beside it.
+ * Estimates how much memory a value takes. Records are treated as immutable, so the estimate of each object
+ * is cached for the object's lifetime.
  */
 
 const estimates = new WeakMap<object, number>()
@@ -29,7 +29,7 @@ function estimate(value: unknown, met: Set<object>): number {
       break
   }
   if (value === null) return 4
-  // Met again on this walk: a shared object is counted once, and a cycle ends here.
+  // Already visited: count a shared object once, and stop at cycles.
   if (met.has(value)) return REFERENCE
   met.add(value)
   const known = estimates.get(value)

@@ -6,12 +6,12 @@ export const STATE_BUDGET_BYTES = 8 * 1024 * 1024
 export type StateBudgetResult<Value> =
   | { kind: 'unchanged'; value: Value; bytes: number }
   | { kind: 'truncated'; value: Value; bytes: number; droppedThreadCount: number }
-  /** Nothing that may go would make it fit; `bytes` is the size of what was given. */
+  /** Doesn't fit even without the threads that may be dropped. `bytes` is the size of the input. */
   | { kind: 'oversized'; bytes: number }
 
 /**
- * Makes the persisted application state fit into storage by leaving out threads that no pane shows. They are
- * read again from their hosts. The list is in the user's order, so the first ones stay.
+ * Shrinks the persisted application state to the storage budget by dropping threads that no pane shows; they
+ * are read again from their hosts. The list is in the user's order, so the first threads are kept.
  */
 export function fitStateToBudget<Value>(value: Value, budget = STATE_BUDGET_BYTES): StateBudgetResult<Value> {
   const bytes = estimateValueBytes(value)

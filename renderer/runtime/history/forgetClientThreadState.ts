@@ -4,7 +4,7 @@ import { forgetThreadRuntimeNotice } from './runtimeNotices.ts'
 import { forgetThreadPromptIndex } from './threadPromptIndex.ts'
 import { forgetViewedThread } from './viewedThreads.ts'
 
-/** When a thread leaves this window for good. */
+/** Call when a thread is removed from this window for good. */
 export function forgetClientThreadState(threadId: string): void {
   forgetRuntimeHistoryState(threadId)
   forgetRuntimeHistoryScans(threadId)

@@ -1,9 +1,9 @@
 import { getRuntimeHistoryState, type HistoryGeneration } from './runtimeHistoryState.ts'
 
 /*
- * Up to which event a thread's history is known to be complete, so that a later read can ask its host for the
- * changes alone. A scan runs while a page is read and notes the events that arrive meanwhile; its record is
- * good only for the authority (the host session) that it was made with.
+ * Tracks up to which event a thread's history is known to be complete, so that a later read can ask its host
+ * for the changes only. A scan runs while a page is being read and records the events that arrive meanwhile.
+ * It is valid only for the authority (the host session) it was started with.
  */
 
 interface Coverage {
@@ -17,7 +17,7 @@ interface Coverage {
 }
 
 export interface CompletedHistoryScan extends Coverage {
-  /** The host's cursor, from which it answers what changed. */
+  /** The host's cursor from which it can list later changes. */
   readonly cursor: string
   readonly boundary: HistoryGeneration
 }
@@ -59,8 +59,9 @@ export function beginRuntimeHistoryScan(threadId: string, authority: string): Ru
 }
 
 /**
- * Events of the thread were applied. Without a sequence nobody can say later whether they are in its history.
- * `containsBulk`: they came as one large change whose single events cannot be told apart.
+ * Call after applying events of the thread. An event without a sequence can't be matched with a later read,
+ * so it makes the scan unusable. `containsBulk` means that the events came as one large change and can't be
+ * told apart.
  */
 export function noteRuntimeHistoryControl(
   threadId: string,
@@ -81,7 +82,10 @@ export function noteRuntimeHistoryControl(
   }
 }
 
-/** Events may have been missed: nobody asked the host for them, or the connection broke. */
+/**
+ * Call when events may have been missed: this window wasn't subscribed to the thread, or the connection
+ * broke.
+ */
 export function markRuntimeHistoryCoverageLost(threadId: string): void {
   for (const scan of [running.get(threadId), completed.get(threadId)]) if (scan) scan.coverageLost = true
 }
@@ -98,7 +102,9 @@ export function runtimeHistoryAppliedSeq(threadId: string, authority: string): n
   return currentScan(threadId, authority)?.appliedSeq
 }
 
-/** After the changes since `scan` were applied. False when the thread moved on meanwhile. */
+/**
+ * Call after applying the changes since `scan`. Returns false if another scan replaced it in the meantime.
+ */
 export function advanceRuntimeHistoryScan(
   threadId: string,
   scan: CompletedHistoryScan,

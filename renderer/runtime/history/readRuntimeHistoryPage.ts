@@ -7,7 +7,7 @@ import {
 } from './readViewedThreadHistoryPage.ts'
 import { viewedThread } from './viewedThreads.ts'
 
-/** Older items of any thread of this window, by its local id. `signal` also ends the request itself. */
+/** Reads older items of any thread by its id in this window. `signal` also aborts the request. */
 export async function readRuntimeHistoryPage(
   request: HistoryPageRequest,
 ): Promise<RuntimeItemsPage | undefined> {

@@ -7,7 +7,7 @@ import { viewedThread, viewedThreadOnHost, type ViewedThread } from './viewedThr
 export interface HistoryPageRequest {
   /** The thread's id on its host. */
   threadId: string
-  /** Without it the newest page is meant, which is read together with the thread itself. */
+  /** If omitted, the newest page is meant, which is read together with the thread itself. */
   beforePosition?: number
   limit: number
   targetTimelineEntryCount?: number
@@ -17,8 +17,8 @@ export interface HistoryPageRequest {
 export type RuntimeItemsPage = Pick<HistoryItemsPage, 'items' | 'nextCursor'>
 
 /**
- * Older items of a thread on screen, in the pieces its host promised. Nothing when the host does not keep to
- * that promise or the thread was read anew meanwhile: the caller then reads a plain page.
+ * Reads older items of a thread on screen, in the bounded pages that its host promised. Returns undefined if
+ * the host breaks that promise or the thread was reloaded meanwhile; the caller then reads a plain page.
  */
 export async function readViewedThreadHistoryPage(
   client: RemoteHostClient,
@@ -47,7 +47,10 @@ export async function readViewedThreadHistoryPage(
   return { items: page.items, nextCursor: page.nextCursor }
 }
 
-/** The same for whoever knows only the connection, none meaning the window's own back end. */
+/**
+ * Like `readViewedThreadHistoryPage`, for callers that only have the connection key. Without a key, the
+ * thread is on the window's own back end.
+ */
 export async function readBoundedHistoryItemsPage(
   client: RemoteHostClient,
   connectionKey: string | undefined,

@@ -1,6 +1,6 @@
 import { forgetThreadPromptIndex } from './threadPromptIndex.ts'
 
-/** Identity is all it has: work that noted another one must not apply its results. */
+/** Compared by identity: async work must not apply its results if the generation changed since it began. */
 export type HistoryGeneration = Readonly<Record<never, never>>
 
 /** An interrupted walk through older pages, taken up again later. */
@@ -17,12 +17,12 @@ export interface UnlocatedControl {
   cursor: number
 }
 
-/** Where a thread's history stands in this window. Its readers write it in place. */
+/** The state of a thread's history in this window. Its readers mutate it in place. */
 export interface RuntimeHistoryState {
   generation: HistoryGeneration
   /** Where the next older page starts; null when there is none. */
   cursor: number | null | undefined
-  /** Items shown without the history around them. */
+  /** Goals that are shown without the history around them. */
   sparseControlIds: Set<string>
   needsRebase: boolean
   scan: OlderHistoryScan | null
@@ -57,7 +57,7 @@ export function isRuntimeHistoryStateCurrent(
   return states.get(threadId) === state && state.generation === generation
 }
 
-/** The host rewrote this thread's history: what was read before no longer fits. */
+/** Call when the host rewrote this thread's history, which makes earlier reads stale. */
 export function invalidateRuntimeHistoryState(threadId: string): void {
   forgetThreadPromptIndex(threadId)
   const state = states.get(threadId)

@@ -7,7 +7,10 @@ interface Item {
 
 const keys = new WeakMap<object, string>()
 
-/** Stays the same when an item is replaced by another one for the same row, an optimistic message for instance. */
+/**
+ * Returns a key that stays the same when an item is replaced, such as an optimistic message by the host's
+ * own.
+ */
 export function runtimeItemKey(item: Item): string {
   return keys.get(item) ?? item.id
 }
@@ -16,12 +19,12 @@ export function aliasRuntimeItemKey(item: Item, replaced: Item): void {
   keys.set(item, runtimeItemKey(replaced))
 }
 
-/** Errors and goals can stand anywhere, so paging never orients itself by them. */
+/** Errors and goals can appear anywhere in a history, so they can't mark the position of a page. */
 export function isTranscriptAnchorItem(item: Item | null | undefined): boolean {
   return item != null && item.type !== 'error' && item.type !== 'goal'
 }
 
-/** A goal set before the thread went to another agent no longer counts. */
+/** Notes the newest goal as obsolete if the thread was handed to another agent after it was set. */
 export function noteObsoleteGoalItem(
   state: RuntimeHistoryState,
   itemIds: readonly string[],

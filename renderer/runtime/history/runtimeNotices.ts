@@ -3,8 +3,8 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { RuntimeGapSchema, RuntimeNoticeSchema } from '../../contracts/records/threads/historyPages.ts'
 
 /*
- * What a host said about holes in a thread's history: events it refused to store, or a part it could not read
- * back. The thread pane shows it until the user looked.
+ * What a host reported about gaps in a thread's history: events that it refused to store, or a part that it
+ * couldn't read. The thread pane shows the notice until the user reviews it.
  */
 
 export type RuntimeNotice = z.infer<typeof RuntimeNoticeSchema>
@@ -14,7 +14,7 @@ export interface ThreadRuntimeNotice {
   readonly notice: RuntimeNotice | null
   readonly gap: RuntimeGap | null
   readonly needsReview: boolean
-  /** Who said so. Another host's word replaces it. */
+  /** The source of the report. A report from another authority replaces the entry. */
   readonly authority: string
 }
 
@@ -30,7 +30,7 @@ export function subscribeThreadRuntimeNotices(listener: () => void): () => void 
   return () => listeners.delete(listener)
 }
 
-/** `notice` is undefined when the host said nothing about it, and null when it said that all is well. */
+/** `notice` is null if the host reported that there is none, and undefined if it reported nothing. */
 export function recordThreadRuntimeNotice(
   threadId: string,
   authority: string,
@@ -56,7 +56,7 @@ export function recordThreadRuntimeGap(threadId: string, authority: string, gap:
   write(threadId, { notice: null, needsReview: false, ...entry, gap, authority })
 }
 
-/** The history could not be read: the user may ask the host to look at it again. */
+/** Call when the history could not be read, so that the user can ask the host to check it again. */
 export function noteThreadHistoryFailure(threadId: string, authority: string): void {
   const entry = entryOf(threadId, authority)
   if (!entry?.needsReview)
@@ -72,7 +72,7 @@ function entryOf(threadId: string, authority: string): ThreadRuntimeNotice | und
   return entry?.authority === authority ? entry : undefined
 }
 
-/** The host was not shut down properly, and later found that nothing was lost. */
+/** Whether the host only noticed that it wasn't shut down properly, and found nothing missing. */
 function isHarmless({ source, reason, refusedEvents, refusedBytes }: RuntimeNotice): boolean {
   return source === 'suspect' && reason === 'unclean-epoch' && refusedEvents === 0 && refusedBytes === 0
 }

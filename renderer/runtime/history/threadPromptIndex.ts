@@ -1,12 +1,12 @@
 import { estimateValueBytes } from './estimateValueBytes.ts'
 
 /*
- * The prompts of a whole thread, for jumping between them. A stale index stays readable until the host
- * answered with a new one, so the list does not blink while the agent works.
+ * Caches the list of all prompts of a thread, which the user can jump between. A stale index stays readable
+ * until the host returns a new one, so the list doesn't flicker while the agent works.
  */
 
 interface Entry {
-  /** The host it was read from; another host's thread may carry the same id for a moment. */
+  /** The host that the index was read from. A thread of another host may briefly have the same id. */
   owner: string
   index?: unknown
   bytes: number
@@ -21,7 +21,10 @@ const MAX_BYTES = 4 * 1024 * 1024
 /** Least recently used first. */
 const entries = new Map<string, Entry>()
 
-/** Callers for the same thread and owner share one load. Null when there is no index, or nobody wants it now. */
+/**
+ * Loads the index, sharing one load between callers for the same thread and owner. Resolves with null if
+ * there is no index, or if `isCurrent` returns false by then.
+ */
 export function loadThreadPromptIndex<Index>(
   threadId: string,
   owner: string,
@@ -56,7 +59,7 @@ export function isThreadPromptIndexStale(threadId: string, owner: string): boole
   return entryOf(threadId, owner)?.isStale ?? false
 }
 
-/** Puts a new entry in place of the old one, so that a load still running for that one stores nothing. */
+/** Replaces the entry, so that a load that is still running for the old one stores nothing. */
 export function markThreadPromptIndexStale(threadId: string): void {
   const entry = entries.get(threadId)
   if (entry?.index === undefined) return
@@ -78,7 +81,7 @@ async function runLoad(
   try {
     index = (await load()) ?? undefined
   } catch {
-    // An old index is better than none, and the next caller asks again.
+    // Keep the old index. The next caller loads it again.
     hasFailed = true
   }
   if (entries.get(threadId) !== entry) return null

@@ -2,21 +2,21 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { PerHost } from '../connections/connectedHost.ts'
 import { remoteThreadId } from '../values/remoteIds.ts'
 
-/** What paging needs of a thread's host connection; the host adapters of threads have all of it. */
+/** The part of a thread's host connection that paging needs. The host adapters of threads implement it. */
 export interface HistorySession {
   authority?: string
-  /** None for the window's own back end, whose threads keep their ids. */
+  /** Undefined for the window's own back end, whose threads keep their ids. */
   connectionKey?: string
   /** The thread's id on that host. */
   hostId: string
   withClient<Result>(work: (client: RemoteHostClient) => Promise<Result>): Promise<Result>
 }
 
-/** A thread whose newest history page came with the host's promise to page on from there. */
+/** A thread on screen whose host promised, with the newest page, to serve older ones in bounded pages. */
 export interface ViewedThread {
   readonly viewThreadId: string
   readonly session: HistorySession
-  /** The first page's promise, sent along with every further request. */
+  /** The host's promise from the first page, which every further request must include. */
   readonly proof: { reads?: unknown }
   readonly compactDetails: boolean
 }
@@ -29,10 +29,13 @@ export interface RemoteTurnsPage {
 
 const viewed = new Map<string, ViewedThread>()
 const turnPages = new Map<string, RemoteTurnsPage>()
-/** A host that is paired anew does not know the pages that it promised before. */
+/**
+ * The viewed threads of each host. They are forgotten with the host: after pairing again, it no longer knows
+ * the pages that it promised.
+ */
 const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 
-/** After a page was read that the host serves in bounded pieces. */
+/** Call after reading a thread's newest page from a host that serves bounded pages. */
 export function rememberViewedThread(thread: ViewedThread, completedTurnsCursor: string | null): void {
   viewed.set(thread.viewThreadId, thread)
   turnPages.set(thread.viewThreadId, { session: thread.session, cursor: completedTurnsCursor })
@@ -45,7 +48,7 @@ export function forgetViewedThread(viewThreadId: string): void {
   turnPages.delete(viewThreadId)
 }
 
-/** When the host restarts into another version. */
+/** Call when the host restarts into another version. */
 export function forgetViewedThreadsOfHost(connectionKey: string): void {
   viewedOfHost.end(connectionKey)
 }
@@ -54,7 +57,7 @@ export function viewedThread(viewThreadId: string): ViewedThread | undefined {
   return viewed.get(viewThreadId)
 }
 
-/** Without a key: on the window's own back end, whose threads keep their ids. */
+/** Without a connection key, the thread is on the window's own back end, whose threads keep their ids. */
 export function viewedThreadOnHost(
   connectionKey: string | undefined,
   hostThreadId: string,
@@ -62,11 +65,11 @@ export function viewedThreadOnHost(
   return viewed.get(connectionKey === undefined ? hostThreadId : remoteThreadId(connectionKey, hostThreadId))
 }
 
-/** The paging record of a thread's finished turns. */
+/** Paging state of a thread's finished turns. */
 export const RemoteTurnsPaging = {
   read: (threadId: string): RemoteTurnsPage | undefined => turnPages.get(threadId),
 
-  /** False when the thread was read anew meanwhile: the page just read belongs to the old one. */
+  /** Returns false if the thread was reloaded meanwhile, which makes the page that was just read stale. */
   advance(threadId: string, page: RemoteTurnsPage, cursor: string | null): boolean {
     if (turnPages.get(threadId) !== page) return false
     turnPages.set(threadId, { ...page, cursor })

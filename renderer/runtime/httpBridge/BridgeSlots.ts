@@ -5,7 +5,10 @@ interface Waiter {
   readonly admit: () => void
 }
 
-/** Limits the requests that are open at once. A few places are kept for those that renew tokens and open sockets. */
+/**
+ * Limits the number of concurrent requests. Some slots are reserved for control requests, which renew tokens
+ * and open sockets.
+ */
 export class BridgeSlots {
   readonly #max: number
   readonly #maxOrdinary: number
@@ -17,7 +20,7 @@ export class BridgeSlots {
     this.#maxOrdinary = this.#max - Math.min(4, Math.floor(this.#max / 8))
   }
 
-  /** Answers how to give the place back; only the first call of that counts. */
+  /** Resolves with a function that releases the slot. Calling it again is a no-op. */
   acquire(isControl: boolean, signal: AbortSignal | undefined): Promise<() => void> {
     if (signal?.aborted) return Promise.reject(bridgeCancellationError())
     return new Promise((resolve, reject) => {

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { HTTP_BRIDGE_WINDOW_BYTES, type HttpBridgeFacade } from '../../contracts/wire/httpBridge.ts'
 import { RemoteHttpBridge } from './RemoteHttpBridge.ts'
 
-/** A shell that does only what the test says. */
+/** Creates a bridge with a fake shell, which only opens the ports. */
 function openBridge(maxConcurrent?: number) {
   let handOver: Parameters<HttpBridgeFacade['onRemoteHttpBridgePort']>[0]
   const opened: ReturnType<typeof createPort>[] = []

@@ -5,7 +5,7 @@ import { classifyRequestLane } from '../client/requestLane.ts'
 import { BridgeSlots } from './BridgeSlots.ts'
 import { RemoteHttpBridgeRequest } from './RemoteHttpBridgeRequest.ts'
 
-/** Has the desktop shell make requests for this window. */
+/** Sends this window's HTTP requests through the desktop shell. */
 export class RemoteHttpBridge {
   readonly #facade: HttpBridgeFacade
   readonly #slots: BridgeSlots
@@ -35,7 +35,7 @@ export class RemoteHttpBridge {
       requestId,
       method,
       body,
-      // The request is over for this window whatever the shell says.
+      // Ignore failures: for this window the request has ended in any case.
       cancelInShell: () => ignoreFailure(this.#facade.cancelRemoteHttpBridge({ requestId })),
       onEnded: () => {
         this.#pending.delete(requestId)

@@ -20,11 +20,14 @@ interface Options {
 
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
-/** One request on its message port: sends the body as far as the shell grants, and grants what its reader takes. */
+/**
+ * A single request over its message port. Both directions use credits: the shell grants how much of the body
+ * may be sent, and this side grants as much of the response as its reader consumes.
+ */
 export class RemoteHttpBridgeRequest {
   readonly response: Promise<Response>
   readonly #options: Options
-  /** Until the head has come. */
+  /** Set until the response's status and headers arrive. */
   #awaitedHead: { resolve: (response: Response) => void; reject: (error: Error) => void } | undefined
   #stream: ReadableStreamDefaultController<Uint8Array> | undefined
   #port: HttpBridgePort | undefined
@@ -38,13 +41,16 @@ export class RemoteHttpBridgeRequest {
     this.response = new Promise((resolve, reject) => (this.#awaitedHead = { resolve, reject }))
   }
 
-  /** Comes with the port and with the shell's answer, in either order. */
+  /**
+   * Called for the generation of the port and for that of the shell's answer, in either order. They must
+   * match.
+   */
   acceptGeneration(generation: number): void {
     this.#generation ??= generation
     if (generation !== this.#generation) this.#cancel(new Error('Remote HTTP bridge generation mismatch.'))
   }
 
-  /** False when the port is of no use. */
+  /** Returns false if the request can't use the port. */
   acceptPort(generation: number, port: HttpBridgePort): boolean {
     if (this.#port) return false
     this.acceptGeneration(generation)
@@ -55,7 +61,7 @@ export class RemoteHttpBridgeRequest {
       this.finalize(new Error('The remote HTTP bridge closed the request.')),
     )
     port.start()
-    // An empty body needs no grant.
+    // Finishes an empty body, which needs no credit.
     void this.#pumpUpload()
     return true
   }
@@ -112,7 +118,7 @@ export class RemoteHttpBridgeRequest {
       )
       this.#awaitedHead = undefined
     } catch (error) {
-      // The platform has no response for a status below 200, or for headers that it takes for broken.
+      // The `Response` constructor throws for a status below 200 and for invalid headers.
       this.#cancel(error as Error)
     }
   }
@@ -140,7 +146,7 @@ export class RemoteHttpBridgeRequest {
     upload.isPumping = true
     while (!this.#isSettled && upload.credit > 0 && upload.offset < body.byteLength) {
       const size = Math.min(upload.credit, body.byteLength - upload.offset, HTTP_BRIDGE_CHUNK_BYTES)
-      // A copy: a view would take the whole body along with each chunk.
+      // Copy the chunk: posting a view would clone the whole underlying buffer each time.
       this.#post({ kind: 'upload-chunk', data: body.slice(upload.offset, upload.offset + size) })
       upload.offset += size
       upload.credit -= size

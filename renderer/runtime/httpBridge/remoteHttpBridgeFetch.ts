@@ -7,7 +7,10 @@ import { RemoteHttpBridge } from './RemoteHttpBridge.ts'
 
 let bridge: RemoteHttpBridge | undefined
 
-/** How host clients send. In a desktop window the shell does it: a page can't check who shows a certificate. */
+/**
+ * The `fetch` of host clients. Desktop windows send through the shell, since a page can't check a server's
+ * certificate.
+ */
 export const remoteHttpBridgeFetch: HostFetch = async (url, init) => {
   try {
     if (!hasDesktopPreload()) return await platformFetch(url, init)

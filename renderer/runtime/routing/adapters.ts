@@ -47,7 +47,10 @@ const adapters: Adapters = {
   getScheduleRuns: (client, { id }) => client.scheduleRuns(id),
 }
 
-/** Runs a procedure that hosts serve through requests of their own. The catalogue has checked the payload. */
+/**
+ * Runs a procedure for which hosts have a dedicated request. The payload was already validated by the
+ * procedure catalogue.
+ */
 export function adaptRemoteProcedure(
   client: RemoteHostClient,
   procedure: AdapterProcedureName,

@@ -2,9 +2,9 @@ import type { RemoteOwnerKind } from '../../contracts/procedures/remoteRoute.ts'
 import { REMOTE_ADAPTER_OWNERS, RemoteOwnerRouteTable } from '../../contracts/procedures/routes.ts'
 
 export type RouteHandlerKind =
-  /** The other host runs the procedure as it is. */
+  /** Forwards the procedure call unchanged. */
   | 'passthrough'
-  /** The other host has a request of its own for it. */
+  /** Calls the dedicated request that the other host has for this procedure. */
   | 'adapter'
   | 'thread-clipboard-image'
   | 'thread-handoff-context'

@@ -12,21 +12,21 @@ import {
 import type { RemoteRouteHost } from './routeHost.ts'
 import { shellOwners } from './shellOwners.ts'
 
-/** The host that a call belongs to, with the payload in that host's own terms. */
+/** The host that a call belongs to, with the payload's ids and locations converted to that host's own. */
 export interface RouteTarget {
   desktopId: string
   payload: Payload
-  /** The project as this window knows it, to be written back into the result. */
+  /** The project's id in this window, to be put back into the result. */
   projectedProjectId?: string
   terminalId?: string
   terminalKind?: 'shell' | 'thread'
-  /** A shell that this window's own back end runs, and nobody else. */
+  /** Set for a shell that runs on this window's own back end. */
   managedLoopback?: boolean
 }
 
 /**
- * Nothing when the call belongs to this window's own host. Fails when it belongs elsewhere but cannot go there,
- * or not as a whole: a call that names two hosts must not run on either.
+ * Returns undefined if the call belongs to this window's own host. Throws if it belongs to a host that can't
+ * be reached, or names two hosts: such a call must not run on either.
  */
 export function resolveRouteTarget(
   owner: ProcedureRouteEntry['owner'],
@@ -125,8 +125,9 @@ function terminalTarget(payload: Payload, host: RemoteRouteHost | null): RouteTa
 }
 
 /**
- * One host copies skills between its own folders. Sources and destinations without a location, such as a
- * user's global skills, lie on that same host; if none has a location, on the desktop this window stands for.
+ * Skills can only be copied between folders of the same host. Sources and destinations without a location,
+ * such as a user's global skills, are on the host of the others. If none has a location, the call goes to the
+ * desktop that this window stands for.
  */
 function skillTarget(payload: Payload, host: RemoteRouteHost | null): RouteTarget | undefined {
   const skills = Array.isArray(payload.skills) ? payload.skills.filter(isRecord) : []
@@ -149,7 +150,7 @@ function payloadFor(
   return withHostThreadMentions(toRemoteProcedurePayload(payload), desktopId, host)
 }
 
-/** A payload that still names a paired host belongs there, even if nobody knows the way. */
+/** Throws if the payload still names a paired host, since the call must not run locally instead. */
 function requireLocal(payload: Payload): undefined {
   if (namedDesktops(payload).size > 0) throw hostUnreachableError()
 }

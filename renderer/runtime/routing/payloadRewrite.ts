@@ -5,14 +5,14 @@ import { localIdOfRemoteThread, parseRemoteEntityId, type RemoteEntityKind } fro
 import type { RemoteRouteHost } from './routeHost.ts'
 
 /*
- * A payload names its host in several places: by locations that carry `remoteServerId` and by composite ids.
- * Here they are found, and turned into what the host itself calls them. Looked at are the payload's own
- * members and the records of its lists; what lies deeper is content.
+ * A payload can name its host in several places: in locations with a `remoteServerId`, and in composite ids.
+ * This module finds them and converts them to the host's own values. It checks the payload's members and the
+ * records in its lists; anything deeper is content.
  */
 
 export type Payload = Readonly<Record<string, unknown>>
 
-/** The paired hosts that a payload names, apart from the member that decided its owner. */
+/** Returns the paired hosts that a payload names, ignoring the member that determined its owner. */
 export function namedDesktops(payload: Payload, ownerMember?: string): Set<string> {
   const desktops = new Set<string>()
   const visit = (record: Payload, skipped?: string) => {
@@ -28,7 +28,7 @@ export function namedDesktops(payload: Payload, ownerMember?: string): Set<strin
   return desktops
 }
 
-/** The payload as the host that owns it expects it. */
+/** Replaces composite ids and locations with those that the owning host uses. */
 export function toRemoteProcedurePayload(payload: Payload): Payload {
   return mapRecord(payload, (key, value) => {
     if (isLocation(value)) {
@@ -39,7 +39,10 @@ export function toRemoteProcedurePayload(payload: Payload): Payload {
   })
 }
 
-/** An agent can look up threads of its own host only; it gets the others by name. */
+/**
+ * Replaces mentions of other hosts' threads with plain text, since an agent can look up threads of its own
+ * host only.
+ */
 export function toHostThreadMentions<Segment>(
   segments: readonly Segment[],
   hostThreadId: (threadId: string) => string | undefined,
@@ -67,7 +70,7 @@ export function withHostThreadMentions(
   return { ...payload, segments: toHostThreadMentions(payload.segments, hostThreadId) }
 }
 
-/** Told from environments, which have the same kinds, by its path. */
+/** Environments have the same `kind` values, but no path. */
 export function isLocation(value: unknown): value is ProjectLocation {
   if (!isRecord(value)) return false
   return value.kind === 'wsl' ? 'linuxPath' in value : /^(posix|windows)$/.test(String(value.kind))

@@ -22,7 +22,10 @@ const names = [
   'closeThread',
 ]
 
-/** For each owner kind: a payload of this window's host, one of the paired host `mac`, and that as `mac` gets it. */
+/**
+ * For each owner kind: a payload for this window's host, one for the paired host `mac`, and the latter as
+ * `mac` receives it.
+ */
 const payloads: Record<
   Exclude<ProcedureRouteEntry['owner'], 'desktop' | 'none'>,
   { local: object; paired: object; sent: object }
@@ -224,7 +227,7 @@ interface Call {
   args: unknown[]
 }
 
-/** The hosts `mac` and `pc`, whose clients note every operation. */
+/** Fakes the hosts `mac` and `pc`, whose clients record every operation. */
 function pairedHosts(answers: Record<string, unknown> = {}) {
   const calls: Call[] = []
   const client = (desktopId: string) =>

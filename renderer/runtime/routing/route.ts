@@ -17,7 +17,10 @@ import { shellOwnerFor, shellOwners } from './shellOwners.ts'
 
 export type RouteDecision = { kind: 'local' } | { kind: 'remote'; result: Promise<unknown> }
 
-/** Decides where a call runs, and runs it there if that is another host. Never throws. */
+/**
+ * Decides where a call runs, and starts it there if that is another host. Errors reject the result; this
+ * function never throws.
+ */
 export function routeProcedureCall(
   procedure: string,
   payload: unknown,
@@ -50,11 +53,12 @@ async function runOnOwner(
   if (!host) throw hostUnreachableError()
   const call = () =>
     host.withClient(desktopId, (client) => runHandler(handler, client, procedure, target, isOverLoopback))
-  // Around `withClient`, which would take an answer from the cache for a sign that the host is back.
+  // Keep `throughCache` outside of `withClient`, which would take a cached answer as a sign that the host is
+  // back online.
   const result = await (handler === 'passthrough' && host.throughCache
     ? host.throughCache(desktopId, procedure, target.payload, call)
     : call())
-  // The window's own back end calls its threads and projects what the window calls them.
+  // The window's own back end uses the same ids as the window.
   return isOverLoopback ? result : toLocalResult(procedure, result, target)
 }
 
@@ -112,12 +116,14 @@ async function runHandler(
   }
 }
 
-/** The catalogue checked the payload before the call was routed; rewriting it changed ids only. */
+/**
+ * Safe to cast: the procedure catalogue validated the payload before routing, and rewriting changed only ids.
+ */
 function payloadOf<Name extends CallableName>(target: RouteTarget): ProcedurePayload<Name> {
   return target.payload as unknown as ProcedurePayload<Name>
 }
 
-/** Turns the ids in an answer into those of this window. */
+/** Converts the ids in a host's answer to those of this window. */
 function toLocalResult(procedure: string, result: unknown, target: RouteTarget): unknown {
   const { desktopId, projectedProjectId } = target
   if (procedure === 'getThreadFollowUpQueue') {

@@ -2,18 +2,20 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { ports } from '../ports.ts'
 import type { RemoteOwnerRef } from '../values/remoteIds.ts'
 
-/** Knows which paired host owns what, and how to reach it. */
+/** Finds the paired host that owns an entity, and provides its client. */
 export interface RemoteRouteHost {
-  /** Nothing for a thread of this window's own host. */
+  /** Returns undefined for a thread of this window's own host. */
   resolveThreadOwner(threadId: string): RemoteOwnerRef | undefined
   resolveProjectOwner(projectId: string): RemoteOwnerRef | undefined
-  /** The desktop that stands in for this machine, in a window without a back end of its own. */
+  /** Returns the desktop that serves as the local machine in a window without a back end of its own. */
   resolveDesktopOwner(): string | undefined
   withClient<Result>(
     desktopId: string,
     operation: (client: RemoteHostClient) => Promise<Result>,
   ): Promise<Result>
-  /** Wraps the call of a plain procedure, for answers that are kept for while their host is away. */
+  /**
+   * Wraps the call of a passthrough procedure, so that a cached answer can be used while the host is offline.
+   */
   throughCache?(
     desktopId: string,
     procedure: string,
@@ -22,7 +24,7 @@ export interface RemoteRouteHost {
   ): Promise<unknown>
 }
 
-/** The window's own back end, while it is reached over HTTP like a paired host. */
+/** The route to the window's own back end, while the window reaches it over HTTP like a paired host. */
 export interface ManagedLoopbackRoute {
   readonly desktopId: string
   readonly host: RemoteRouteHost

@@ -1,10 +1,13 @@
-/** The host on which a shell was started. Owners compare by identity: there is one value for each host. */
+/**
+ * The host on which a shell was started. Owners are compared by identity; `shellOwnerFor` returns the same
+ * object for the same host.
+ */
 export interface ShellOwner {
   readonly kind: 'paired' | 'managed-loopback'
   readonly desktopId: string
 }
 
-/** Remembers where shells run: their ids, unlike those of threads, do not say it. */
+/** Remembers where shells run, since their ids, unlike those of threads, don't contain the host. */
 export class ShellOwnerRegistry<Owner = ShellOwner> {
   readonly #records = new Map<string, { owner: Owner }>()
 
@@ -12,7 +15,10 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
     return this.#records.get(shellId)?.owner
   }
 
-  /** Recorded before the start is sent, so that a close issued meanwhile finds the same host. */
+  /**
+   * Records the owner before sending the request, so that closing the shell in the meantime reaches the same
+   * host.
+   */
   async start<Result>(shellId: string, owner: Owner, start: () => Promise<Result>): Promise<Result> {
     const record = { owner }
     this.#records.set(shellId, record)
@@ -24,7 +30,7 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
     }
   }
 
-  /** For a shell that was started before a reload, or by another window. */
+  /** Records the owner of a shell that was started before a reload or by another window. */
   adopt(shellId: string, owner: Owner): void {
     if (!this.#records.has(shellId)) this.#records.set(shellId, { owner })
   }
@@ -52,7 +58,7 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
     this.#records.clear()
   }
 
-  /** The id may have been started anew while we waited. */
+  /** Keeps the record of a newer start with the same id. */
   #drop(shellId: string, record: { owner: Owner }): void {
     if (this.#records.get(shellId) === record) this.#records.delete(shellId)
   }
@@ -69,13 +75,13 @@ export function shellOwnerFor(kind: ShellOwner['kind'], desktopId: string): Shel
   return owner
 }
 
-/** The paired host that runs a shell; nothing for shells of this window's own host. */
+/** Returns the paired host that runs a shell, or undefined for shells of this window's own host. */
 export function shellOwnerOf(shellId: string): string | undefined {
   const owner = shellOwners.owner(shellId)
   return owner?.kind === 'paired' ? owner.desktopId : undefined
 }
 
-/** When a host is removed from this window: its shells must not go on being sent there. */
+/** Call when a host is removed from this window, so that no more calls for its shells are sent there. */
 export function releaseShellsOfHost(desktopId: string): void {
   shellOwners.releaseOwnedBy(shellOwnerFor('paired', desktopId))
 }

@@ -1,14 +1,14 @@
 import type { AgentVisionFrame, HostSocketClientMessage } from '../../contracts/wire/frames.ts'
 
 /*
- * While an agent works on a screen, its host can stream what the agent sees. Several views may watch one thread, but
- * the host is told once.
+ * While an agent uses a screen, its host can stream what the agent sees. Several views may watch the same
+ * thread, but only one watch is sent to the host.
  */
 
-/** The connection key of a paired host; nothing for the window's own back end. */
+/** The connection key of a paired host, or undefined for the window's own back end. */
 type OwnerId = string | undefined
 type AgentVisionListener = (frame: AgentVisionFrame) => void
-/** Sends over the owner's socket; false when that is closed. */
+/** Sends over the owner's socket. Returns false if the socket is closed. */
 type SendToHost = (message: HostSocketClientMessage) => boolean
 
 interface AgentVisionWatch {
@@ -21,7 +21,7 @@ interface AgentVisionWatch {
 const watches = new Map<string, AgentVisionWatch>()
 const senders = new Map<OwnerId, SendToHost>()
 
-/** `threadId` is the host's own id of the thread. Answers how to stop. */
+/** Starts watching. `threadId` is the host's own id of the thread. Returns a function that stops. */
 export function watchAgentVision(
   ownerId: OwnerId,
   threadId: string,
@@ -44,7 +44,10 @@ export function watchAgentVision(
   }
 }
 
-/** The owner's socket opened, or closed: then without a sender. Watches go on over the next socket. */
+/**
+ * Call when the owner's socket opens, and without `send` when it closes. Existing watches are sent again over
+ * the next socket.
+ */
 export function setAgentVisionSender(ownerId: OwnerId, send: SendToHost | undefined): void {
   if (!send) {
     senders.delete(ownerId)
@@ -54,12 +57,12 @@ export function setAgentVisionSender(ownerId: OwnerId, send: SendToHost | undefi
   for (const watch of watches.values()) if (watch.ownerId === ownerId) declareWatch(watch)
 }
 
-/** Whether frames of this owner can come by themselves, so that nobody needs to ask. */
+/** Whether the owner can push frames, so that callers don't need to poll. */
 export function hasAgentVisionSender(ownerId: OwnerId): boolean {
   return senders.has(ownerId)
 }
 
-/** False when the frame belongs to nobody here. */
+/** Returns false if no watch in this window matches the frame. */
 export function deliverAgentVisionFrame(ownerId: OwnerId, frame: { type: string }): boolean {
   if (!isAgentVisionFrame(frame)) return false
   for (const watch of watches.values()) {
@@ -70,7 +73,7 @@ export function deliverAgentVisionFrame(ownerId: OwnerId, frame: { type: string 
   return false
 }
 
-/** Sockets offer all that they don't read themselves; frames of this type were checked on arrival. */
+/** Checking the type is enough, since frames of this type were validated on arrival. */
 function isAgentVisionFrame(frame: { type: string }): frame is AgentVisionFrame {
   return frame.type === 'agent-vision-frame'
 }

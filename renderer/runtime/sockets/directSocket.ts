@@ -1,4 +1,4 @@
-/** A socket to a host, whoever holds it open. Handlers may be set after it was made. */
+/** A socket to a host, independent of what keeps it open. Handlers may be set after its creation. */
 export interface SocketHandle {
   onopen: (() => void) | null
   onmessage: ((message: { data: unknown }) => void) | null

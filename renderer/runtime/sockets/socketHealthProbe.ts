@@ -5,7 +5,7 @@ import {
 } from '../../contracts/wire/timings.ts'
 
 export interface SocketHealthProbeOptions<Socket> {
-  /** Whether the socket is still the one that its owner watches. */
+  /** Whether the owner still uses this socket. */
   isCurrent: (socket: Socket) => boolean
   isOpen: (socket: Socket) => boolean
   send: (socket: Socket, text: string) => void
@@ -22,8 +22,9 @@ interface Ping<Socket> {
 }
 
 /**
- * Asks a socket whether the host still answers, one ping at a time. A deadline that ran late, because the machine
- * slept or the page was busy, proves nothing, and neither does one in which the host sent something else.
+ * Checks with pings, one at a time, whether the host behind a socket still answers. A timeout doesn't count
+ * if its timer fired late, because the machine slept or the page was busy, or if the host sent anything else
+ * meanwhile.
  */
 export class SocketHealthProbe<Socket> {
   readonly #options: SocketHealthProbeOptions<Socket>
@@ -35,7 +36,7 @@ export class SocketHealthProbe<Socket> {
     this.#options = options
   }
 
-  /** `force` is for a moment that needs a new answer soon: it replaces a ping on its way. */
+  /** `force` replaces a pending ping, for callers that need a fresh answer soon. */
   probe(
     socket: Socket | null | undefined,
     { force = false, timeoutMs }: { force?: boolean; timeoutMs?: number } = {},
@@ -62,7 +63,7 @@ export class SocketHealthProbe<Socket> {
     this.#wait(ping)
   }
 
-  /** The host sent something. */
+  /** Call for every message from the host. */
   noteActivity(): void {
     this.#lastActivity = Date.now()
   }

@@ -11,7 +11,7 @@ function createSocket() {
   return { socket: { send } as unknown as SocketHandle, pings }
 }
 
-/** Watches an open socket; `log` tells what the supervisor asked its owner to do. */
+/** Supervises an open socket. `log` records the callbacks that the supervisor called. */
 function watchOpenSocket(options: Partial<SocketLivenessOptions> = {}) {
   const log: string[] = []
   const supervisor = new SocketLivenessSupervisor({
@@ -63,7 +63,7 @@ it('waits on while the host sends something or the page was held up, but not for
 it('tries a lost connection again until its owner takes over', () => {
   const onEscalate = vi.fn()
   const { supervisor, log } = watchOpenSocket({ retryDelayMs: 100, onEscalate })
-  // The socket is still open, so this is about another one.
+  // The socket is open, so this failure is of an earlier one and must be ignored.
   supervisor.noteTransportFailure()
   const fail = () => {
     supervisor.endSocket()

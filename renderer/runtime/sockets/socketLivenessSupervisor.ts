@@ -3,21 +3,24 @@ import type { SocketHandle } from './directSocket.ts'
 import { SocketHealthProbe } from './socketHealthProbe.ts'
 
 export interface SocketLivenessOptions {
-  /** A fixed pause between attempts, in place of one that grows. */
+  /** A fixed delay between attempts instead of exponential backoff. */
   retryDelayMs?: number
   connectTimeoutMs?: number
-  /** Attempts in a row that may fail before `onEscalate` is asked to do something else. */
+  /** The number of consecutive failures after which `onEscalate` is called instead of `onRetry`. */
   maxLocalAttempts: number
   onRetry: () => void
-  /** Without it the connection is tried for ever. */
+  /** If omitted, connecting is retried forever. */
   onEscalate?: () => void
-  /** The owner must end this socket and note a failure. */
+  /** The owner must close this socket and call `noteTransportFailure`. */
   onDead: (socket: SocketHandle) => void
 }
 
 type Timer = ReturnType<typeof setTimeout>
 
-/** Watches over one connection at a time: that it opens, that the host answers, and that a lost one is tried again. */
+/**
+ * Supervises one connection at a time: detects sockets that don't open or no longer answer, and schedules
+ * reconnects.
+ */
 export class SocketLivenessSupervisor {
   readonly #options: SocketLivenessOptions
   readonly #backoff: ReconnectBackoff
@@ -86,7 +89,7 @@ export class SocketLivenessSupervisor {
     this.#health.reset()
   }
 
-  /** An attempt failed or the socket was lost. */
+  /** Call when an attempt to connect failed or an open socket was lost. */
   noteTransportFailure(): void {
     if (this.#isDisposed || this.#isOpen || this.#retryTimer !== undefined) return
     this.#failures++

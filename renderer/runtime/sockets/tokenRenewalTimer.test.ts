@@ -16,7 +16,7 @@ it.each([
   await vi.advanceTimersByTimeAsync(due - 1)
   expect(renew).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(lifetime)
-  // It had no success, but that was an answer.
+  // The renewal resolved, so it isn't retried, though no new expiry was scheduled.
   expect(renew).toHaveBeenCalledOnce()
 })
 

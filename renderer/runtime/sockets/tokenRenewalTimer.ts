@@ -1,10 +1,10 @@
-/** Early enough for a host that can't be reached for some minutes. */
+/** Renew this early, so that a host may be unreachable for some minutes. */
 const MAX_LEAD_MS = 5 * 60_000
 const RETRY_MS = 30_000
-/** Timers can't wait longer than 24 days, and a clock that is set right in between is noticed sooner. */
+/** Timers can't wait longer than 24 days. Checking hourly also notices a corrected system clock sooner. */
 const MAX_WAIT_MS = 60 * 60_000
 
-/** Renews an access token before it expires. Whoever stores the new token calls `schedule` with its expiry. */
+/** Renews an access token before it expires. Call `schedule` with the expiry of each newly stored token. */
 export class TokenRenewalTimer {
   readonly #renew: () => Promise<unknown>
   #expiresAt: number | undefined
@@ -12,12 +12,12 @@ export class TokenRenewalTimer {
   #timer: ReturnType<typeof setTimeout> | undefined
   #isDisposed = false
 
-  /** `renew` fails when it is worth another try; any answer ends the matter. */
+  /** A renewal is retried only if `renew` rejects. */
   constructor(renew: () => Promise<unknown>) {
     this.#renew = renew
   }
 
-  /** `expiry` is an ISO time. Without a time to come nothing is renewed. */
+  /** `expiry` is an ISO time. An invalid or past time cancels the renewal. */
   schedule(expiry: string | undefined | null): void {
     clearTimeout(this.#timer)
     this.#expiresAt = undefined
@@ -47,7 +47,7 @@ export class TokenRenewalTimer {
     try {
       await this.#renew()
     } catch {
-      // Not while a newer token has its own plan.
+      // Don't retry if a newer token was scheduled in the meantime.
       if (this.#dueAt !== undefined || this.#expiresAt === undefined) return
       const retryAt = Date.now() + RETRY_MS
       if (retryAt < this.#expiresAt) this.#renewAt(retryAt)
