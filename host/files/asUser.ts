@@ -5,8 +5,8 @@ import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.
 import type { HostContext } from '../hostContext.ts'
 
 /**
- * Changes files on the user's behalf, and tells what they held before and after. Agents may be at work on the same files, and a
- * revert of their work must leave the user's alone.
+ * Runs a change to files that the user asked for, and reports the files' contents before and after it.
+ * Reverting the work of an agent on the same files must keep the user's changes.
  */
 export async function asUser<T>(
   { catalog, signals }: HostContext,
@@ -16,7 +16,7 @@ export async function asUser<T>(
 ): Promise<T> {
   if (!catalog.threads().some(isThreadAtWork)) return change()
   const places = paths.map((path) => join(locationHostPath(location), path))
-  // A folder has no contents of its own.
+  // Folders can't be read and count as having no contents.
   const read = () => Promise.all(places.map((place) => readFile(place).catch(() => undefined)))
   const before = await read()
   const done = await change()

@@ -10,16 +10,19 @@ import { isInside } from './projectPath.ts'
 
 const MAX_NAME_BYTES = 200
 
-/** Clients recognise files in `.quorvane/attachments` as what the user sent along. */
+/** Clients recognise attachments by `.quorvane/attachments` in their path. */
 export const attachmentsFolder = (dataDir: string) => join(dataDir, '.quorvane', 'attachments')
 
-/** Whoever may read the conversations may open what was sent along. Takes a real path. */
+/**
+ * Whether the path is an attachment, which everyone who may read conversations may open. Expects a resolved
+ * path without links.
+ */
 export async function isAttachment(dataDir: string, place: string): Promise<boolean> {
   const folder = await realpath(attachmentsFolder(dataDir)).catch(() => undefined)
   return folder !== undefined && isInside(folder, place)
 }
 
-/** Puts an uploaded file where the thread's agent can read it, and answers its path. */
+/** Stores an uploaded file where the thread's agent can read it, and returns its path. */
 export async function storeAttachment(
   dataDir: string,
   { threadId, name }: { threadId: string; name: string },
@@ -27,7 +30,7 @@ export async function storeAttachment(
 ): Promise<string> {
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
-    // On a read-only disk, the folder around a new one is called missing.
+    // On a read-only disk, creating nested folders fails with ENOENT.
     throw explainDiskFailure(error) ?? unwritable()
   })
   const path = join(folder, safeName(name))
@@ -41,16 +44,16 @@ export async function storeAttachment(
 }
 
 export type AttachmentPiece = {
-  /** The same for all pieces of a file. */
+  /** An id shared by all pieces of one file. */
   upload: string
   offset: number
-  /** Of the whole file. */
+  /** The size of the whole file. */
   size: number
 }
 
 /**
- * Takes a file in pieces, which may come twice, break off on their way and go on after a restart of the host. Answers how
- * much of it is here, and its path once that is all.
+ * Stores one piece of an upload. Clients may repeat pieces, and can resume after a broken connection or a
+ * restart of the host. Returns the number of bytes received so far, and the path once the file is complete.
  */
 export async function storeAttachmentPiece(
   dataDir: string,
@@ -60,7 +63,7 @@ export async function storeAttachmentPiece(
 ): Promise<{ received: number; path?: string }> {
   const folder = join(threadFolder(dataDir, threadId), upload)
   const path = join(folder, safeName(name))
-  // The client may not have heard that it was all.
+  // The file is complete already, but the client may have missed that answer.
   if (await stat(path).catch(() => undefined)) return { received: size, path }
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
     throw explainDiskFailure(error) ?? unwritable()
@@ -87,7 +90,7 @@ export async function storeAttachmentPiece(
 
 const GAP = 'A part of this file is missing. Send it again.'
 
-/** For what the host itself gives an agent to read. */
+/** Stores a file that the host itself passes to an agent. */
 export function storeOwnFile(
   dataDir: string,
   threadId: string,
@@ -101,29 +104,29 @@ export function storeOwnFile(
   return path
 }
 
-/** How JSON texts name what lies in there. */
+/** The attachments folder as it appears within JSON strings, for text searches. */
 export const attachmentsMark = (dataDir: string) =>
   JSON.stringify(attachmentsFolder(dataDir) + sep).slice(1, -1)
 
-/** The place of an attachment at the start of a path within the folder of all: each has a folder to itself. */
+/** Parses the start of a path relative to the attachments folder. Each attachment has a folder of its own. */
 export function attachmentPlace(path: string): { named: string; folder: string } | undefined {
   const [named, owner, own] = /^([\da-f]{20})[/\\]+([\da-f-]{36})/.exec(path) ?? []
   return named && owner && own ? { named, folder: join(owner, own) } : undefined
 }
 
-/** Ids come from clients and may hold anything. */
+/** Hashes the thread's id, since ids come from clients and could contain any characters. */
 export function threadFolder(dataDir: string, threadId: string): string {
   return join(attachmentsFolder(dataDir), createHash('sha256').update(threadId).digest('hex').slice(0, 20))
 }
 
-/** The last part only, without what some file systems refuse. */
+/** Returns the last part of the path, without characters that some file systems reject. */
 function safeName(name: string): string {
   const last = name
     .split(/[/\\]/)
     .at(-1)!
     .replace(/[\0-\x1f<>:"|?*]/g, '_')
   if (/^\.{0,2}$/.test(last)) return 'attachment'
-  // File systems count bytes, and the cut may fall into a character.
+  // Limits the bytes, as file systems do, and drops a character that was cut in half.
   return Buffer.from(last)
     .subarray(-MAX_NAME_BYTES)
     .toString('utf8')

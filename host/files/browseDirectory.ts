@@ -12,7 +12,10 @@ const MAX_ENTRIES = 2_000
 
 type Entry = HostDirectoryListing['entries'][number]
 
-/** A folder of this machine, for choosing where a project lives. The empty path is the home folder. */
+/**
+ * Lists a folder on this machine, so that the user can choose a project's location. An empty path means the
+ * home folder.
+ */
 export async function browseDirectory(path: string): Promise<HostDirectoryListing> {
   const homePath = homedir()
   if (path === HOST_TOP_LEVEL_PATH) return { path, homePath, entries: await listDrives(), truncated: false }
@@ -44,13 +47,13 @@ export async function browseDirectory(path: string): Promise<HostDirectoryListin
   }
 }
 
-/** A home folder has dozens of them, and nobody's project lies in one. */
+/** Moves hidden entries to the end. A home folder has dozens of them, and projects are rarely inside. */
 function hiddenLast(entries: readonly Entry[]): Entry[] {
   const isHidden = ({ name }: Entry) => name.startsWith('.')
   return [...entries.filter((entry) => !isHidden(entry)), ...entries.filter(isHidden)]
 }
 
-/** Only Windows has several tops. */
+/** Lists the drives on Windows, the only system with several root folders. */
 async function listDrives(): Promise<Entry[]> {
   const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('').map((letter) => `${letter}:\\`)
   const found = await Promise.all(letters.map(lookAt))

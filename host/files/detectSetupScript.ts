@@ -5,7 +5,10 @@ const PYTHON_PACKAGES =
     ? 'python -m venv .venv\n.venv\\Scripts\\pip install -r requirements.txt'
     : 'python3 -m venv .venv && .venv/bin/pip install -r requirements.txt'
 
-/** What makes a fresh checkout ready, by the file that tells. The first match of each line counts. */
+/**
+ * The commands that prepare a fresh checkout, by the file that calls for them. Only the first match in each
+ * group is used.
+ */
 const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])[] = [
   [
     ['pnpm-lock.yaml', 'pnpm install --frozen-lockfile'],
@@ -27,7 +30,7 @@ const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])
   [['Cargo.toml', 'cargo fetch']],
 ]
 
-/** One line for each kind of tool, or null when the folder shows none. */
+/** Returns one command per ecosystem, or null if none is detected. */
 export async function detectSetupScript(folder: string): Promise<string | null> {
   const files = new Set(await readdir(folder).catch(() => []))
   const commands = COMMANDS.flatMap((choices) => choices.find(([file]) => files.has(file))?.[1] ?? [])

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises'
 import { HostError, notFound } from '../http/hostError.ts'
 import { RawAnswer } from '../http/route.ts'
 
-/** Sends a file, or the part of it that a player asks for when somebody jumps to another place. */
+/** Sends a file, or the byte range that a media player requests when the user seeks. */
 export async function fileAnswer(place: string, type: string, range: string | undefined): Promise<RawAnswer> {
   const found = await stat(place).catch(() => undefined)
   if (!found?.isFile()) throw notFound('This file no longer exists.')
@@ -12,14 +12,15 @@ export async function fileAnswer(place: string, type: string, range: string | un
     'content-type': type,
     'cache-control': 'private, no-cache',
     'accept-ranges': 'bytes',
-    // Drawings may hold scripts, which must not run with the rights of this page.
+    // SVG images can contain scripts, which must not run with the page's permissions.
     ...(type === 'image/svg+xml' && {
       'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
     }),
   }
   const part = parseRange(range, size)
   if (!part) {
-    // One that grows meanwhile, as a log does, must not run into the next answer on the same connection.
+    // Read no further than the announced length. If the file grows meanwhile, as logs do, the extra bytes
+    // would corrupt the next response on the same connection.
     const body = size === 0 ? '' : createReadStream(place, { end: size - 1 })
     return new RawAnswer(body, { ...headers, 'content-length': size })
   }
@@ -28,7 +29,9 @@ export async function fileAnswer(place: string, type: string, range: string | un
   return new RawAnswer(createReadStream(place, { start, end }), { ...headers, ...partHeaders }, 206)
 }
 
-/** Players ask for one part; any other form is answered with the whole file, as the protocol allows. */
+/**
+ * Supports a single range, as media players send it. Any other form gets the whole file, which HTTP allows.
+ */
 function parseRange(range: string | undefined, size: number): { start: number; end: number } | undefined {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? []
   if (first === '' && last === '') return undefined

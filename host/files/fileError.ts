@@ -1,6 +1,9 @@
 import { HostError } from '../http/hostError.ts'
 
-/** What the system refused, in words. Clients test the code `ENOENT`: what is gone needs no deleting. */
+/**
+ * Turns a file system error into a readable one. Clients rely on the code `ENOENT` to treat a missing file as
+ * deleted.
+ */
 export function fileError(error: unknown, path: string): Error {
   const { code } = error as NodeJS.ErrnoException
   switch (code) {

@@ -157,7 +157,7 @@ describe('trees', () => {
         refused,
       )
     }
-    // A link itself belongs to the project; only what it points to doesn't.
+    // Deleting the link itself is allowed: it is in the project, only its target isn't.
     await call('deleteProjectEntry', { projectLocation, path: 'way out' })
     expect(outside.read('secret')).toBe('secret')
     await expect(call('deleteProjectEntry', { projectLocation, path: '.' })).rejects.toMatchObject({
@@ -175,7 +175,7 @@ describe('trees', () => {
     const payload = { projectLocation: folder.location, absolutePath: join(folder.path, 'a') }
     const refused = { code: 'scope_missing' }
     await expect(viewer.call('readAbsoluteFile', payload)).rejects.toMatchObject(refused)
-    // Nor does it help to call any folder a project.
+    // Viewers can't get around this by passing any folder as the project.
     const file = { projectLocation: folder.location, path: 'a' }
     await expect(viewer.call('readProjectFile', file)).rejects.toMatchObject(refused)
     await expect(viewer.call('getGitStatus', file)).rejects.toMatchObject(refused)
@@ -245,7 +245,7 @@ describe('texts', () => {
     await save('three', saved.modifiedAtMs)
     expect(await names(folder)).toEqual(['link', 'real'])
 
-    // Settings often lie elsewhere, with a link where programs look for them.
+    // Settings files are often links to a file elsewhere, and must stay links.
     const absolutePath = join(folder.path, 'link')
     const read = await call('readExternalFile', { projectLocation, absolutePath })
     const baseModifiedAtMs = read.modifiedAtMs
@@ -418,7 +418,7 @@ it.each([
   ['moved with all of its repository', 'app', renameSync],
 ])('follows a project to the folder to which it was %s, with its worktrees', async (_how, part, bring) => {
   const [folder, other] = [testRepository({ a: '1', 'app/b': '1' }), testFolder()]
-  // Nobody has allowed its programs at the new place yet.
+  // A program in the repository's Git settings that the user hasn't approved at the new location.
   folder.git('config', 'filter.own.clean', 'cat')
   const add = async (path: string) => {
     const command = { kind: 'add-existing', path }
@@ -509,7 +509,8 @@ it("guards a project's notes against writers who saw an older state", async () =
   const { result } = await save(null, 'one', { id: 'phone', save: 3 })
   expect(result).toMatchObject({ status: 'saved', notes: { projectId: project.id, doc: 'one' } })
   expect(await save(null, 'two')).toEqual({ result: { status: 'conflict', notes: result.notes } })
-  // A window that closed too early finds out that its save arrived, also after others have saved.
+  // A window that closed before the answer can see from `writers` that its save arrived, even after later
+  // saves by others.
   const { result: next } = await save(result.notes.revision, 'three', { id: 'desk', save: 1 })
   expect(next).toMatchObject({ status: 'saved', notes: { writers: { phone: 3, desk: 1 } } })
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })

@@ -31,11 +31,11 @@ const PieceSchema = z.object({
   size: z.coerce.number().pipe(count.max(512 * 1024 * 1024)),
 })
 
-/** The files of projects: trees, texts, search, previews, attachments and notes. */
+/** The files of projects: trees, text files, search, previews, attachments and notes. */
 export function createFilesModule(host: HostContext): HostModule {
   const { dataDir, signals } = host
 
-  /** Everyone who watches the project hears of the change. */
+  /** Notifies everything that watches the project, even if the change failed halfway. */
   async function change<T>(location: ProjectLocation, work: Promise<T>): Promise<T> {
     try {
       return await work

@@ -7,14 +7,17 @@ import { listFiles } from './listFiles.ts'
 import { isInside, resolveProjectPath } from './projectPath.ts'
 import { recentList } from './recentLists.ts'
 
-/** What the paths in a conversation are: a file, a folder, or nothing. Those outside the project only if `mayLeave`. */
+/**
+ * Checks which paths in a conversation exist, as a file or a folder. Paths outside the project are only
+ * checked if `mayLeave` allows them.
+ */
 export async function findPaths(
   location: ProjectLocation,
   paths: readonly string[],
   { mayLeave }: { mayLeave: (place: string) => boolean },
 ): Promise<(FoundPath | null)[]> {
   const folder = resolve(locationHostPath(location))
-  // Agents tell where a folder really is, which may have been opened by a link.
+  // The project may have been opened through a link, while agents print the real path.
   const root = await realpath(folder).catch(() => folder)
   let names: Promise<Map<string, string>> | undefined
   return Promise.all(
@@ -23,7 +26,7 @@ export async function findPaths(
       const asWritten: [string, string][] = [
         [folder, place],
         [root, place],
-        // Macs keep an accent apart from its letter, and models write both as one.
+        // macOS may store accented letters in decomposed form, while models write them composed.
         [folder.normalize(), place.normalize()],
       ]
       const own = asWritten.find((pair) => isInside(...pair))
@@ -32,7 +35,7 @@ export async function findPaths(
       const type = await typeOf(within === undefined ? place : resolveProjectPath(location, within))
       if (type) return { path: within === undefined ? place : within.split(sep).join('/'), type }
       if (/[/\\]/.test(written) || isAbsolute(written)) return null
-      // Agents name a file without its folder once it was mentioned.
+      // After the first mention, agents often write only a file's name.
       const path = (await (names ??= recentList(folder, 'names', () => filesByName(folder)))).get(
         written.toLowerCase(),
       )
@@ -45,11 +48,11 @@ async function typeOf(place: string | Promise<string>): Promise<FoundPath['type'
   try {
     return (await stat(await place)).isDirectory() ? 'directory' : 'file'
   } catch {
-    return undefined // Missing, or behind a link that leads out of the project.
+    return undefined // Missing, or reached through a link that leads out of the project.
   }
 }
 
-/** One file of each name: that which lies nearest to the top. */
+/** Maps each lower-case file name to the matching path that is nearest to the project's root. */
 async function filesByName(folder: string): Promise<Map<string, string>> {
   const files = await listFiles(folder, { useIgnoreFiles: true, isExcluded: () => false })
   const nearest = new Map<string, string>()

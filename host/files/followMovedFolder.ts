@@ -5,7 +5,7 @@ import type { Store } from '../store/openStore.ts'
 import { attachmentsFolder, attachmentsMark } from './attachments.ts'
 
 const KNOWN = 'attachmentsFolder'
-/** Texts that name what was sent along: by its whole path, since agents and clients open it by that. */
+/** The columns that contain absolute attachment paths, by which agents and clients open the files. */
 const NAMING = [
   ['items', 'payload'],
   ['thread_states', 'record'],
@@ -13,7 +13,7 @@ const NAMING = [
   ['host', 'value'],
 ] as const
 
-/** After the data folder was moved, copied or restored elsewhere, messages name their files where they lie now. */
+/** Updates the stored attachment paths after the data folder was moved, copied or restored elsewhere. */
 export function followMovedFolder(store: Store, dataDir: string): void {
   const mark = attachmentsMark(dataDir)
   const known = readHostValue<string>(store, KNOWN)
@@ -24,14 +24,17 @@ export function followMovedFolder(store: Store, dataDir: string): void {
         store
           .prepare(`UPDATE ${table} SET ${column} = replace(${column}, ?, ?) WHERE instr(${column}, ?)`)
           .run(former, mark, former)
-      // Clients ask by it whether their copy of a conversation still holds.
+      // A new revision invalidates the clients' cached conversations.
       store.prepare(`UPDATE thread_states SET revision = random() & ${Number.MAX_SAFE_INTEGER}`).run()
     }
     writeHostValue(store, KNOWN, mark)
   })
 }
 
-/** Earlier versions didn't note the folder: it is found in the messages, where the same files lie in the present one. */
+/**
+ * Finds the former folder in the messages, since earlier versions didn't store it. Only folders whose
+ * attachments now exist in the current one count.
+ */
 function findFormer(store: Store, dataDir: string): string[] {
   const rows = store
     .prepare("SELECT payload FROM items WHERE type = 'user_message' AND instr(payload, '.quorvane')")

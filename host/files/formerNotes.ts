@@ -1,6 +1,9 @@
 import type { Store } from '../store/openStore.ts'
 
-/* The notes of a project that was removed wait for it. Added again, it has another id. */
+/*
+ * Notes of a removed project are kept under its folder's path. If the user adds the folder again, the new
+ * project, which has another id, gets them back.
+ */
 
 export function leaveNotes(store: Store, projectId: string, formerPath: string): void {
   store
@@ -20,7 +23,7 @@ export function takeNotesBack(store: Store, projectId: string, path: string): vo
     .run(projectId, path)
 }
 
-/** Of projects that are gone in another way. */
+/** Deletes notes whose project disappeared without being removed by the user. */
 export function forgetLostNotes(store: Store): void {
   store
     .prepare(

@@ -1,20 +1,24 @@
 import { HostError } from '../http/hostError.ts'
 
-/** A place in a pattern. With a test it takes one character; without one it only leads on. */
+/**
+ * A state of the pattern automaton. With `takes` it consumes one matching character; without it, `next` is
+ * reached immediately.
+ */
 type Step = { id: number; takes?: (character: string) => boolean; next: Step[] }
 
-/** All places at which the patterns can be after some characters, and where each further one was found to lead. */
+/** The set of states that the patterns can be in after some characters. `after` caches the transitions. */
 type Progress = { steps: Step[]; isMatch: boolean; after: Map<string, Progress> }
 
 const MAX_LENGTH = 5_000
 const MAX_REMEMBERED = 5_000
 
 /**
- * A test for paths with `/`, from patterns as editors use them to exclude files: `*` and `?` within a name, `**` over
- * folders, `[a-z]` and `[!a]` for one of several characters, `{a,b}` for choices. A pattern that fits a folder fits all that is in it.
+ * Returns a test for paths with `/`, using the exclude patterns known from editors: `*` and `?` within a
+ * name, `**` across folders, `[a-z]` and `[!a]` for character classes, `{a,b}` for alternatives. A pattern
+ * that matches a folder also matches everything inside it.
  *
- * All ways through the patterns are followed side by side. A regular expression would try them one after the other,
- * which for some patterns takes years.
+ * Simulates all alternatives in parallel. A backtracking regular expression could take years for some
+ * patterns.
  */
 export function globPattern(patterns: readonly string[]): (path: string) => boolean {
   if (patterns.join().length > MAX_LENGTH) {
@@ -81,7 +85,7 @@ function compile(patterns: readonly string[]): { first: Step[]; end: Step } {
   return { first: patterns.map((pattern) => sequence(pattern, end)), end }
 }
 
-/** What stands between brackets: characters and ranges, after `!` or `^` those that don't fit. */
+/** Parses a character class: characters and ranges, negated by a leading `!` or `^`. */
 function oneOf(listed: string): (character: string) => boolean {
   const isOpposite = /^[!^]/.test(listed)
   const ranges = (isOpposite ? listed.slice(1) : listed).match(/.-.|./gsu) ?? []

@@ -7,7 +7,7 @@ import { readTextFile, writeTextFile } from './textFiles.ts'
 
 const refuse = (code: string) => Promise.reject(Object.assign(new Error(code), { code }))
 
-/** Done while a new text is on its way to the disk. */
+/** Runs while the new text is being written to the disk. */
 const meanwhile = vi.hoisted(() => vi.fn<() => void>())
 
 vi.mock('node:fs/promises', async (original) => {

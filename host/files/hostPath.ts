@@ -3,21 +3,24 @@ import { homedir } from 'node:os'
 import nodePath, { isAbsolute, resolve, type PlatformPath } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 
-/* Paths of this machine, as people type them and as other programs print them. */
+/* Helpers for paths on this machine, as users type them and as other programs print them. */
 
 export function expandHome(path: string): string {
   return path.replace(/^~(?=[\\/]|$)/, () => homedir())
 }
 
-/** Clients make a full path of `~/a.png` in an agent's text. */
+/** Expands `~` also after a leading slash: clients turn `~/a.png` in an agent's text into `/~/a.png`. */
 export const expandHomeBelowRoot = (path: string): string => expandHome(path.replace(/^[\\/](?=~[\\/])/, ''))
 
-/** On Windows git prints slashes where the system has backslashes, and case means nothing. */
+/**
+ * Whether two spellings name the same path. On Windows, Git prints slashes instead of backslashes, and case
+ * doesn't matter.
+ */
 export function isSamePath(one: string, other: string, platform: PlatformPath = nodePath): boolean {
   return platform.relative(one, other) === ''
 }
 
-/** Also where one of them leads through a link: programs tell where they really are. */
+/** Like `isSamePath`, but also resolves links, since programs often print a folder's real path. */
 export const isSameFolder = (one: string, other: string): boolean =>
   isSamePath(one, other) || isSamePath(realPathOf(one), realPathOf(other))
 
@@ -29,17 +32,23 @@ function realPathOf(path: string): string {
   }
 }
 
-/** The same for all spellings that may mean one file: many disks tell neither case nor the ways to write an umlaut apart. */
+/**
+ * Returns a key that is equal for all spellings of a path. Many file systems ignore case and the Unicode form
+ * of accented letters.
+ */
 export const foldPath = (path: string): string => path.normalize().toLowerCase()
 
-/** A relative path would mean a place below wherever the host was started. */
+/** Rejects relative paths, which would depend on the folder in which the host was started. */
 export const isFullPath = (typed: string) => isAbsolute(expandHome(typed)) && !typed.includes('\0')
 
-/** Windows signs the user in at the machine that such a path names as soon as anybody looks whether it exists. */
+/**
+ * Whether the path is on a network share. Merely checking whether such a path exists makes Windows sign in to
+ * the named machine with the user's account.
+ */
 export const isOnNetwork = (path: string, platform: NodeJS.Platform = process.platform): boolean =>
   platform === 'win32' && /^[\\/]{2}/.test(path)
 
-/** For what people type: `~` may begin it. */
+/** Resolves a path that the user typed, which may start with `~`. */
 export function requireFullPath(typed: string): string {
   if (isFullPath(typed)) return resolve(expandHome(typed))
   throw new HostError(
@@ -49,18 +58,18 @@ export function requireFullPath(typed: string): string {
   )
 }
 
-/** For what clients send. */
+/** Checks a path sent by a client. */
 export function requireAbsolute(path: string): string {
   if (isAbsolute(path)) return path
   throw new HostError(400, 'invalid_path', `"${path}" is not a full path.`)
 }
 
-/** The full path of a folder that can be worked in, or a refusal that says why not. */
+/** Returns the full path of a folder that can be used as a project, or throws an error with the reason. */
 export function requireFolder(typed: string): string {
   const path = requireFullPath(typed)
   const reason = whyNoFolder(path)
   if (reason === undefined) return path
-  // Not the code for an invalid path: clients show one sentence of their own for that.
+  // Not `invalid_project_path`: clients replace that error's message with a general one.
   throw new HostError(422, 'project_folder_missing', reason)
 }
 

@@ -15,16 +15,19 @@ import { expandHomeBelowRoot } from './hostPath.ts'
 import { leadsToStrangers, requireKnownFolder } from './knownFolders.ts'
 import { mediaType } from './mediaTypes.ts'
 
-/** Images that conversations mention by their paths on this machine. */
+/** Serves images that conversations mention by their path on this machine. */
 export function createImageRoutes(host: HostContext): Route[] {
-  /** Page elements can't send a token, so they name a ticket that is good for one image and a moment. */
+  /** Image elements can't send a token, so their URL has a short-lived ticket for a single image. */
   const tickets = createTickets<string>({ lifetimeMs: IMAGE_TICKET_LIFETIME_MS, once: false })
   const ticketFits = (query: URLSearchParams) => {
     const path = tickets.redeem(query.get('ticket'))
     return path !== undefined && path === query.get('path')
   }
 
-  /** Images of projects are there for everyone who may read; others only for those who may open any folder. */
+  /**
+   * Finds an image. Every client may see images of projects, but only clients that may open any folder see
+   * others.
+   */
   async function findImage(named: string, session: Session | undefined): Promise<string> {
     const path = expandHomeBelowRoot(named)
     if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', 'An image is named by its full path.')

@@ -11,7 +11,7 @@ import { isOnNetwork, isSamePath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
 import { lookAt, requireAnswer } from './silentFolders.ts'
 
-/** On another machine of the network, where no project lies. */
+/** Whether the path is on a network share outside all projects. */
 export function leadsToStrangers({ catalog }: HostContext, path: string): boolean {
   if (!isOnNetwork(path)) return false
   return !catalog.projects().some(({ location }) => isInside(locationHostPath(location), path))
@@ -24,7 +24,7 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
   await requireAnswer(path)
   const real = await realpath(path).catch(() => undefined)
   if (real === undefined || (await isPrivate(host, real))) return false
-  // The home project stands for work without a folder, not for all that is at home.
+  // The home project is for work without a folder, and doesn't grant access to the whole home folder.
   const all = catalog
     .projects()
     .flatMap(({ id, location }) => (id === HOME_PROJECT_ID ? [] : locationHostPath(location)))
@@ -32,7 +32,7 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
     const root = await realpath(folder).catch(() => undefined)
     return root !== undefined && isInside(root, real)
   }
-  // Others may lie on a disk that sleeps, or is out of reach.
+  // Check the likely project first: the others may be on a disk that is asleep or unreachable.
   for (const folder of all) if (isInside(folder, path) && (await holds(folder))) return true
   const found = await Promise.all(all.map(lookAt))
   const projects = all.filter((_folder, index) => found[index] === 'there')
@@ -42,19 +42,26 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
   for (const folder of projects) {
     const known = await findRepository(folder)
     if (!known || !isSamePath(known.commonDir, repository.commonDir)) continue
-    // A project may be a part of its repository, and then only that part of each worktree belongs to it.
+    // A project may be a subfolder of its repository. Then only the same subfolder of each worktree belongs
+    // to it.
     if ((await listWorktrees(folder)).some(({ root }) => isInside(join(root, known.prefix), real)))
       return true
   }
   return false
 }
 
-/** Git's settings hold the passwords of remotes. The host's own folder holds its keys, and may lie in a project. */
+/**
+ * Whether the path is inside a `.git` folder, whose settings may hold passwords of remotes, or inside the
+ * host's data folder, which holds its keys and may be inside a project.
+ */
 async function isPrivate({ dataDir }: HostContext, real: string): Promise<boolean> {
   return /[\\/]\.git([\\/]|$)/i.test(real) || isInside(await realpath(dataDir), real)
 }
 
-/** Any folder could else be read as a project by naming it one. Only those who may add projects may do that. */
+/**
+ * Checks that the client may access the folder. Clients could otherwise read any folder by passing it as a
+ * project; only those that may add projects can do that.
+ */
 export async function requireKnownFolder(host: HostContext, session: Session, path: string): Promise<void> {
   if (session.scopes.includes('projects:manage') || (await isKnownFolder(host, path))) return
   requireScope(session, 'projects:manage')
@@ -69,10 +76,10 @@ type Located = {
   untrackedPaths?: readonly string[]
 }
 
-/** They only note where to look, which goes on by itself once a silent disk is back. */
+/** These only start to watch a folder, which also works once an unreachable disk is back. */
 const NOTING: ReadonlySet<string> = new Set(['gitWatchProject', 'gitWatchWorktrees'])
 
-/** Adds this check to procedures, for every folder that their payloads name. */
+/** Adds the folder check to procedures, for every folder in their payloads. */
 export function onKnownFolders(host: HostContext, procedures: readonly Procedure[]): Procedure[] {
   return procedures.map(({ name, handle }) => ({
     name,
@@ -89,7 +96,9 @@ export function onKnownFolders(host: HostContext, procedures: readonly Procedure
   }))
 }
 
-/** Given to those who may not open any folder: files of a project, but not those of git or of this host. */
+/**
+ * Keeps clients that may not manage projects from reading Git's and the host's own files inside a project.
+ */
 export async function refusePrivateFiles(
   host: HostContext,
   session: Session,

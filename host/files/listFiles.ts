@@ -5,16 +5,19 @@ import { git } from '../git/git.ts'
 import { findRepository } from '../git/repository.ts'
 
 type Options = {
-  /** Leaves out what git ignores. */
+  /** Leaves out files that Git ignores. */
   useIgnoreFiles: boolean
   isExcluded: (path: string) => boolean
   signal?: AbortSignal | undefined
 }
 
-/** A home folder holds more than anyone searches; what comes first is nearest to the top. */
+/** Keeps searches fast in huge folders, such as a home folder. Files near the top are listed first. */
 const MAX_FILES = 200_000
 
-/** The paths of all files below a folder. Git lists its own parts, which is much faster than looking. */
+/**
+ * Lists all files below a folder. Uses `git ls-files` for repositories, which is much faster than reading the
+ * folders.
+ */
 export async function listFiles(folder: string, options: Options): Promise<string[]> {
   const files: string[] = []
   let waiting = ['']
@@ -22,7 +25,7 @@ export async function listFiles(folder: string, options: Options): Promise<strin
     const levels = await Promise.all(waiting.map((path) => listPart(folder, path, options)))
     waiting = []
     for (const part of levels) {
-      // Pushing all at once would overflow the stack for long lists.
+      // `push(...files)` would overflow the stack for long lists.
       for (const path of part.files) if (!options.isExcluded(path)) files.push(path)
       waiting.push(...part.folders.filter((path) => !options.isExcluded(path)))
     }
@@ -40,7 +43,7 @@ async function listPart(folder: string, path: string, options: Options): Promise
   const root = isRoot ? place : path === '' ? (await findRepository(place))?.root : undefined
   const listed =
     options.useIgnoreFiles && root !== undefined
-      ? // Without git, or where it refuses a folder of another user, there is still something to find.
+      ? // If Git is missing or rejects a folder owned by another user, read the folder instead.
         await listFollowed(place, root, options).catch(() => undefined)
       : undefined
   if (listed) return { files: listed.files.map(below), folders: listed.folders.map(below) }
@@ -61,12 +64,12 @@ async function listFollowed(place: string, root: string, options: Options): Prom
   const isFile = (name: string) => !name.endsWith('/') && !submodules.has(name)
   return {
     files: paths.filter(isFile),
-    // Repositories within this one list their files themselves.
+    // Nested repositories are listed separately.
     folders: paths.filter((name) => !isFile(name)).map((name) => name.replace(/\/$/, '')),
   }
 }
 
-/** In git's list of paths they look like files. */
+/** `git ls-files` prints submodules like files. */
 async function listSubmodules(place: string, { signal }: Options): Promise<ReadonlySet<string>> {
   const entries = (await git(place, ['ls-files', '--stage', '-z'], { signal })).split('\0')
   return new Set(entries.flatMap((entry) => /^160000 [^\t]*\t([\s\S]+)$/.exec(entry)?.[1] ?? []))

@@ -7,12 +7,12 @@ import { fileError } from './fileError.ts'
 import { inDisplayOrder } from './displayOrder.ts'
 import { isInside, resolveProjectPath } from './projectPath.ts'
 
-/** Git's own folder is nothing to work in. */
+/** Git's internal folder isn't shown. */
 const HIDDEN = '.git'
-/** Each is open while somebody looks into it, and a process may have only so many files open. */
+/** Each folder is held open while it is read, and the system limits the number of open files. */
 const FOLDERS_AT_ONCE = 100
 
-/** One folder of a project, as trees show it. */
+/** Lists one folder of a project for the file tree. */
 export async function listTree(
   location: ProjectLocation,
   directoryPath: string,
@@ -37,7 +37,10 @@ export async function listTree(
   return inDisplayOrder(entries)
 }
 
-/** A link out of the project can't be opened, so it is shown as a mere entry. */
+/**
+ * Whether the entry links to a folder within the project. Links that lead outside can't be opened, so they
+ * are shown as files.
+ */
 async function isLinkedFolder(entry: Dirent, place: string, root: string): Promise<boolean> {
   if (!entry.isSymbolicLink()) return false
   const target = await realpath(place).catch(() => undefined)
@@ -48,7 +51,7 @@ async function hasChildren(folder: string): Promise<boolean> {
   try {
     for await (const { name } of await opendir(folder)) if (name !== HIDDEN) return true
   } catch {
-    // A folder that can't be read has nothing to show.
+    // An unreadable folder is shown as empty.
   }
   return false
 }

@@ -20,7 +20,7 @@ import { leadsToStrangers, refusePrivateFiles, requireKnownFolder } from './know
 import { mediaType } from './mediaTypes.ts'
 import { resolveProjectPath } from './projectPath.ts'
 
-/** Clients renew a ticket while its player is open. */
+/** Clients renew the ticket while the player is open. */
 const LIFETIME_MS = 10 * 60_000
 const MAX_SOURCES = 10_000
 
@@ -32,7 +32,10 @@ type Source = {
   sessionId: string
 }
 
-/** Lets page elements play and show files: a ticket stands for one file until it is released or gets too old. */
+/**
+ * Serves media and other files to page elements, which can't send a token. A ticket gives access to one file
+ * until it is released or expires.
+ */
 export function createMediaRoutes(host: HostContext): Route[] {
   const sources = new Map<string, Source>()
   const TicketSchema = z.object({ ticket: nonEmpty })
@@ -79,7 +82,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
       const { place, contentType, isDownload } = find(query.get('ticket'))
       const answer = await fileAnswer(place, contentType, request.headers.range)
       const name = encodeURIComponent(basename(place)).replaceAll("'", '%27')
-      // Phones save what they can't show, such as a PDF.
+      // Phones download files that they can't display, such as PDFs.
       const disposition = isDownload ? 'attachment' : 'inline'
       answer.headers['content-disposition'] = `${disposition}; filename*=UTF-8''${name}`
       return answer

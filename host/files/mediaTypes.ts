@@ -1,6 +1,6 @@
 import { extname } from 'node:path'
 
-/** What pages can show by themselves. Everything else is read as text or not at all. */
+/** The types that browsers can display. Other files are shown as text or not at all. */
 const TYPES: Record<string, string> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',

@@ -6,7 +6,7 @@ import { fileError } from './fileError.ts'
 import { foldPath } from './hostPath.ts'
 import { isInside, resolveProjectEntry, resolveProjectPath } from './projectPath.ts'
 
-/* Changes to a project's tree. None of them replaces what is there already. */
+/* Creates, renames, moves and deletes entries of a project. None of these replaces an existing entry. */
 
 export async function createEntry(
   location: ProjectLocation,
@@ -52,8 +52,9 @@ export async function deleteEntry(location: ProjectLocation, path: string): Prom
 async function move(place: string, target: string, names: { path: string; nextPath: string }): Promise<void> {
   await orExplain(names.path, () => lstat(place))
   if (target === place) return
-  // The system would replace a file there without a word. Only a change of case finds the entry itself. Their numbers alone
-  // don't tell: Windows has longer ones than fit here, so that those of neighbours look the same.
+  // `rename` would silently replace an existing file. The target may only exist if it is the same entry,
+  // spelled in another case. Comparing inode numbers isn't enough: on Windows they exceed JavaScript's
+  // precision, so neighbouring files can appear equal.
   const present = await lstat(target).catch(() => undefined)
   const isSameName = foldPath(place) === foldPath(target)
   if (present && !(isSameName && present.ino === (await lstat(place)).ino)) {

@@ -13,7 +13,7 @@ import { get, post, type Route } from '../http/route.ts'
 import { forgetLostNotes } from './formerNotes.ts'
 
 const SaveSchema = z.object({
-  /** Null when the writer saw no notes yet. */
+  /** Null if the client saw no notes yet. */
   baseRevision: textUnits(1, 128).nullable(),
   replacement: z.strictObject({ doc: z.json().nullable(), todos: z.array(ProjectTodoSchema) }),
   writer: NotesWriterSchema.optional(),
@@ -22,7 +22,10 @@ type Save = z.output<typeof SaveSchema>
 
 const WRITERS_KEPT = 50
 
-/** A project's notes. A save against an older revision is refused, so no window overwrites another's work. */
+/**
+ * Reads and saves the notes of projects. Saves that are based on an older revision are rejected, so that
+ * windows don't overwrite each other's changes.
+ */
 export function createNotesRoutes({ store, catalog }: HostContext): Route[] {
   forgetLostNotes(store)
   const find = store.prepare('SELECT record FROM project_notes WHERE project_id = ?')

@@ -4,8 +4,8 @@ import { locationHostPath, type ProjectLocation } from '../../renderer/contracts
 import { HostError, notFound } from '../http/hostError.ts'
 
 /**
- * Where a path of a project really is, after all links were followed: a link must not lead clients out of the
- * folder they may use. The last part need not exist yet.
+ * Resolves a path within a project, following links, and throws if it leads outside. The file itself needn't
+ * exist yet.
  */
 export async function resolveProjectPath(location: ProjectLocation, path: string): Promise<string> {
   const { root, place } = await locate(location, path)
@@ -13,7 +13,7 @@ export async function resolveProjectPath(location: ProjectLocation, path: string
   return requireInside(root, real ?? (await resolveMissing(place)))
 }
 
-/** The same for work on the entry itself, which may be a link. */
+/** Like `resolveProjectPath`, but doesn't follow the entry itself, which may be a link. */
 export async function resolveProjectEntry(location: ProjectLocation, path: string): Promise<string> {
   const { root, place } = await locate(location, path)
   if (place === root)
@@ -35,7 +35,7 @@ async function locate(location: ProjectLocation, path: string) {
   return { root, place: requireInside(root, place) }
 }
 
-/** Follows links as far as the path exists. */
+/** Resolves links in the part of the path that exists. */
 export async function resolveMissing(place: string): Promise<string> {
   const found = await realpath(place).catch(() => undefined)
   if (found !== undefined || dirname(place) === place) return found ?? place

@@ -1,7 +1,7 @@
 export type Candidate = {
   path: string
   type: 'file' | 'directory'
-  /** The path as it is compared with what was typed. */
+  /** The normalised path, for comparison with the query. */
   folded: string
 }
 
@@ -11,29 +11,29 @@ export const toCandidate = (path: string, type: Candidate['type']): Candidate =>
   folded: fold(path),
 })
 
-/** The best matches for what was typed, best first. Without a query, what lies nearest to the top. */
+/** Returns the best matches for the query, best first. Without a query, entries near the top come first. */
 export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
   const words = query.trim().replaceAll('\\', '/').split(/\s+/).map(fold)
-  // Who types capitals means them: "READ" is the beginning of README.md, and not of a folder `reads`.
+  // Capitals in the query raise exact matches: "READ" finds README.md before a folder named `reads`.
   const capitals = /\p{Lu}/u.test(query) ? query.trim() : undefined
   const best: Scored[] = []
   for (const candidate of candidates) {
     const found = scoreWords(candidate.folded, words)
     if (found === undefined) continue
     const score = capitals && candidate.path.includes(capitals) ? found + 50 : found
-    // Nearly all come after the few that are shown, and needn't be sorted.
+    // Insert into the short list of results. Sorting all candidates would be wasteful.
     let place = best.length
     while (place > 0 && isBetter({ candidate, score }, best[place - 1]!)) place -= 1
     if (place >= limit) continue
     best.splice(place, 0, { candidate, score })
     if (best.length > limit) best.pop()
   }
-  // Who finds what was typed doesn't look for names that only have its letters somewhere.
+  // If any path contains the query as typed, drop those that only have its letters scattered.
   const hasWhole = (best[0]?.score ?? 0) >= WHOLE
   return best.filter(({ score }) => !hasWhole || score >= WHOLE).map(({ candidate }) => candidate)
 }
 
-/** From here on, the text stands in a path as it was typed. */
+/** The lowest score of paths that contain the query as typed. */
 const WHOLE = 400
 
 type Scored = { candidate: Candidate; score: number }
@@ -44,15 +44,16 @@ function isBetter(one: Scored, other: Scored): boolean {
   return path.length === otherPath.length ? path < otherPath : path.length < otherPath.length
 }
 
-/** Accents are written as part of their letter or after it, and few people type them, or blanks, when they search. */
+/** Removes accents, case and blanks, which people rarely type when they search. */
 function fold(text: string): string {
   const plain = /[^\0-\x7f]/.test(text) ? text.normalize('NFD').replace(/\p{M}/gu, '').normalize('NFC') : text
   return plain.toLowerCase().replaceAll('ß', 'ss').replace(/\s+/g, '')
 }
 
 /**
- * Several words are one name written with blanks, or parts of the path in any order. Their letters may not be scattered as
- * those of one word may: a long path has nearly any twenty letters somewhere.
+ * Scores a query of one or several words. Several words match as one name with blanks, or as parts of the
+ * path in any order. Scattered letters only match a single word, since a long path contains nearly any twenty
+ * letters somewhere.
  */
 function scoreWords(path: string, words: readonly string[]): number | undefined {
   const together = words.join('')
@@ -64,13 +65,16 @@ function scoreWords(path: string, words: readonly string[]): number | undefined 
   return worst === -Infinity ? undefined : worst - 100
 }
 
-/** Nothing when the text doesn't stand there as it is. Names count more than the folders they are in. */
+/**
+ * Scores a path that contains the query as typed; otherwise returns undefined. Matches in the file name rank
+ * above those in its folders.
+ */
 function scorePath(path: string, wanted: string): number | undefined {
   const nameStart = path.lastIndexOf('/') + 1
   if (wanted === '') return -path.split('/').length
   const name = path.slice(nameStart)
   if (name === wanted) return 1000
-  // A module comes before its test, whose folder may have the shorter path.
+  // Prefer the shorter name, so that a module comes before its test.
   const rest = Math.min(name.length - wanted.length, 99)
   if (name.startsWith(wanted)) return 900 - rest
   const inName = name.indexOf(wanted)
@@ -80,7 +84,7 @@ function scorePath(path: string, wanted: string): number | undefined {
   return isWordStart(path, inPath) ? 600 : 500
 }
 
-/** Nothing when the characters don't occur in this order. */
+/** Scores a path that contains the query's letters in order; otherwise returns undefined. */
 function scoreScattered(path: string, wanted: string): number | undefined {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const spread = spreadOf(name, wanted) ?? spreadOf(path, wanted)
@@ -89,7 +93,7 @@ function scoreScattered(path: string, wanted: string): number | undefined {
 
 const isWordStart = (text: string, index: number) => index === 0 || /[/._\- ]/.test(text[index - 1]!)
 
-/** How many other characters stand between those that were typed. */
+/** Counts the other characters between the matched ones. */
 function spreadOf(text: string, wanted: string): number | undefined {
   const first = text.indexOf(wanted[0]!)
   let at = first - 1

@@ -1,20 +1,23 @@
 import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } from 'node:fs'
 import { open } from 'node:fs/promises'
 
-/** More than any settings hold. Who reads other things names a limit. */
+/** More than any settings file needs. Callers that read other files pass their own limit. */
 const MAX_BYTES = 16 * 1024 * 1024
-/** As for folders: a disk that sleeps takes some seconds to wake. */
+/** Sleeping disks need some seconds to wake up. */
 const PATIENCE_MS = 15_000
 
-/** Without `O_NONBLOCK`, opening a named pipe waits for somebody who writes, and holds a thread until then. */
+/** Without `O_NONBLOCK`, opening a named pipe blocks a thread until another program writes to it. */
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
-/** Files whose disk doesn't answer. Each holds one of the few threads for files, so nobody begins another read of it. */
+/**
+ * Files whose disk doesn't respond. Each pending read blocks one of Node's few file system threads, so don't
+ * start another.
+ */
 const silent = new Set<string>()
 
 /**
- * Reads a file that a project, an agent or another program wrote. It may be a pipe, a device without an end, larger than the
- * memory, or on a disk that is out of reach: this then fails with the code `ENOTFILE`, `EFBIG` or `ETIMEDOUT`.
+ * Reads an untrusted file, written by a project, an agent or another program. Fails with `ENOTFILE` for pipes
+ * and devices, `EFBIG` for files that are too large, and `ETIMEDOUT` if the disk doesn't respond.
  */
 export function readForeignFile(path: string, maxBytes = MAX_BYTES): Promise<Buffer> {
   return new Promise((resolve, reject) => {
@@ -31,14 +34,16 @@ export function readForeignFile(path: string, maxBytes = MAX_BYTES): Promise<Buf
   })
 }
 
-/** Whether the file is there, but none that the host reads. Others, such as git, may still follow what it says. */
+/**
+ * Whether `readForeignFile` refused to read an existing file. Other programs, such as Git, may still read it.
+ */
 export const isUnsafeFile = (error: unknown): boolean =>
   ['ENOTFILE', 'EFBIG', 'ETIMEDOUT'].includes((error as NodeJS.ErrnoException).code ?? '')
 
 export const readForeignText = async (path: string, maxBytes?: number): Promise<string> =>
   (await readForeignFile(path, maxBytes)).toString('utf8')
 
-/** For code that can't wait. The disk must be known to answer: see `silentFolders.ts`. */
+/** The synchronous variant. First make sure that the disk responds: see `silentFolders.ts`. */
 export function readForeignTextSync(path: string, maxBytes = MAX_BYTES): string {
   const file = openSync(path, READ)
   try {

@@ -1,14 +1,14 @@
 import { resolve } from 'node:path'
 
-/** About as long as it takes to type a name. */
+/** Roughly the time that it takes to type a name. */
 const LASTS_MS = 5000
 
-/** By folder, then by what was made of its list of files. */
+/** Cached results by folder, then by name. */
 const lists = new Map<string, Map<string, Promise<unknown>>>()
 
 /**
- * What was made of a folder's list of files a moment ago, or is being made. In a large repository that keeps the host busy, so
- * it serves all who ask, and goes on when the first of them no longer waits.
+ * Returns a cached or pending result computed from a folder's files, or starts a new one. Listing a large
+ * repository is expensive, so all callers share one run, which continues even if the first caller gives up.
  */
 export function recentList<T>(folder: string, name: string, make: () => Promise<T>): Promise<T> {
   return (lists.get(resolve(folder))?.get(name) as Promise<T> | undefined) ?? newList(folder, name, make)
@@ -28,7 +28,7 @@ export function newList<T>(folder: string, name: string, make: () => Promise<T>)
   return list
 }
 
-/** Files came or went there. */
+/** Clears the cache of a folder after files were added or removed. */
 export function forgetLists(folder: string): void {
   lists.delete(resolve(folder))
 }

@@ -17,7 +17,7 @@ import { isSamePath, requireFolder, requireFullPath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
 import { requireAnswer } from './silentFolders.ts'
 
-/** Lets a project go on in the folder to which its files were moved. */
+/** Moves a project to another folder after the user has moved its files there. */
 export async function relocateProject(
   host: HostContext,
   projectId: string,
@@ -36,7 +36,8 @@ export async function relocateProject(
 
   const location: ProjectLocation = { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
   const moved = { ...project, location }
-  // It may be a part of its repository, whose worktrees lie beside it.
+  // The project may be a subfolder of its repository, while worktrees are located relative to the
+  // repository's root.
   const repository = (await findRepository(path)) ?? { prefix: '' }
   const placeNow = followFolder(
     rootOf(projectLocationPath(project.location), repository),
@@ -50,8 +51,8 @@ export async function relocateProject(
     }
     new FileCheckpoints(store).followProject(projectId, placeNow)
   })
-  // Worktrees know where the main checkout was, and it knows them by their old places. Where there are none, this does
-  // nothing.
+  // Worktrees and the main checkout store each other's absolute paths, so both need repair. Does nothing if
+  // there are no worktrees.
   const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])
   const listed = [...output.toString().matchAll(/^worktree (.+)$/gm)].flatMap(([, place]) => place ?? [])
   const worktrees = listed.flatMap((place) => placeNow(place) ?? [])
@@ -63,7 +64,10 @@ export async function relocateProject(
   return moved
 }
 
-/** The former folder still stands where its files were copied: commits would go there, and be deleted with it. */
+/**
+ * Points a worktree to the repository's new location. If the files were copied, the old repository still
+ * exists, and commits would go there and be lost when the user deletes it.
+ */
 async function leadToMovedRepository(
   worktree: string,
   placeNow: (place: string) => string | undefined,
@@ -75,10 +79,13 @@ async function leadToMovedRepository(
   if (now) await writeFile(file, `gitdir: ${now}\n`)
 }
 
-/** Where something is that lay in a folder which has moved. Nothing for what lay elsewhere, or didn't come along. */
+/**
+ * Returns a function that maps a path in the former folder to its new location, or to undefined if it was
+ * elsewhere or doesn't exist there.
+ */
 function followFolder(former: string, folder: string) {
   const parent = dirname(former)
-  // Git tells where a folder really is.
+  // Git prints real paths, so also accept the former path with its links resolved.
   const names = [former, ...(existsSync(parent) ? [join(realpathSync(parent), basename(former))] : [])]
   return (place: string): string | undefined => {
     const name = names.find((each) => isInside(each, place))

@@ -15,8 +15,9 @@ import {
 import { dirname, join } from 'node:path'
 
 /**
- * Gives a file of the user's a new text. A full disk leaves the old one in place, and a link stays one. `mayReplace` is asked at the
- * last moment, and throws if not: to have the new text on the disk takes a while.
+ * Replaces the contents of one of the user's files. A full disk leaves the old text intact, and links stay
+ * links. Writing takes a while, so `mayReplace` is called right before the replacement, and can throw to
+ * prevent it.
  */
 export async function replaceContents(
   path: string,
@@ -24,10 +25,10 @@ export async function replaceContents(
   mayReplace: MayReplace = async () => undefined,
 ): Promise<void> {
   const place = await realpath(path)
-  // A file that takes another's place asks nobody whether that one may be changed.
+  // `rename` ignores the permissions of the file that it replaces, so check them first.
   await access(place, constants.W_OK)
   const { mode, nlink, uid, gid } = await stat(place)
-  // Other names of the same file would keep the old text.
+  // With hard links, replacing the file would leave the old text under its other names.
   if (nlink > 1) return writeInPlace(place, text, mayReplace)
   await moveIntoPlace(place, text, { mode, uid, gid, mayReplace }).catch((error: NodeJS.ErrnoException) => {
     if (!STAYS_IN_PLACE.has(error.code)) throw error
@@ -36,8 +37,9 @@ export async function replaceContents(
 }
 
 /**
- * It may be written, but not moved: another program reads it, it is mounted by itself, its folder is someone else's, or
- * a new file can't be given its owner (in a container, that one may not even exist).
+ * Errors after which the file is overwritten instead of replaced: another program has it open, it is a mount
+ * point, its folder isn't writable, or a new file can't get the same owner (which may not even exist in a
+ * container).
  */
 const STAYS_IN_PLACE = new Set<string | undefined>(['EACCES', 'EBUSY', 'EINVAL', 'ENOSYS', 'EPERM'])
 
@@ -53,14 +55,14 @@ async function moveIntoPlace(
     const file = await open(draft, 'wx', mode)
     try {
       const own = await file.stat()
-      // A server or a colleague may have its rights only as the owner, or through the group.
+      // Other users may only have access as the file's owner or through its group.
       if (own.uid !== uid || own.gid !== gid) await file.chown(uid, gid)
       await file.writeFile(text)
       await file.sync()
     } finally {
       await file.close()
     }
-    // The process's own mask may have taken permissions away.
+    // The process's umask may have removed permissions.
     await chmod(draft, mode)
     await mayReplace()
     await rename(draft, place)
@@ -81,7 +83,9 @@ async function writeInPlace(place: string, text: Buffer, mayReplace: MayReplace)
   }
 }
 
-/** Emptied first, it would give up its place on a disk that others fill. */
+/**
+ * Overwrites before truncating: emptying the file first would free disk space that other programs could take.
+ */
 async function overwrite(place: string, text: Buffer): Promise<void> {
   await writeFile(place, text, { flag: 'r+' })
   await truncate(place, text.length)

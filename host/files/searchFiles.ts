@@ -15,7 +15,7 @@ type Search = {
   entryType?: 'file' | 'directory' | undefined
 }
 
-/** Finds files and folders of a project by parts of their paths. */
+/** Searches a project's files and folders by parts of their paths. */
 export async function searchFiles(
   location: ProjectLocation,
   search: Search,
@@ -23,10 +23,10 @@ export async function searchFiles(
 ): Promise<ProjectTreeEntry[]> {
   const folder = locationHostPath(location)
   const all = await candidatesFor(folder, search)
-  signal.throwIfAborted() // More was typed meanwhile.
+  signal.throwIfAborted() // The user has typed more meanwhile.
   const candidates = search.entryType ? all.filter(({ type }) => type === search.entryType) : all
 
-  // Git still lists files that were deleted a moment ago.
+  // Git still lists recently deleted files, so fetch some spare results and check that they exist.
   const best = rankPaths(candidates, search.query, search.limit + SPARE)
   const present = await Promise.all(
     best.map(({ path }) => lstat(join(folder, path)).then(Boolean, () => false)),
@@ -39,7 +39,7 @@ export async function searchFiles(
 
 const SPARE = 20
 
-/** A search that opens lists anew. The keys that follow narrow down what was listed, without asking git again. */
+/** An empty query, with which a search opens, lists the files again. Later keystrokes use the cached list. */
 function candidatesFor(folder: string, search: Search): Promise<Candidate[]> {
   const config = search.searchConfig ?? buildSearchConfig({ globalUseIgnoreFiles: true })
   const list = search.query ? recentList : newList

@@ -2,7 +2,7 @@ import type * as files from 'node:fs/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { lookAt, lookAtAll, requireAnswer } from './silentFolders.ts'
 
-/** A question to a disk that is out of reach: nothing comes back, neither an answer nor an error. */
+/** Simulates an unreachable disk, where `stat` neither returns nor fails. */
 const stat = vi.hoisted(() => vi.fn<(path?: string) => Promise<void>>())
 vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
 
@@ -14,7 +14,7 @@ it('asks a silent folder once, however many want to know, and goes on when its d
   const first = expect(requireAnswer('/net/cakes')).rejects.toThrow("/net/cakes doesn't answer")
   await vi.advanceTimersByTimeAsync(60_000)
   await first
-  // Those who come later don't wait again.
+  // Later callers don't wait again.
   expect(await lookAt('/net/cakes')).toBe('silent')
   expect(stat).toHaveBeenCalledOnce()
 

@@ -2,18 +2,19 @@ import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 
-/** A disk that sleeps takes some seconds to wake. */
+/** Sleeping disks need some seconds to wake up. */
 const PATIENCE_MS = 15_000
 
 type Found = 'there' | 'missing' | 'silent'
 const questions = new Map<string, Promise<Found>>()
 
 /**
- * Asks a folder that may lie on a network disk, which answers nothing at all once it is out of reach. Whoever looks there
- * synchronously, or starts a program there, then stands still with the whole host: ask here first.
+ * Checks whether a folder exists, with a timeout. Unreachable network disks never respond, and a synchronous
+ * read or a program started there would freeze the whole host: call this first.
  */
 export function lookAt(folder: string): Promise<Found> {
-  // One at a time for each folder: an open question holds one of the few threads for files until the disk is back.
+  // Only one check per folder: a pending one blocks one of Node's few file system threads until the disk is
+  // back.
   const open = questions.get(folder)
   if (open) return open
   const question = new Promise<Found>((resolve) => {
@@ -30,8 +31,8 @@ export function lookAt(folder: string): Promise<Found> {
 }
 
 /**
- * Hundreds of worktrees may lie on one disk, and all questions to it at once would take every thread. So one of them speaks for
- * those beside it.
+ * Checks many folders. Hundreds of worktrees may be on one disk, and checking all at once could block every
+ * file system thread, so the first folder in each parent is checked before its siblings.
  */
 export async function lookAtAll(folders: Iterable<string>): Promise<Map<string, Found>> {
   const found = new Map<string, Found>()

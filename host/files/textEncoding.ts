@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { HostError } from '../http/hostError.ts'
 
-/** Editors on Windows put it before a text. JSON and TOML don't allow it. */
+/** Removes the byte order mark that Windows editors add. JSON and TOML don't allow it. */
 export const withoutByteOrderMark = (text: string): string => text.replace(/^\uFEFF/, '')
 
 type Encoding = { decode: (bytes: Buffer) => string; encode: (text: string) => Buffer }
@@ -11,9 +11,12 @@ export const UTF_8: Encoding = {
   encode: (text) => Buffer.from(text),
 }
 
-/** Older files of the western world. Each byte is a character, so that nothing is lost on the way there and back. */
+/**
+ * Windows-1252, used by older Western files. Every byte maps to one character, so decoding and encoding loses
+ * nothing.
+ */
 const WESTERN: Encoding = {
-  // Node takes this encoding for Latin-1, which has other characters in these places.
+  // Node decodes this encoding as Latin-1, which differs in the range 0x80–0x9f.
   decode: (bytes) =>
     bytes.toString('latin1').replace(/[\x80-\x9f]/g, (control) => WINDOWS_ONLY[control.charCodeAt(0) - 128]!),
   encode(text) {
@@ -28,30 +31,32 @@ const WESTERN: Encoding = {
   },
 }
 
-/** Windows-1252 from 128 on. Five places are empty. */
+/** The characters of Windows-1252 from 0x80 to 0x9f. Five are undefined and stay control characters. */
 const WINDOWS_ONLY = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
 
-/** By character, its byte. */
+/** Maps each character to its byte. */
 function westernCharacters(): Map<string, number> {
   const all = Buffer.from(Array.from({ length: 256 }, (_, byte) => byte))
   return new Map(Array.from(WESTERN.decode(all), (character, byte) => [character, byte]))
 }
 
-/** Nothing for what isn't text. */
+/** Returns undefined for binary files. */
 export function encodingOf(bytes: Buffer): Encoding | undefined {
   if (bytes.includes(0)) return undefined
   if (isUtf8(bytes)) return UTF_8
-  // Texts have line ends, tabs, page breaks and colours, but no other control characters.
+  // Text files contain no control characters except tabs, line breaks, form feeds and escape codes.
   return bytes.some((byte) => byte < 32 && ![9, 10, 12, 13, 27].includes(byte)) ? undefined : WESTERN
 }
 
-/** What holds lines or names of several files, as diffs and lists do: each may be in an encoding of its own. */
+/**
+ * Decodes output that combines several files or names, such as diffs. Each line may have its own encoding.
+ */
 export function decodeLines(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString('utf8')
   let text = ''
   for (let start = 0, end = 0; start < bytes.length; start = end) {
     while (end < bytes.length && bytes[end] !== 10 && bytes[end] !== 0) end += 1
-    // With the line end, or the zero that ends a name.
+    // Include the line break, or the NUL after a name.
     end += 1
     const line = bytes.subarray(start, end)
     text += isUtf8(line) ? line.toString('utf8') : WESTERN.decode(line)

@@ -8,11 +8,13 @@ import { fileError } from './fileError.ts'
 import { replaceContents } from './replaceContents.ts'
 import { encodingOf, UTF_8 } from './textEncoding.ts'
 
-/** Editors get slow beyond this. */
+/** Editors become slow with larger files. */
 const MAX_TEXT_BYTES = 5 * 1024 * 1024
 const BYTE_ORDER_MARK = '\uFEFF'
 
-/** A file for an editor, or the reason why there is no text to edit. `path` is what the client calls it. */
+/**
+ * Reads a file for the editor, or returns why it can't be edited. `path` is the client's name for the file.
+ */
 export async function readTextFile(place: string, path: string): Promise<ProjectFile> {
   const found = await stat(place).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined
@@ -27,7 +29,7 @@ export async function readTextFile(place: string, path: string): Promise<Project
     throw fileError(error, path)
   })
   const text = encodingOf(bytes)?.decode(bytes)
-  // Anything that doesn't survive a way there and back would be destroyed by a save.
+  // Only open files that can be saved without loss.
   if (text === undefined) return { path, status: 'binary', modifiedAtMs, sizeBytes }
   const hasBom = text.startsWith(BYTE_ORDER_MARK)
   const content = hasBom ? text.slice(1) : text
@@ -39,7 +41,7 @@ type Save = { content: string; baseModifiedAtMs: number }
 
 const inFileQueue = createKeyedQueue()
 
-/** Replaces a text unless somebody else has changed the file since it was read. A link stays one. */
+/** Saves a text file, unless it has changed since it was read. Links stay links. */
 export async function writeTextFile(path: string, save: Save): Promise<{ modifiedAtMs: number }> {
   const place = await realpath(path).catch(() => path)
   return inFileQueue(place, () => checkAndWrite(place, save))
@@ -62,7 +64,7 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   const before = await readForeignFile(place).catch((error: unknown) => {
     throw fileError(error, place)
   })
-  // Clients never see the mark.
+  // Restore the byte order mark, which clients don't get to see.
   const isMarked = before.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
   const marked = isMarked && !content.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + content : content
   const text = (encodingOf(before) ?? UTF_8).encode(marked)
@@ -70,7 +72,8 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   await replaceContents(place, text, mayReplace).catch((error: unknown) => {
     throw fileError(error, place)
   })
-  // Where the disk's clock is coarse, the next save against the old text would pass too.
+  // On disks with coarse timestamps, the time may not have changed. Advance it, or another save based on the
+  // old text would be accepted.
   if ((await stat(place)).mtimeMs === baseModifiedAtMs) {
     await utimes(place, found.atime, new Date(baseModifiedAtMs + 2000))
   }
