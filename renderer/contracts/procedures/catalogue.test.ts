@@ -51,7 +51,9 @@ it('has schemas that can all be built', () => {
   expect(broken).toEqual([])
 })
 
-/** Goes through all parts of a schema. Unions look at their members only when they check something. */
+/**
+ * Visits all parts of a schema, which builds them. Unions build their members only when they check a value.
+ */
 function buildWhole(part: unknown, seen = new Set<unknown>()): void {
   if (typeof part !== 'object' || part === null || seen.has(part)) return
   seen.add(part)

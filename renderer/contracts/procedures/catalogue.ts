@@ -59,12 +59,12 @@ type Catalogue = typeof ProcedureCatalogue
 type Callable = Catalogue & typeof hostFunctions
 
 export type ProcedureName = keyof Catalogue
-/** Also the functions of a host that can be called on a paired host like procedures. */
+/** Procedures, and the host functions that can be called on a paired host in the same way. */
 export type CallableName = keyof Callable
 
-/** The arguments as callers give them; members with a default may be missing. */
+/** The arguments that callers pass. Members with a default may be missing. */
 export type ProcedureArgs<Name extends CallableName> = Parameters<Callable[Name]['parseArgs']>
-/** The payload as the host gets it: checked and with its defaults. */
+/** The payload that the host receives: validated and with its defaults. */
 export type ProcedurePayload<Name extends CallableName> = ReturnType<Callable[Name]['parseArgs']>
 export type ProcedureResult<Name extends CallableName> = z.output<NonNullable<Callable[Name]['resultSchema']>>
 
@@ -73,7 +73,7 @@ export type HostProcedures = {
   [Name in ProcedureName]: (...args: ProcedureArgs<Name>) => Promise<ProcedureResult<Name>>
 }
 
-/** A procedure's descriptor, or that of a host function which can be routed like one. */
+/** Returns the descriptor of a procedure, or of a host function that can be routed like one. */
 export function procedureDescriptor(name: string): ProcedureDescriptor | undefined {
   const table = Object.hasOwn(ProcedureCatalogue, name) ? ProcedureCatalogue : hostFunctions
   return Object.hasOwn(table, name)
@@ -81,7 +81,7 @@ export function procedureDescriptor(name: string): ProcedureDescriptor | undefin
     : undefined
 }
 
-/** Fails with the schema's error when the arguments don't fit, and for a name that nobody serves. */
+/** Builds the payload of a call. Throws if the arguments are invalid or the procedure doesn't exist. */
 export function procedurePayloadFromArgs(name: string, args: readonly unknown[]): unknown {
   const descriptor = procedureDescriptor(name)
   if (!descriptor) throw new TypeError(`Unknown host procedure "${name}".`)
@@ -97,7 +97,7 @@ export function createProcedureFunctions(
   ) as HostProcedures
 }
 
-/** What the desktop shell is handed for a call. It knows procedures by their channels. */
+/** A call in the form that the desktop shell takes. The shell identifies procedures by their channels. */
 export type ProcedureInvocation = { channel: string; payload: unknown }
 
 export function procedureInvocation(name: ProcedureName, args: readonly unknown[]): ProcedureInvocation {
@@ -105,7 +105,7 @@ export function procedureInvocation(name: ProcedureName, args: readonly unknown[
   return { channel, payload: procedurePayloadFromArgs(name, args) }
 }
 
-/** Changes with every change that an older desktop shell could not follow. */
+/** Increment with every change that an older desktop shell can't handle. */
 export const PROCEDURE_MAP_VERSION = 1
 
 export function checkProcedureMapVersion(version: unknown): void {

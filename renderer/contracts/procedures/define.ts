@@ -1,10 +1,8 @@
 import * as z from 'zod'
 import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
 
-/*
- * How the catalogue's rows become descriptors. Schemas are built on first use and then kept: building all of
- * them at start would cost more than showing the first screen.
- */
+/* Turns the catalogue's rows into descriptors. Schemas are built on first use and then cached: building
+   all of them at start would take longer than showing the first screen. */
 
 /** `main-local`: the desktop shell's own process. `supervisor`: the host process that runs agents and git. */
 export type ProcedureTransport = 'main-local' | 'supervisor'
@@ -34,24 +32,29 @@ export const EMPTY_PAYLOAD_SCHEMA = z.object({})
 /** A schema, or a function that builds it when it is first needed. */
 type Deferred<Schema extends z.ZodType = z.ZodType> = Schema | (() => Schema)
 
-/** Types a result that travels over the desktop shell's own channel only, where nobody checks it. */
+/** The type of a result that is only sent over the desktop shell's own channel, where it isn't validated. */
 export type Unchecked<Result> = { readonly uncheckedResult: Result }
 const uncheckedMark = {}
 export function unchecked<Result>(): Unchecked<Result> {
   return uncheckedMark as Unchecked<Result>
 }
 
-/** One procedure as the group tables write it. Without a payload it takes no arguments. */
+/** One procedure in a group's table. Without a payload it takes no arguments. */
 export type ProcedureRow = {
   payload?: Deferred
-  /** Turns positional arguments into what the payload schema then checks. By default: the first argument. */
+  /**
+   * Turns positional arguments into the payload that the schema then validates. By default, the payload is
+   * the first argument.
+   */
   args?: (...args: never[]) => unknown
   result?: Deferred | Unchecked<unknown>
-  /** Where it differs from the rest of its group. */
+  /** Only needed if it differs from the rest of the group. */
   transport?: ProcedureTransport
-  /** How it runs on another desktop. Without this or `adapter` it never does. */
+  /**
+   * How to call it on another desktop. Without this or `adapter`, the procedure only runs on the local host.
+   */
   remote?: RemoteRouteEntry
-  /** Another desktop has a request of its own for it. */
+  /** Set instead of `remote` if other desktops serve the procedure through an endpoint of its own. */
   adapter?: RemoteAdapterOwner
 }
 
@@ -134,7 +137,9 @@ export function defineNoArgProcedure(
   return defineProcedure(name, transport, EMPTY_PAYLOAD_SCHEMA, noArguments, result)
 }
 
-/** Does nothing until it is asked: there are hundreds, and a window calls a few dozen of them. */
+/**
+ * Does no work until it is used: there are hundreds of procedures, and a window calls a few dozen of them.
+ */
 class Procedure implements ProcedureDescriptor {
   readonly transport: ProcedureTransport
   readonly #name: string

@@ -1,18 +1,18 @@
 import * as z from 'zod'
 import { nonEmpty } from '../kit.ts'
 
-/* How a procedure's outcome travels over HTTP. */
+/* The HTTP responses of procedure calls. */
 
 const envelopes = new WeakMap<z.ZodType, z.ZodType>()
 
-/** Wraps a value result; members beside `result` are dropped. */
+/** Returns the schema of a response with a result. Other members of the response are dropped. */
 export function resultEnvelopeSchema<Result>(resultSchema: z.ZodType<Result>): z.ZodType<{ result: Result }> {
   const envelope = envelopes.get(resultSchema) ?? z.object({ result: resultSchema })
   envelopes.set(resultSchema, envelope)
   return envelope as z.ZodType<{ result: Result }>
 }
 
-/** A procedure without a result answers an object without `result`: null would be a value. */
+/** The response of a procedure without a result has no `result` member, because null would be a value. */
 export const VoidResultEnvelopeSchema = z.looseObject({}).check((context) => {
   if (!Object.hasOwn(context.value, 'result')) return
   context.issues.push({

@@ -1,6 +1,6 @@
 import type { Scope } from '../wire/scopes.ts'
 
-/** Where a payload names the desktop that a call belongs to. */
+/** Which member of a payload determines the desktop that gets the call. */
 export type RemoteOwnerKind =
   | 'desktop'
   | 'thread'
@@ -16,24 +16,30 @@ export type RemoteOwnerKind =
 
 export type RemoteRouteScope = Extract<Scope, 'session:read' | 'session:operate' | 'projects:manage'>
 
-/** The most that a payload may hold. Those who may only read send little; users write and paste much. */
+/** Maximum size of a payload. Reads send little, but users write and paste long texts. */
 export type PayloadSize = '64 KB' | '1 MB' | '4 MB' | '64 MB'
 
 export type RemoteRouteEntry = {
   readonly scope: RemoteRouteScope
   readonly size: PayloadSize
   readonly owner: RemoteOwnerKind
-  /** Network, agents and repositories may take minutes. */
+  /** For calls that use the network, agents or repositories, and may take minutes. */
   readonly timeout?: 'long'
-  /** Sent with the evidence of a mutation, so that a lost answer can be told from a refused call. */
+  /**
+   * Set if the call changes something. If its answer is lost, the client's error then says that the change
+   * may have been made.
+   */
   readonly mutation?: true
-  /** Installing, updating and signing in agents has a time limit of its own. */
+  /**
+   * Calls that the client treats alike. Those of `agent-maintenance` (installing, updating and signing in
+   * agents) have a time limit of their own.
+   */
   readonly family?: 'follow-up-queue' | 'agent-maintenance'
 }
 
 type Details = Partial<Omit<RemoteRouteEntry, 'scope' | 'owner'>>
 
-/* What a device that is paired with a desktop must be allowed to do there, to call a procedure of it. */
+/* The scopes that a paired device needs on a desktop to call a procedure there. */
 
 export const reads = (owner: RemoteOwnerKind, details?: Details): RemoteRouteEntry => ({
   scope: 'session:read',
@@ -56,5 +62,8 @@ export const manages = (owner: RemoteOwnerKind, details?: Details): RemoteRouteE
   ...details,
 })
 
-/** What a call names that a paired desktop serves through a request of its own. A terminal is named by its shell, else its thread. */
+/**
+ * What determines the desktop, for procedures that have an endpoint of their own there. A terminal is found
+ * by its shell, else by its thread.
+ */
 export type RemoteAdapterOwner = 'project' | 'thread' | 'terminal' | 'desktop'

@@ -5,7 +5,7 @@ import { defineProcedureGroup } from '../define.ts'
 import { operates } from '../remoteRoute.ts'
 
 export const agentCredentialProcedures = defineProcedureGroup('supervisor', {
-  /** Signs an agent out of one of the model providers that it keeps credentials for. */
+  /** Removes the credentials that an agent has stored for one model provider. */
   manageAgentCredentials: {
     payload: () =>
       z.object({

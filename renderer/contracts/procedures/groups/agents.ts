@@ -21,7 +21,7 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const onAgent = lazy(() => z.object({ agentKind: nonEmpty }))
 
-/** The environment of a status, as sign-in and updates name it. */
+/** Selects the environment of an agent by the `envKind` and the distribution of its status. */
 const statusEnvironment = () => ({
   envKind: z.enum(['windows', 'wsl', 'posix']).optional(),
   wslDistro: nonEmpty.optional(),
@@ -37,7 +37,7 @@ const hookPluginStatus = () => z.object({ status: AgentHookPluginStatusSchema })
 const statuses = () =>
   z.object({ wslDistros: z.array(nonEmpty).default([]), scope: AgentStatusScopeSchema.optional() })
 
-/** What agents may hand work to, and which models suit best. */
+/** The agents to which an agent can delegate tasks, and the models that suit these tasks best. */
 export type CrossagentRouting = {
   providers: { kind: string; label: string; execution: 'structured' | 'one-shot' }[]
   ranked: {
@@ -76,7 +76,7 @@ export const agentProcedures = defineProcedureGroup('supervisor', {
     result: AgentAccountAnswerSchema,
     remote: reads('desktop'),
   },
-  /** The agent's own configured values, which hold where the user set nothing. */
+  /** The values in the agent's own configuration. They apply where the user has set nothing in the app. */
   getAgentConfigDefaults: {
     payload: onAgent,
     result: () => z.object({ defaults: z.record(text, text) }),

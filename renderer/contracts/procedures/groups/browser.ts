@@ -16,7 +16,7 @@ import {
 } from '../../records/hosts/browser.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
-/** A document that only the client holds travels to the shell in one piece. */
+/** Size limit of a PDF that only the client has. It is sent to the desktop shell in a single call. */
 export const CLIENT_PDF_PREVIEW_MAX_BYTES = 64 * 1024 * 1024
 
 const onTab = lazy(() => z.object({ tabId: nonEmpty }))
@@ -25,7 +25,7 @@ const onCredential = lazy(() => z.object({ id: nonEmpty }))
 
 type Outcome = { ok: boolean; error?: string }
 
-/** The embedded browser lives in the desktop shell, which reports every change as an event. */
+/** The embedded browser runs in the desktop shell, which reports every change as an event. */
 export const browserProcedures = defineProcedureGroup('main-local', {
   browserGetState: { result: unchecked<BrowserState>() },
   browserExtractToWindow: {},
@@ -120,9 +120,12 @@ export const browserProcedures = defineProcedureGroup('main-local', {
         origin: nonEmpty,
         username: text,
         password: text,
-        /** When the entry that is edited was last changed, as far as the user knows. */
+        /** When the edited entry was last changed, as far as the user knows. */
         updatedAt: z.number().optional(),
-        /** The user agrees that another saved password goes. Refused as `PASSWORD_SAVED_CODE` otherwise. */
+        /**
+         * Set once the user has agreed to replace another saved password. Without it, the call then fails
+         * with `PASSWORD_SAVED_CODE`.
+         */
         replaces: z.literal(true).optional(),
       }),
   },

@@ -20,7 +20,7 @@ const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 const threadArgument = (threadId: string) => ({ threadId })
 const projectArgument = (projectId: string) => ({ projectId })
 
-/** Position of an item in its thread's whole history; a page ends before it. */
+/** Position of an item in its thread's whole history. A page ends before this item. */
 const position = count
 
 const TokenUsageReportSchema = () => {
@@ -35,14 +35,14 @@ const TokenUsageReportSchema = () => {
         tokens: z.strictObject({ input: tokens, output: tokens, cacheRead: tokens, cacheWrite: tokens }),
         total: tokens,
         costUsd: z.number().nonnegative(),
-        /** Of the total, what the costs account for. */
+        /** The part of `total` whose price is known and included in `costUsd`. */
         pricedTotal: tokens,
       }),
     ),
   })
 }
 
-/** The desktop shell's own store, which a window without a local back end lacks. */
+/** The desktop shell's own database. A window without a local back end doesn't have one. */
 export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
   dbGetProjects: { result: unchecked<Project[]>() },
   dbGetThreads: { result: unchecked<Thread[]>() },
@@ -55,7 +55,7 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     payload: nonEmpty,
     result: unchecked<string | null | undefined>(),
   },
-  /** The empty text removes the record. */
+  /** An empty value removes the record. */
   dbSetState: {
     args: (key: string, value: string) => ({ key, value }),
     payload: () => z.object({ key: nonEmpty, value: text }),

@@ -9,7 +9,7 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 import { reads } from '../remoteRoute.ts'
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
-/** Becomes part of a file's name. */
+/** Restricted, because it becomes part of a file name. */
 const fileExtension = lazy(() => z.string().regex(/^[a-z0-9]{1,16}$/i))
 const localFile = () => z.object({ url: nonEmpty })
 const switchedOn = () => z.object({ enabled: flag })
@@ -19,7 +19,10 @@ const FilePickerOptionsSchema = lazy(() =>
     title: text.optional(),
     defaultPath: text.optional(),
     filters: z.array(z.object({ name: text, extensions: z.array(text) })).optional(),
-    /** Picks files to attach to this thread; a client without the thread's disk uploads them. */
+    /**
+     * The thread to which the files will be attached. A client that can't access the thread's disk uploads
+     * them.
+     */
     attachmentThreadId: nonEmpty.optional(),
   }),
 )
@@ -31,7 +34,7 @@ export type LocalListeningPort = {
   port: number
   address: string
   pid?: number
-  /** Tells a process from a later one with the same id. */
+  /** Distinguishes the process from a later one with the same id. */
   processStartedAt?: string
   processName?: string
   url?: string
@@ -56,7 +59,10 @@ export type LockedComputerUseOutcome = {
 
 const address = (url: string) => url
 
-/** What the desktop shell does for its window: dialogs, files, the machine around it, access from other devices. */
+/**
+ * What the desktop shell provides to its window: dialogs, files, the machine around it, and access from other
+ * devices.
+ */
 export const desktopProcedures = defineProcedureGroup('main-local', {
   pickFolder: {
     args: (defaultFolder?: string) => defaultFolder || undefined,
@@ -75,7 +81,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   detectProjectIcon: { payload: inProject, result: () => text.nullable() },
   listProjectIconFiles: { payload: inProject, result: () => z.array(text) },
 
-  /** Both answer the path under which an agent finds the file. */
+  /** `saveClipboardImage` and `saveHandoffContext` return the path under which an agent finds the file. */
   saveClipboardImage: {
     payload: () => z.object({ threadId: nonEmpty, extension: fileExtension, data: bytes }),
     result: unchecked<string>(),
@@ -90,7 +96,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   readClientDraftFile: { payload: localFile, result: unchecked<Uint8Array>() },
 
   openExternal: { args: address, payload: nonEmpty },
-  /** In the system's browser, also where the shell would show the page itself. */
+  /** Opens the system's browser, even if the shell could show the page itself. */
   openExternalNative: { args: address, payload: nonEmpty },
   resolveLinkMetadata: {
     transport: 'supervisor',
@@ -98,13 +104,13 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
     result: () => z.object({ title: text.nullable(), description: text.nullable() }),
     remote: reads('desktop'),
   },
-  /** A picture on another site. The page itself may load none from there. */
+  /** Loads an image from another site, which the page itself isn't allowed to do. */
   fetchImage: {
     transport: 'supervisor',
     payload: () =>
       z.object({
         url: textUnits(1, 8192),
-        /** The user knows that it lies in the host's own network. */
+        /** Set once the user has agreed to load the image from the host's own network. */
         isOwnNetwork: flag.optional(),
       }),
     result: () => z.object({ dataUrl: text }),
@@ -123,11 +129,11 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
         silent: flag.optional(),
       }),
   },
-  /** Of a thread that was seen or answered meanwhile. */
+  /** Removes a thread's notification, because the user has seen or answered the thread. */
   withdrawNotification: { payload: () => z.object({ threadId: nonEmpty }) },
   getKeybindings: { result: unchecked<StoredKeybindings>() },
   setKeybindings: { payload: KeybindingsFileSchema, result: unchecked<StoredKeybindings>() },
-  /** While the user records a shortcut, the old ones must not act. */
+  /** Disables the global shortcuts while the user records a new one. */
   setGlobalShortcutsSuspended: { payload: () => z.object({ suspended: flag }) },
 
   getHomeScopeLocation: { result: unchecked<ProjectLocation>() },
@@ -151,7 +157,7 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   setRemoteAccessEnabled: { payload: switchedOn, result: unchecked<RemoteAccessPairingInfo>() },
   setRemoteAccessLanEnabled: { payload: switchedOn, result: unchecked<RemoteAccessPairingInfo>() },
   setRemoteAccessTailscaleHttps: { payload: switchedOn, result: unchecked<RemoteAccessPairingInfo>() },
-  /** The empty text clears it. */
+  /** An empty URL clears the setting. */
   setRemoteAccessAdvertisedUrl: {
     payload: () => z.object({ url: text }),
     result: unchecked<RemoteAccessPairingInfo>(),
@@ -162,13 +168,13 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   },
   getRemoteAccessTailscaleStatus: { result: unchecked<TailscaleStatus>() },
   startTailscale: { result: unchecked<{ ok: boolean; message?: string }>() },
-  /** Null when the shell has no back end of its own to offer. */
+  /** Null if the shell has no back end of its own to offer. */
   getManagedLoopbackBootstrap: { result: () => ManagedLoopbackBootstrapSchema.nullable() },
   probeTlsCertificateFingerprint: {
     payload: () => z.object({ url: nonEmpty }),
     result: () => text.nullable(),
   },
-  /** What paired clients may see of the state of this desktop's projects, by thread. */
+  /** Publishes the git state of this desktop's threads, by thread id, for paired clients to show. */
   publishRemoteGitSummaries: {
     payload: () => z.object({ summaries: z.record(nonEmpty, GitSummarySchema) }),
   },

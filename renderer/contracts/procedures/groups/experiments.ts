@@ -6,14 +6,14 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })
 
-/** The token proves that a worktree is this candidate's before anything happens to it. */
+/** `ownerToken` proves that a worktree belongs to this candidate before the host changes or removes it. */
 const candidate = () => z.object({ threadId: nonEmpty, branch: nonEmpty, ownerToken: nonEmpty })
 const placedCandidates = () => z.array(candidate().extend({ worktreePath: nonEmpty.optional() }))
 
 const snapshotOf = () =>
   inProject().extend({ experimentId: nonEmpty, baseCommit: nonEmpty, candidates: placedCandidates() })
 
-/** Candidates are answered in the order in which they were sent. */
+/** Results list the candidates in the order of the request. */
 export const experimentProcedures = defineProcedureGroup('supervisor', {
   createExperimentWorktrees: {
     payload: () =>
@@ -32,7 +32,7 @@ export const experimentProcedures = defineProcedureGroup('supervisor', {
             threadId: nonEmpty,
             branch: nonEmpty,
             path: nonEmpty.optional(),
-            /** Why there is no path. */
+            /** Why the worktree couldn't be created. */
             error: text.optional(),
           }),
         ),
@@ -40,14 +40,14 @@ export const experimentProcedures = defineProcedureGroup('supervisor', {
   },
   removeExperimentWorktrees: {
     payload: () => inProject().extend({ candidates: placedCandidates() }),
-    /** Without an error the worktree is gone. */
+    /** An entry without an error means that the worktree is gone. */
     result: () => z.object({ candidates: z.array(z.object({ error: text.optional() })) }),
   },
   captureExperimentSnapshot: {
     payload: snapshotOf,
     result: () =>
       z.object({
-        /** Changes whenever the changes of any candidate do. */
+        /** Changes whenever a candidate's changes do. */
         hash: nonEmpty,
         candidates: z.array(z.object({ threadId: nonEmpty, headCommit: nonEmpty })),
       }),

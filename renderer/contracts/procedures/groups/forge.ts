@@ -13,7 +13,10 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { operates, reads } from '../remoteRoute.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 
-/** Both come from the pull request's source. Without them the host finds out by the project's remote. */
+/**
+ * Both come from the pull request's source. If they are absent, the host derives them from the project's
+ * remote.
+ */
 const onForge = () => ({
   forgeRepository: nonEmpty.optional(),
   forgeAccount: PrAccountSchema.optional(),
@@ -27,12 +30,12 @@ const reviewer = () => z.object({ id: nonEmpty, login: nonEmpty, team: flag.opti
 const viewedFiles = () =>
   z.object({
     storage: z.enum(['forge', 'host']),
-    /** The forge's own marks have its word for the state, such as `VIEWED`, in place of a fingerprint. */
+    /** With storage `forge`, `fingerprint` is the forge's own name for the state, such as `VIEWED`. */
     files: z.array(z.object({ path: nonEmpty, fingerprint: text })),
   })
 
 export const forgeProcedures = defineProcedureGroup('supervisor', {
-  /** Null when no forge that the host knows serves the project. */
+  /** Null if the project is on no forge that the host supports. */
   forgeGetRepository: {
     payload: inProject,
     result: () => PrSourceSchema.nullable(),
@@ -138,9 +141,11 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
       onPr().extend({
         commentId: nonEmpty,
         body: nonEmpty,
-        /** Refused when somebody else has edited the comment since. */
+        /**
+         * The text that the user has edited. The call fails if somebody else has changed the comment since.
+         */
         expectedBody: text,
-        /** Of a comment on the code. */
+        /** The review thread, if this is a comment on the code. */
         threadId: nonEmpty.optional(),
       }),
     result: VOID_RESULT,
@@ -149,7 +154,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
   forgeSetPrReaction: {
     payload: () =>
       onPr().extend({
-        /** A comment; absent for the pull request itself. */
+        /** Id of a comment. Absent for the pull request itself. */
         subjectId: nonEmpty.optional(),
         content: nonEmpty,
         reacted: flag,

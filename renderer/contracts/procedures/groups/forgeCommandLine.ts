@@ -16,7 +16,7 @@ import { prPayloads, prResults } from './pullRequests.ts'
 const id = lazy(() => z.int().min(1))
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 
-/** Workflows and runs are read with the project's own account, else with the one the host chooses. */
+/** `ghAccount` is the account chosen for the project. If it is absent, the host chooses one. */
 const ciProject = lazy(() => inProject.extend({ ghAccount: ForgeAccountSchema.optional() }))
 const onWorkflow = () => ciProject.extend({ workflowId: id, ref: nonEmpty.optional() })
 const onRun = () => ciProject.extend({ runId: id })
@@ -45,10 +45,10 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         status: z.enum(['ready', 'blocked']),
-        /** By branch. */
+        /** Keyed by branch. */
         prs: z.record(text, PrSummarySchema),
         pullRequests: z.array(PrListSummarySchema),
-        /** Why the forge can't be asked. */
+        /** Why the host can't read from the forge. */
         problem: ForgePollingProblemSchema.optional(),
       }),
     remote: reads('projectLocation'),
@@ -108,13 +108,13 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         workflows: z.array(ActionsWorkflowSchema),
-        /** With which the list was read. */
+        /** The account with which the list was read. */
         account: ForgeAccountSchema.optional(),
       }),
     remote: reads('projectLocation'),
   },
   ghListWorkflowRuns: {
-    /** The newest, as many as asked for. */
+    /** Returns the newest runs, at most `limit`. */
     payload: () => ciProject.extend({ workflowId: id.optional(), limit: count.optional() }),
     result: () => z.object({ runs: z.array(ActionsRunSchema) }),
     remote: reads('projectLocation'),
@@ -142,7 +142,9 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
   ghCancelWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
   ghDeleteWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
 
-  /* `runtime` names the machine whose forge accounts and tools are used. For cloning: they name all that the account may see. */
+  /* For choosing a repository to clone. These need the permission to manage projects, because they list
+     everything that an account can see. `runtime` names the machine whose forge accounts and tools are
+     used. */
   ghListAccounts: {
     payload: () => z.object({ runtime: ProjectLocationSchema }),
     result: () => z.object({ accounts: z.array(ForgeAccountSchema.extend({ active: flag })) }),

@@ -16,8 +16,8 @@ import { manages, operates, reads } from '../remoteRoute.ts'
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
 /**
- * Something is done with all changes, and an agent may be writing at the same moment: only these are meant, which the user
- * was shown. All there are, where nobody looked.
+ * For actions on all changes. `shown` are the paths that the user saw: the host leaves all others alone,
+ * because an agent may be writing at the same moment. Without `shown`, all changes are meant.
  */
 const onShown = lazy(() => inProject.extend({ shown: z.array(text).optional() }))
 const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))
@@ -28,36 +28,36 @@ const remote = lazy(() => nonEmpty.optional())
 
 const pull = () => inProject.extend({ remote, preserveLocalChanges: flag.optional() })
 const sync = () => inProject.extend({ remote })
-/** Nobody needs to know what a sync did: a fresh status follows it. */
+/** Empty, because the client reads the new git status after a sync. */
 const syncResult = () => z.object({})
 
 const sourceBranch = () =>
   z.object({
     sourceBranch: text.nullish(),
     commitsAhead: count.optional(),
-    /** Commits of the source branch that the branch lacks. */
+    /** Number of commits on the source branch that the branch lacks. */
     sourceAhead: count.optional(),
   })
 
-/** What became of the local changes that were set aside before a merge. */
+/** What happened to the local changes that were stashed before a merge. */
 const stashOutcome = () =>
   z.object({
     stashReapplied: flag.optional(),
     reapplyConflicting: flag.optional(),
     stashPreserved: flag.optional(),
-    /** The commit of the stash that still has them all. */
+    /** The commit of the stash, if it still has all of the changes. */
     keptStash: text.optional(),
-    /** Only these changes are still in the stash. */
+    /** The files whose changes are still in the stash, if the others were restored. */
     leftInStash: z.array(text).optional(),
   })
 
 const commitOutcome = () =>
   stashOutcome().extend({
-    /** The new commit, where git keeps a reflog. Hooks may have changed its message. */
+    /** The new commit, whose message a hook may have changed. Absent if git keeps no reflog. */
     commit: z.object({ sha: nonEmpty, subject: text }).optional(),
   })
 
-/** Two git objects, between which a host finds the changes. */
+/** The ids of two git objects. The diff between them is what will be committed. */
 const commitContents = () => z.string().regex(/^[\da-f]+:[\da-f]+$/)
 
 const generator = () =>
@@ -90,15 +90,18 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       z.object({ checkpoints: z.array(FileCheckpointSchema), turns: z.array(FileCheckpointTurnSchema) }),
     remote: reads('thread'),
   },
-  /** The files that going back to the message would change. */
+  /** Lists the files that a revert to this message would change. */
   listFilesToRevert: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
     result: () =>
       z.object({
         files: z.array(nonEmpty),
-        /** Of these, others have changed what the agent did, and that goes back too. */
+        /**
+         * Those of `files` in which somebody else has edited the agent's changes. The revert would undo these
+         * edits too.
+         */
         withOthersWork: z.array(nonEmpty).optional(),
-        /** Of these, remotes have what the agent did. */
+        /** Those of `files` whose changes by the agent are already on a remote. */
         pushed: z.array(nonEmpty).optional(),
       }),
     remote: reads('thread'),
@@ -120,10 +123,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   getGitDiffBatch: {
-    /** Untracked files come out as added ones. */
+    /** Untracked files are returned as added ones. */
     payload: () => inProject.extend({ untrackedPaths: z.array(nonEmpty) }),
     result: () => z.object({ staged: z.record(text, text), unstaged: z.record(text, text) }),
-    // Names each new file, and a forgotten folder of packages has many.
+    // The payload names every new file, and a folder of packages that isn't ignored can have very many.
     remote: reads('projectLocation', { size: '4 MB' }),
   },
   getGitFileContent: {
@@ -143,7 +146,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   },
   gitProjectSnapshot: {
     payload: () => inProject.extend({ includeGhCheck: flag }),
-    /** What could not be read is absent. */
+    /** Parts that couldn't be read are absent. */
     result: () =>
       z.object({
         status: GitStatusEntrySchema.optional(),
@@ -169,8 +172,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   /**
-   * What would be lost with a worktree. `onlyHere` has all of it. The other two name what nobody thinks of: repositories inside
-   * it that hold what is nowhere else, and uncommitted changes beside a project that is a part of it. May ask remotes.
+   * Lists the work that would be lost with a worktree. `onlyHere` has all of it. The other two are the parts
+   * that users easily overlook: `repositories` inside the worktree with work that exists nowhere else, and
+   * uncommitted `changesOutside` the project's folder, if that is only a part of the worktree. May contact
+   * remotes.
    */
   gitListOwnWorkInside: {
     payload: () => inProject,
@@ -182,7 +187,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
-  /** The token that the worktree's maker left with it, by which others can tell whose it is. */
+  /** Reads the token that the creator of a worktree stored with it to mark it as its own. */
   gitGetWorktreeOwner: {
     payload: () => inProject.extend({ branch: nonEmpty }),
     result: () => z.object({ ownerToken: text.nullish() }),
@@ -195,7 +200,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitStageAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevertAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
-  /** Lets git start these commands, which the repository's own settings name. */
+  /**
+   * Allows git to run these commands. They are configured in the repository, so git runs none of them until
+   * the user agrees.
+   */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
     result: VOID_RESULT,
@@ -206,25 +214,33 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       onShown.extend({
         message: text,
         addAll: flag,
-        /** Changes set aside for a merge, to be put back once it is committed. */
+        /** The stash to restore after the commit, if the changes were stashed for a merge. */
         reapplyStashCommit: nonEmpty.optional(),
-        /** By which its outcome can be asked for. */
+        /** Identifies the commit in `gitCommitOutcome`. */
         requestId: nonEmpty.optional(),
-        /** As `generateCommitMessage` has answered them. The commit takes exactly these changes, whatever was staged or written since. */
+        /**
+         * As returned by `generateCommitMessage`. The commit then has exactly these changes, whatever was
+         * staged or written since.
+         */
         contents: commitContents().optional(),
       }),
     result: commitOutcome,
     remote: operates('projectLocation', { timeout: 'long' }),
   },
-  /** Waits for a commit that is under way, and fails like it. */
+  /** Returns the result of an earlier `gitCommit`, or its error. Waits if the commit is still running. */
   gitCommitOutcome: {
     payload: () =>
       inProject.extend({
         requestId: nonEmpty,
-        /** `after` is the commit that was checked out before. Hosts of earlier versions look for the message. */
+        /**
+         * Lets the host search the history for the commit. `after` is the commit that was checked out before.
+         * Only older hosts use the message.
+         */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
-    /** Without `made`, the host knows nothing of it. `isMissing`: there is no such commit. */
+    /**
+     * `made` is absent if the host doesn't know the request. `isMissing` means that there is no such commit.
+     */
     result: () => z.object({ made: commitOutcome().optional(), isMissing: flag.optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -257,7 +273,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitSwitchBranch: {
-    /** `remote`: whose branch is meant where only remotes have it. */
+    /** `remote` selects one of the remotes if only they have the branch. */
     payload: () => inProject.extend({ branch: nonEmpty, createNew: flag, remote }),
     result: () => z.object({ branch: text, tracking: text, ahead: count, behind: count }),
     remote: operates('projectLocation'),
@@ -279,10 +295,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         branch: nonEmpty,
         createBranch: flag,
         startPoint: nonEmpty.optional(),
-        /** Where new worktrees go, when not beside the repository. */
+        /** The parent folder of new worktrees, if they aren't created beside the repository. */
         worktreeRoot: nonEmpty.optional(),
         worktreeOmitRepoDir: flag.optional(),
-        /** Ignored files that the worktree needs too, such as local settings. */
+        /** Ignored files to copy into the worktree, such as local settings. */
         copyIgnoredPatterns: z.array(nonEmpty).optional(),
         transferUncommitted: flag.optional(),
         keepChangesInSource: flag.optional(),
@@ -291,9 +307,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       z.object({
         path: nonEmpty,
         branch: text.optional(),
-        /** False when uncommitted changes could not be carried over. */
+        /** False if the uncommitted changes couldn't be transferred. */
         changesTransferred: flag.optional(),
-        /** Submodules whose changes stayed behind. */
+        /** Submodules whose changes weren't transferred. */
         submodulesLeft: z.array(nonEmpty).optional(),
       }),
     remote: operates('projectLocation', { timeout: 'long', mutation: true }),
@@ -317,9 +333,15 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         worktreeLocation: ProjectLocationSchema,
         worktreeBranch: nonEmpty,
         sourceBranch: nonEmpty,
-        /** Refused when the worktree has moved on since the user decided. */
+        /**
+         * The worktree's commit when the user decided to merge. The call fails if the worktree has a newer
+         * one.
+         */
         expectedWorktreeCommit: nonEmpty.optional(),
-        /** Refused otherwise when removing the worktree would lose work that no merge takes along. */
+        /**
+         * Set if the worktree stays after the merge. If it doesn't, the call fails when removing it would
+         * lose work that the merge doesn't include.
+         */
         keepsWorktree: flag.optional(),
       }),
     result: () => z.object({ merged: flag, error: text.optional(), conflictFiles: z.array(text).optional() }),
@@ -331,7 +353,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       z.object({
         merged: flag,
         conflicting: flag.optional(),
-        /** Local changes stand in the way of the merge. */
+        /** Whether local changes must be stashed before the merge. */
         needsStash: flag.optional(),
         error: text.optional(),
         conflictFiles: z.array(text).optional(),
@@ -356,14 +378,19 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   generateCommitMessage: {
     payload: () =>
       generator().extend({
-        /** By which it can be cancelled. */
+        /** Identifies the request in `cancelCommitMessage`. */
         requestId: nonEmpty.optional(),
-        /** The commit follows at once. It would be refused over open conflicts, and so is this. */
+        /**
+         * Set if the commit follows immediately. Open conflicts would block it, so the host then writes no
+         * message either.
+         */
         isForCommit: flag.optional(),
-        /** Describes all changes, or those that the user was shown, and answers them as the contents of the commit. */
+        /**
+         * Describes all changes, or only the `shown` paths, and returns them as the `contents` of the commit.
+         */
         contentsOf: z.object({ shown: z.array(text).optional() }).optional(),
       }),
-    /** Without `contents` in the middle of a merge or rebase, and from hosts of earlier versions. */
+    /** `contents` is absent during a merge or rebase, and from older hosts. */
     result: () => z.object({ message: text, contents: commitContents().optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -398,16 +425,16 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('project'),
   },
-  /** What ends when the project is removed, or can't run without it. */
+  /** Lists what stops working when the project is removed. */
   listWorkOfProject: {
     payload: () => z.object({ projectId: nonEmpty }),
     result: () =>
       z.object({
-        /** Titles of threads whose agents are at work. */
+        /** Titles of threads whose agents are working. */
         working: z.array(text),
-        /** Titles of threads in which messages wait for an agent. */
+        /** Titles of threads with messages that wait for an agent. */
         waiting: z.array(text),
-        /** Names of schedules that are switched on. */
+        /** Names of the enabled schedules. */
         schedules: z.array(text),
       }),
     remote: reads('project'),
@@ -418,7 +445,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: manages('project'),
   },
 
-  /* Moving a thread to another host: what its repository holds that the other one lacks. */
+  /* Moving a thread to another host: these transfer the commits and changes that the other host's
+     repository lacks. */
   threadTransferInspectGit: {
     payload: inProject,
     result: () =>
@@ -442,7 +470,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         packagePath: nonEmpty,
-        /** How many of the other side's commits the package builds on. */
+        /** Number of commits that the package doesn't include, because the destination has them. */
         basisCount: count,
         branch: text.optional(),
       }),

@@ -6,12 +6,10 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const ActionPayloadSchema = lazy(() => z.record(text, z.unknown()))
 
-/*
- * Functions of the desktop shell rather than procedures of its catalogue: a window of an older shell lacks
- * them. Paired hosts serve them like procedures, so they need the same checks.
- */
+/* Functions of the desktop shell that aren't in its catalogue of procedures. Older shells lack them.
+   Paired hosts serve them like procedures, so they are validated in the same way. */
 export const hostFunctions = defineProcedureGroup('supervisor', {
-  /** What the host last read; `refreshProviderUsage` reads anew. */
+  /** Returns the cached usage. `refreshProviderUsage` reads it again. */
   getProviderUsage: {
     payload: ProviderUsageRequestSchema,
     result: ProviderUsageAnswerSchema,
@@ -30,7 +28,7 @@ export const hostFunctions = defineProcedureGroup('supervisor', {
   invokeThreadSessionAction: {
     payload: () =>
       z.object({ threadId: nonEmpty, actionId: nonEmpty, payload: ActionPayloadSchema.optional() }),
-    /** Depends on the action; who asked for it checks it. */
+    /** Depends on the action, so the caller validates it. */
     result: ActionPayloadSchema,
     remote: operates('thread', { mutation: true }),
   },

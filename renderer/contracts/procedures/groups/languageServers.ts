@@ -12,14 +12,20 @@ export const languageServerProcedures = defineProcedureGroup('supervisor', {
       z
         .object({
           isRunning: z.boolean(),
-          /** Programs that come with the project and wait until the user has allowed them (`gitAllowPrograms`). */
+          /**
+           * Programs of the project that the host doesn't start until the user allows them
+           * (`gitAllowPrograms`).
+           */
           heldPrograms: z.array(z.string()).optional(),
         })
-        // Earlier hosts answer nothing.
+        // Older hosts return nothing.
         .optional(),
     remote: operates('projectLocation'),
   },
   lspStop: { payload: () => z.custom<{ sessionId: string }>() },
-  /** Answers a request with the server's result. The host frames the message and gives it an id of its own. */
+  /**
+   * Sends a message to the language server. For a request, returns the server's result. The host frames the
+   * message and replaces its id.
+   */
   lspSendMessage: { payload: () => z.custom<{ sessionId: string; message: object }>() },
 })

@@ -14,18 +14,20 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const record = lazy(() => z.record(text, z.unknown()))
 
-/** Without a location, the user's own servers and sign-ins are meant. */
+/** Without a project, these calls are about the user's own servers and sign-ins. */
 const inScope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })
 
 const authorized = () => z.object({ status: z.literal('authorized') })
 const failed = () => z.object({ status: z.literal('error'), message: textUnits(1, 200) })
 
 const onAgent = () => z.object({ agentKind: nonEmpty, env: AgentEnvironmentSchema })
-/** What the agent's own configuration file holds, and which of our servers could be written into it. */
+/**
+ * The MCP servers in the agent's own configuration file, and which of the app's servers can be added to it.
+ */
 const nativeSetup = () =>
   z.object({
     supported: flag,
-    /** As read; needed to change anything. */
+    /** Revision of the file. Every change must name it. */
     revision: nonEmpty.optional(),
     configPath: text.optional(),
     issue: text.optional(),
@@ -42,11 +44,11 @@ const nativeSetup = () =>
       )
       .default([]),
     installedNames: z.array(text).default([]),
-    /** Written by us and changed by somebody since. */
+    /** Servers that the app added and that somebody has edited since. */
     modifiedNames: z.array(text).default([]),
   })
 
-/** Nothing may ride along with what another program asks us to sign in to. */
+/** Rejects unknown members, because another program can send this configuration to start a sign-in. */
 const closedServerConfig = () => {
   const [stdio, http, sse] = McpServerTransportSchema.options
   return McpServerConfigSchema.extend({
@@ -142,14 +144,14 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
     result: nativeSetup,
     remote: operates('desktop', { mutation: true }),
   },
-  /** Running agents take up the servers as they are set now. */
+  /** Makes running agents reload their MCP servers with the current settings. */
   reloadAgentMcpServers: {
     payload: () => onAgent().partial(),
     result: VOID_RESULT,
     remote: operates('desktop', { mutation: true }),
   },
 
-  /** What other agents on the machine are configured with. */
+  /** Lists the MCP servers that are configured in other agents on the machine. */
   discoverExternalMcpServers: {
     payload: () =>
       z.discriminatedUnion('sourceScope', [
@@ -174,7 +176,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
                 enabled: flag,
                 timeoutMs: z.int().positive(),
                 transport: McpServerTransportSchema,
-                /** Why it can be shown but not taken over. */
+                /** Why the server can be shown but not imported. */
                 unsupportedReason: z
                   .enum(['authentication', 'tool-restrictions', 'sensitive-values'])
                   .optional(),
@@ -201,12 +203,12 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
       ]),
     remote: operates('optionalProjectLocation'),
   },
-  /** Answers once the user has signed in at the address that the flow began with. */
+  /** Returns once the user has signed in at the flow's `authorizationUrl`. */
   waitMcpServerOauth: {
     payload: () =>
       inScope().extend({
         flowId: nonEmpty,
-        /** Where the browser ended up, for a flow that was completed by hand. */
+        /** The URL to which the browser was redirected, if the user completes the flow by hand. */
         callback: z.object({ url: textUnits(1, 8192), serverUrl: nonEmpty }).optional(),
       }),
     result: () =>
@@ -227,7 +229,9 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
   confirmCrossagentRoutingOverride: {
     payload: () => z.object({ requestId: z.uuid(), ok: flag, error: text.optional() }),
   },
-  /** Whose session a tool server's caller is, if it is one of ours. */
+  /**
+   * Returns the thread whose agent called an MCP server, or null if the caller isn't an agent of this app.
+   */
   resolveMcpSessionIdentity: {
     payload: () => z.object({ metadata: record, serverId: text.optional() }),
     result: () =>

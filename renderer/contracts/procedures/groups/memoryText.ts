@@ -4,7 +4,7 @@ import { ModelSelectionSchema } from '../../records/threads/threadConfig.ts'
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const memoryTextProcedures = defineProcedureGroup('supervisor', {
-  /** One answer of an agent without tools, by which the shell keeps its memory in order. */
+  /** Asks an agent without tools for a single answer. The desktop shell organizes its memory with it. */
   generateMemoryText: {
     payload: () => z.object({ agentKind: nonEmpty, selection: ModelSelectionSchema, prompt: text }),
     result: unchecked<{ text: string }>(),

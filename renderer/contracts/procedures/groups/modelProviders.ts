@@ -9,7 +9,7 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
   manageModelProviders: {
     payload: () => {
       const target = { agentKind: nonEmpty, env: AgentEnvironmentSchema }
-      /** As last read: a write that is based on an older list is refused. */
+      /** The revision that the client last read. A write that is based on an older list fails. */
       const revision = nonEmpty
       return z.discriminatedUnion('action', [
         z.object({ ...target, action: z.literal('list') }),
@@ -19,7 +19,7 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
           create: flag,
           revision,
           provider: ModelProviderSchema,
-          /** Absent keeps the stored key. */
+          /** If absent, the stored key is kept. */
           apiKey: nonEmpty.optional(),
         }),
         z.object({ ...target, action: z.literal('remove'), revision, providerId: nonEmpty }),
@@ -30,7 +30,7 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
         z.object({
           ok: z.literal(true),
           providers: z.array(ConfiguredModelProviderSchema),
-          /** Providers that the host knows and offers. */
+          /** The known providers that the user can add. */
           catalog: z.array(z.object({ id: nonEmpty, name: text, baseURL: text.optional() })),
           revision: nonEmpty,
         }),

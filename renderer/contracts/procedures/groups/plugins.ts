@@ -16,7 +16,7 @@ const scope = () => z.object({ projectLocation: ProjectLocationSchema.optional()
 
 export const pluginProcedures = defineProcedureGroup('supervisor', {
   listPlugins: { payload: scope, result: PluginListSchema, remote: reads('optionalProjectLocation') },
-  /** Looks into the plugin folders again first. */
+  /** Scans the plugin folders again first. */
   refreshPlugins: { payload: scope, result: PluginListSchema, remote: reads('optionalProjectLocation') },
   pluginCatalog: {
     payload: PluginCatalogActionSchema,
@@ -35,7 +35,7 @@ export const pluginProcedures = defineProcedureGroup('supervisor', {
           /** Signs this account in again instead of adding one. */
           accountId: nonEmpty.optional(),
         }),
-        /** `cancel` ends a sign-in under way: what the account had before stays. */
+        /** `cancel` aborts a sign-in and keeps the account's earlier credentials. */
         z.object({ action: z.enum(['logout', 'select', 'cancel']), ...onServer, accountId: nonEmpty }),
       ])
     },

@@ -9,7 +9,7 @@ const onPr = () => z.object({ projectId: nonEmpty, prNumber: z.int().min(1) })
 
 export const prWatchProcedures = defineProcedureGroup('main-local', {
   getPrWatch: { payload: onPr, result: unchecked<PrWatch | null>(), adapter: 'project' },
-  /** Looks at the pull request now instead of at the next turn. */
+  /** Checks the pull request now instead of at the next scheduled time. */
   checkPrWatch: { payload: onPr, adapter: 'project' },
   upsertPrWatch: {
     payload: () => z.object(prWatchMembers()),
@@ -22,7 +22,7 @@ export const prWatchProcedures = defineProcedureGroup('main-local', {
     adapter: 'project',
   },
   deletePrWatch: { payload: onPr, adapter: 'project' },
-  /** The project's watches go on with this agent. */
+  /** Makes this agent responsible for all pull request watches of the project. */
   syncPrWatchAgent: {
     payload: () => z.object({ projectId: nonEmpty, agentKind: nonEmpty, config: ModelSelectionSchema }),
     adapter: 'project',

@@ -17,7 +17,7 @@ export const profileProcedures = defineProcedureGroup('main-local', {
   getProfileCoreStats: { payload: ProfileStatsRequestSchema, result: unchecked<ProfileCoreStats>() },
   getProfileTokenStats: { payload: ProfileStatsRequestSchema, result: unchecked<ProfileTokenStats>() },
   appendUsageEvents: { payload: UsageEventsSchema },
-  /** Copies an area of the calling window, in its own pixels, to the clipboard. */
+  /** Copies an area of the calling window to the clipboard. The area is in the window's own pixels. */
   copyShareImage: {
     payload: () =>
       z.object({

@@ -12,7 +12,7 @@ import { manages, operates, reads } from '../remoteRoute.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })
 const onEntry = () => inProject().extend({ path: nonEmpty })
-/** Outside the project, but on its machine. */
+/** For files outside the project but on its machine. */
 const onAbsoluteFile = () => inProject().extend({ absolutePath: nonEmpty })
 
 const search = () =>
@@ -25,12 +25,15 @@ const found = () => z.array(ProjectTreeEntrySchema)
 
 const write = () => ({
   content: text,
-  /** As last read: a file that has changed since is not overwritten. */
+  /**
+   * When the file had last changed as the client read it. The host doesn't overwrite a file that has changed
+   * since.
+   */
   baseModifiedAtMs: z.number(),
 })
 const written = () => z.object({ modifiedAtMs: z.number() })
 
-/** The empty path is the project's folder. */
+/** An empty path means the project's folder. */
 export const projectFileProcedures = defineProcedureGroup('supervisor', {
   searchProjectFiles: {
     payload: search,
@@ -47,7 +50,10 @@ export const projectFileProcedures = defineProcedureGroup('supervisor', {
     result: () => z.object({ entries: found(), provisional: flag.optional() }),
     remote: reads('projectLocation'),
   },
-  /** What each of the paths that a conversation names is, in their order. */
+  /**
+   * Looks up the paths that a conversation mentions. The results have the same order, with null for a path
+   * that doesn't exist.
+   */
   findProjectPaths: {
     payload: () => inProject().extend({ paths: z.array(text).max(500) }),
     result: () => z.object({ found: z.array(FoundPathSchema.nullable()) }),
@@ -103,14 +109,14 @@ export const projectFileProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
   },
 
-  /** The command that makes a fresh checkout ready for work, guessed from the project's files. */
+  /** Guesses from the project's files which command prepares a new checkout for work. */
   detectSetupScript: {
     payload: inProject,
     result: () => z.object({ setupScript: text.nullable() }),
     remote: reads('projectLocation'),
   },
   browseHostDirectory: {
-    /** Empty for the home folder. */
+    /** An empty path means the home folder. */
     payload: () => z.object({ path: text }),
     result: HostDirectoryListingSchema,
     remote: manages('none'),

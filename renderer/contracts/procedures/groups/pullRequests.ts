@@ -13,10 +13,8 @@ import {
   PrSummarySchema,
 } from '../../records/git/pullRequest.ts'
 
-/*
- * What the forge's command-line tool and its own interface have in common: each operation exists twice, and the
- * second form only adds the repository and the account.
- */
+/* Payloads and results that two groups share. Each operation on pull requests exists twice, as `gh…` and
+   as `forge…`, and the second form only adds the repository and the account. */
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onPr = lazy(() => inProject.extend({ prNumber: z.int().min(1) }))
@@ -37,7 +35,10 @@ export const prPayloads = {
       isDraft: flag.default(false),
     }),
   merge,
-  /** Refused when the pull request has moved on since the user decided. */
+  /**
+   * `expectedHeadSha` is the last commit that the user saw. The merge fails if the pull request has newer
+   * ones.
+   */
   mergeAtHead: () => merge().extend({ expectedHeadSha: commitSha }),
   updateBranch: () => onPr.extend({ rebase: flag.default(false) }),
   review: () => onPr.extend({ decision: PrReviewDecisionSchema, body: text.default('') }),
@@ -50,7 +51,7 @@ export const prResults = {
   list: () =>
     z.object({
       pullRequests: z.array(PrListSummarySchema),
-      /** The forge has older ones, which were not read. */
+      /** Whether the forge has older pull requests that weren't read. */
       hasMore: flag.optional(),
       viewerLogin: text.optional(),
     }),

@@ -15,7 +15,7 @@ const byId = lazy(() => z.object({ id: nonEmpty }))
 
 export const scheduleProcedures = defineProcedureGroup('main-local', {
   getSchedules: { result: unchecked<Schedule[]>(), adapter: 'desktop' },
-  /** Sent again under its `commandId`, it answers the schedule that it made the first time. */
+  /** Idempotent: a retry with the same `commandId` returns the schedule that the first call created. */
   createSchedule: {
     payload: () => ScheduleTaskSchema.extend({ commandId: nonEmpty.optional() }),
     result: unchecked<Schedule>(),
@@ -47,7 +47,7 @@ export const scheduleProcedures = defineProcedureGroup('main-local', {
   },
   cancelScheduleRun: { payload: byId, result: unchecked<boolean>(), adapter: 'desktop' },
 
-  /** Asks an agent whether a run has reached what the schedule was made for. */
+  /** Asks an agent whether a run has met the schedule's completion condition. */
   evaluateScheduleCompletion: {
     transport: 'supervisor',
     payload: () =>

@@ -3,7 +3,7 @@ import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { defineProcedureGroup } from '../define.ts'
 import { manages } from '../remoteRoute.ts'
 
-/** A conversation that an agent had outside this program. */
+/** A conversation that the user had with an agent outside this app. */
 export const ImportableSessionSchema = lazy(() =>
   z.object({
     id: nonEmpty,
@@ -28,7 +28,7 @@ export const sessionImportProcedures = defineProcedureGroup('supervisor', {
         agentKind: nonEmpty.optional(),
         cwd: nonEmpty.optional(),
         query: nonEmpty.optional(),
-        /** Asks the agents anew, whatever they have just said. */
+        /** Bypasses the cache and asks the agents again. */
         fresh: flag.optional(),
       }),
     result: () =>
@@ -36,9 +36,9 @@ export const sessionImportProcedures = defineProcedureGroup('supervisor', {
         sessions: z.array(ImportableSessionSchema),
         facets: z.object({ agentKinds: z.array(text), folders: z.array(text) }),
         truncated: flag,
-        /** The kinds of agents that could not be asked, or gave no answer. */
+        /** Kinds of agents that couldn't be asked or didn't answer. */
         unlisted: z.array(text).optional(),
-        /** A newer listing took this one's place; it means nothing. */
+        /** Set if a newer request replaced this one. The other members are then meaningless. */
         superseded: z.literal(true).optional(),
       }),
     remote: manages('desktop'),

@@ -22,16 +22,19 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const settingsProcedures = defineProcedureGroup('main-local', {
   getSharedSettings: { result: unchecked<unknown>() },
-  /** Not checked here: who reads the stored document checks it key by key. */
+  /** Not validated here: the host validates the stored document key by key when reading it. */
   setSharedSettings: { payload: () => z.custom<SettingsWrite>() },
   settingsTransactionMutate: {
     payload: SettingsMutationSchema,
     result: SettingsMutationOutcomeSchema,
   },
   settingsTransactionSnapshot: { result: SettingsSnapshotSchema },
-  /** The user's own, for a window that shows or exports them. The document has masks. */
+  /**
+   * The user's MCP servers with their secrets, to show or export them. The settings document has masks
+   * instead.
+   */
   getMcpServersWithSecrets: { result: unchecked<McpServerConfig[]>() },
-  /** The only way in for secrets; the empty text clears one. */
+  /** The only way to store a secret. An empty text clears it. */
   setAgentSecretSetting: {
     payload: () =>
       z.object({
@@ -41,7 +44,7 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
       }),
   },
 
-  /* Each answers the new complete list. */
+  /* These return the complete new list. */
   removeCrossagentRoutingOverride: {
     payload: () => z.object({ tags: z.array(TaskTagSchema).min(1).max(5) }),
     result: unchecked<RoutingOverride[]>(),
@@ -68,12 +71,12 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
     payload: () =>
       z.object({
         backgroundColor: nonEmpty,
-        /** Of the window's own buttons. */
+        /** Color of the window's own buttons. */
         symbolColor: nonEmpty,
         materialEnabled: flag,
         appearance: z.enum(['light', 'dark']),
       }),
-    /** Whether the window really got the system's translucent material. */
+    /** Whether the window actually got the system's translucent material. */
     result: unchecked<{ nativeCapable: boolean }>(),
   },
 })

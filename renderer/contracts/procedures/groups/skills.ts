@@ -12,7 +12,7 @@ import { OverrideMapSchema, PresentationModeSchema } from '../../records/threads
 import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { operates, reads } from '../remoteRoute.ts'
 
-/** A project, a WSL distribution, or neither: the user's own skills. */
+/** Selects a project or a WSL distribution. Without either, the user's own skills are meant. */
 const place = () => ({
   projectLocation: ProjectLocationSchema.optional(),
   wslDistro: nonEmpty.optional(),
@@ -24,7 +24,7 @@ const destination = () => ({
   replace: flag,
   ...place(),
 })
-/** A new scan tells what came of it. */
+/** Empty, because the client scans the skills again afterwards. */
 const done = () => z.object({})
 
 export const skillProcedures = defineProcedureGroup('supervisor', {

@@ -4,16 +4,21 @@ import { SshConnectionSchema, type SshMachine } from '../../records/hosts/sshCon
 import { defineProcedureGroup, unchecked } from '../define.ts'
 
 export const sshProcedures = defineProcedureGroup('main-local', {
-  /** From the user's SSH configuration. */
+  /** Lists the hosts in the user's SSH configuration. */
   sshDiscoverHosts: { result: unchecked<{ alias: string }[]>() },
   sshConnect: {
     payload: () =>
       z.object({
         connection: SshConnectionSchema,
         issuePairingCredential: flag.optional(),
-        /** Replaces what this host sent there before. Agents that work there are stopped. */
+        /**
+         * Replaces the host program that was installed on the other machine earlier. This stops its agents.
+         */
         replacesHost: flag.optional(),
-        /** Nobody has just asked for it: what was refused isn't tried again at once. */
+        /**
+         * Set if the user didn't ask for this attempt. The host then doesn't retry immediately after a
+         * refusal.
+         */
         isAutomatic: flag.optional(),
       }),
     result: unchecked<SshMachine>(),

@@ -27,7 +27,7 @@ const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 const onQueued = lazy(() => onThread.extend({ id: nonEmpty }))
 const onSubagent = lazy(() => onThread.extend({ parentItemId: nonEmpty, viewerId: nonEmpty }))
 
-/** Thread ids of requests that other programs may make are bounded. */
+/** Limits the length of thread ids in requests that other programs can send. */
 const boundedThreadId = lazy(() => textUnits(1, 200))
 const operationId = lazy(() => z.uuid())
 
@@ -63,7 +63,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: startResult,
     remote: operates('projectLocation', { size: '64 MB', timeout: 'long' }),
   },
-  /** Resumes a session without sending anything. */
+  /** Resumes a session without sending a message. */
   ensureThreadRunning: {
     payload: ThreadStartSchema,
     result: startResult,
@@ -76,7 +76,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('thread', { size: '64 MB' }),
   },
-  /** With a turn's id, another one that has begun meanwhile goes on. */
+  /** With `turnId`, only this turn is stopped, and not one that has started since. */
   interruptThread: { payload: () => onThread.extend({ turnId: nonEmpty.optional() }), adapter: 'thread' },
   controlThreadGoal: {
     payload: () =>
@@ -86,12 +86,12 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       ]),
     adapter: 'thread',
   },
-  /** Closes shells as well. The terms are as in the commands that put threads away. */
+  /** Closes shells as well. `unlessAtWork` and `asSeen` work as in the thread commands. */
   closeThread: {
     payload: () =>
       onThread.extend({ unlessAtWork: z.literal(true).optional(), asSeen: AsSeenSchema.optional() }),
   },
-  /** Stops the thread's agent and starts it again in a new worktree. Answers once the thread is there. */
+  /** Stops the thread's agent and restarts it in a new worktree. Returns once the thread has moved. */
   moveThreadToWorktree: {
     payload: () =>
       onThread.extend({
@@ -102,9 +102,9 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       }),
     result: () =>
       z.object({
-        /** False when the changes were to come along and didn't. */
+        /** False if the uncommitted changes couldn't be transferred, although the client asked for it. */
         changesTransferred: flag.optional(),
-        /** Submodules whose changes stayed behind. */
+        /** Submodules whose changes weren't transferred. */
         submodulesLeft: z.array(nonEmpty).optional(),
       }),
     remote: operates('thread', { timeout: 'long' }),
@@ -113,7 +113,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   getThreadSnapshots: { result: unchecked<(ThreadRuntimeUpdate & { threadId: string })[]>() },
   getResourceAdmissionStatus: { result: HostResourceStatusSchema },
 
-  /** Drops what came after the item from the agent's own memory of the conversation. */
+  /** Removes everything after the item from the agent's own memory of the conversation. */
   rollbackThreadConversation: {
     payload: () => onThread.extend({ itemId: nonEmpty }),
     result: VOID_RESULT,
@@ -135,17 +135,20 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
       onThread.extend({
         checkpointItemId: nonEmpty,
         operationKey: nonEmpty,
-        /** The files to take back. All that the agent has changed by default. */
+        /** The files to revert. By default, all that the agent has changed. */
         files: z.array(nonEmpty).optional(),
         asSeen: AsSeenSchema.optional(),
       }),
     result: () =>
       z.object({
         outcome: z.enum(['completed', 'completed_local_only', 'failed', 'ambiguous']),
-        /** Those that were taken back. `restoreFileCheckpoint` undoes that by the name of the copy. */
+        /** The reverted files. `restoreFileCheckpoint` with `copyItemId` undoes the revert. */
         files: z.array(nonEmpty).optional(),
         copyItemId: nonEmpty.optional(),
-        /** The agent changed these too, but they stay: others have changed them since, or they are ignored by now. */
+        /**
+         * Files that the agent changed too but that weren't reverted: somebody else has changed them since,
+         * or they are now ignored.
+         */
         left: z.array(nonEmpty).optional(),
       }),
     adapter: 'thread',
@@ -178,7 +181,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
 
   setPendingSteer: { payload: SteerInputSchema, adapter: 'thread' },
   clearPendingSteer: {
-    /** `id`: the message that the user sees there. Another one may have taken its place. */
+    /** `id` is the message to withdraw. If another one has replaced it, that one stays. */
     payload: () => onThread.extend({ id: nonEmpty.optional() }),
     adapter: 'thread',
   },
@@ -201,7 +204,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   editQueuedThreadFollowUp: {
     payload: () =>
       onQueued.extend({
-        /** Refused when the message changed since the client read it. */
+        /** `stagedAt` as the client read it. The call fails if the message has changed since. */
         expectedStagedAt: z.union([text, count]),
         prompt: text,
         segments: z.array(PromptSegmentSchema).optional(),
@@ -291,10 +294,13 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     },
   },
 
-  /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
+  /* `threadId` is the thread of a terminal or, for a separate shell, the shell's id. */
   writeTerminal: { payload: () => onThread.extend(terminalData), adapter: 'terminal' },
   resizeTerminal: { payload: () => onThread.extend(terminalSize()), adapter: 'terminal' },
-  /** What runs in a shell. Null while that waits for a command, empty for a program without a name. */
+  /**
+   * Returns the name of the program that runs in a shell. Null if the shell waits for a command, empty if the
+   * program has no name.
+   */
   readTerminalProgram: { payload: onThread, result: unchecked<string | null>(), adapter: 'terminal' },
   startShell: {
     payload: () =>
@@ -302,7 +308,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         shellId: nonEmpty,
         projectLocation: ProjectLocationSchema,
         worktreePath: nonEmpty.optional(),
-        /** In the user's home folder instead of the location's. */
+        /** Starts in the user's home folder instead of the location's. */
         startInHome: flag.optional(),
         initialSize: TerminalSizeSchema.optional(),
         windowsShellRuntime: nonEmpty.optional(),
@@ -324,7 +330,10 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: () => z.array(BackgroundTaskSchema),
     remote: reads('thread'),
   },
-  /** A hint that a thread may soon start in this project. The host keeps one agent ready at most. */
+  /**
+   * Hints that a thread may soon start in this project, so that the host can start an agent in advance. The
+   * host keeps at most one ready.
+   */
   prewarmAgent: {
     payload: () =>
       z.object({
@@ -383,7 +392,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     payload: onSubagent,
     result: () =>
       z.object({
-        /** Above 0, the host forgets the viewer unless it subscribes again in time. */
+        /** If above 0, the host removes the viewer unless it subscribes again within this time. */
         leaseMs: z.number().optional(),
         history: z.array(RuntimeEventSchema),
       }),
