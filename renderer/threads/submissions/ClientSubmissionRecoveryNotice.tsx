@@ -37,27 +37,33 @@ import {
 type Props = {
   kind: DraftOwnerKind
   ownerId: string
-  /** The composer is sending. */
+  /** Whether the composer is sending. */
   pending: boolean
-  /** The composer joins the content with what it holds, unless it is merged already. */
+  /** The composer merges the content into its draft, unless `isMerged` says that this was already done. */
   onRestore: (content: DraftContent, isMerged?: boolean) => void
 }
 
-/** Above a composer: what was sent from it, or written in it, and has got neither here nor there. */
+/**
+ * Offers to restore or discard a message or draft that wasn't sent, or whose delivery is unknown. Shown above
+ * a composer.
+ */
 export function ClientSubmissionRecoveryNotice(props: Props) {
-  // Not even mounted meanwhile: its reads would stand in line with the send's writes.
+  // Not mounted while sending, because its database reads would delay the send's writes.
   return props.pending ? null : <OpenSubmission {...props} />
 }
 
 function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
   const isAsking = useAskingHost(record)
-  // A launch's text is offered with its project's draft.
+  // The text of a launch is offered with its project's draft instead.
   if (!record || isAsking || (props.kind === 'thread' && record.content.intent === 'launch')) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }
 
-/** While that can be taken back, which outlasts the view of their thread. */
+/**
+ * Ids of discarded messages while the user can still undo that. Kept outside the component, which may be
+ * unmounted meanwhile.
+ */
 const useDiscarded = create<{ ids: readonly string[] }>(() => ({ ids: [] }))
 
 function setDiscarded(id: string, isDiscarded: boolean): void {
@@ -87,7 +93,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
     await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
       onRestore(merged, true),
     )
-    // What a host may have stays on record until the user has looked.
+    // Keep a record that may have reached the host until the user has checked.
     if (isUncertain) setRestored(true)
     else await remove(false)
   }
@@ -97,7 +103,7 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
       .catch((error: unknown) => showFailure(clientDraftPersistenceError(error)))
       .finally(() => setBusy(false))
   }
-  /** It stands beside “Restore”, and the text is nowhere else. */
+  /** Offers to undo, because this button is next to “Restore” and the text exists nowhere else. */
   function discard() {
     setDiscarded(record.id, true)
     offerUndo(t('The message was discarded.'), () => setDiscarded(record.id, false), {
@@ -126,7 +132,7 @@ function useOpenSubmission(kind: DraftOwnerKind, ownerId: string): ClientSubmiss
     function refresh() {
       const run = ++newest
       const scope = submissionScope(kind, ownerId)
-      // What is shown stays when the database fails.
+      // Keep showing the current record if the database fails.
       ignoreFailure(
         findOpenSubmission(kind, ownerId).then((record) => run === newest && setFound({ scope, record })),
       )
@@ -158,12 +164,12 @@ async function findOpenSubmission(
       )
     ).at(-1)
   if (kind === 'thread') return (await find(() => true)) ?? findOwnLaunch(ownerId, isLive)
-  // A launch that hasn't gone out has left its draft where it was.
+  // Skip records that were never sent, because their draft is still in place.
   const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
   return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
 }
 
-/** The launch that has shown this thread, as long as nobody knows whether a host has it. */
+/** The launch that created this thread, as long as it is unknown whether its host received it. */
 async function findOwnLaunch(
   threadId: string,
   isLive: (record: ClientSubmission) => boolean,
@@ -172,14 +178,15 @@ async function findOwnLaunch(
   return record && mayHaveReachedHost(record) && !isLive(record) ? record : undefined
 }
 
-/** While its host is away, nobody can tell. */
+/** Interval for asking again, because a host that is offline can't answer. */
 const ASK_AGAIN_MS = 5000
-/** In a tunnel the first question itself hangs for a minute. */
+/** When to show the notice anyway. Without a connection, the first request may hang for a minute. */
 const ANSWER_LIMIT_MS = 4000
 
 /**
- * Settles a send whose window didn't live to hear the answer, as soon as its host can tell. Until then there is nothing to
- * say, unless that takes long.
+ * Asks the host whether it received a message whose window closed before the response came, and settles the
+ * record. Returns true while the notice should stay hidden: until the answer is there, unless that takes
+ * long.
  */
 function useAskingHost(record: ClientSubmission | undefined): boolean {
   const [asked, setAsked] = useState<string>()

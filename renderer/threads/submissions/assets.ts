@@ -18,7 +18,10 @@ export type StoredAsset = Omit<ClientDraftAsset, 'blob'> & {
 type Content = Blob | (() => Promise<Blob>)
 type Stage = { content: Content; name: string; asset: Promise<ClientDraftAsset>; saved: Promise<void> }
 
-/** Until they are stored. One that could not be stored stays, so that this window can still read it and try again. */
+/**
+ * Files that aren't stored yet. A file that couldn't be stored stays here, so that this window can still read
+ * it and retry.
+ */
 const stages = new Map<string, Stage>()
 
 export function stageClientDraftAsset(
@@ -34,7 +37,7 @@ export function stageClientDraftAsset(
     if (stages.get(path)?.asset === asset) stages.delete(path)
   })
   stages.set(path, { content, name, asset, saved })
-  ignoreFailure(saved) // Raised again by whoever needs the file.
+  ignoreFailure(saved) // Callers that need the file get the error.
   return { path, saved }
 }
 
@@ -57,7 +60,7 @@ async function save({ blob, ...fields }: ClientDraftAsset, isWanted: () => boole
   })
 }
 
-/** A file that was deleted while it was on its way into the database must not arrive there. */
+/** Call when a file is deleted, so that a pending save doesn't store it afterwards. */
 export function retireClientDraftStage(path: string): void {
   stages.delete(path)
 }

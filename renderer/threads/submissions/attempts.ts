@@ -1,7 +1,8 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { ClientSubmission } from './submissionRecord.ts'
 
-/* A record alone doesn't tell a send that was cut off from one that some window is still at. Its lock does. */
+/* Each send holds a lock. A record alone doesn't tell whether its send was interrupted or is still running
+   in another window. */
 
 const lockNameOf = (id: string) => `quorvane.client-draft.submission.${id}`
 const releases = new Map<string, (value: void) => void>()
@@ -23,7 +24,10 @@ export function endAttempt(id: string): void {
   releases.delete(id)
 }
 
-/** A test for the records that are neither to be cleared away nor to be offered to the user. */
+/**
+ * Returns a function that tells whether a record is still being sent. Such records must be neither deleted
+ * nor offered to the user.
+ */
 export async function readLiveAttempts(): Promise<(record: ClientSubmission) => boolean> {
   const held = (await navigator.locks?.query())?.held ?? []
   return ({ id, state }) =>

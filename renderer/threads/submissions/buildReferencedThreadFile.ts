@@ -19,7 +19,10 @@ const REFERENCED_THREAD_TRANSCRIPT_CHARS = 200_000
 const REFERENCED_THREAD_TIMELINE_ENTRIES = 100
 const REFERENCED_THREAD_READ_TIMEOUT_MS = 30_000
 
-/** From the thread's host; from this window's copy while that can't be reached. */
+/**
+ * Exports a mentioned thread as Markdown: from its host, or from this window's copy if the host can't be
+ * reached.
+ */
 export async function buildReferencedThreadFile(
   mention: { threadId: string; title?: string },
   owner: RemoteOwnerRef | undefined,
@@ -87,7 +90,7 @@ async function readHistory(id: string, owner: RemoteOwnerRef | undefined) {
   return page
 }
 
-/** The host answered, and said no. */
+/** Whether the host answered with an error, rather than being unreachable. */
 const isRefusal = (error: unknown) =>
   error instanceof RemoteRequestError &&
   error.status > 0 &&

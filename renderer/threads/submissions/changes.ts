@@ -1,7 +1,7 @@
 const listeners = new Set<() => void>()
 let channel: BroadcastChannel | undefined
 
-/** Hears of this window's changes and of every other's, often more than once. */
+/** Calls the listener when this or another window changes a submission, often more than once per change. */
 export function subscribeClientSubmissions(listener: () => void): () => void {
   listeners.add(listener)
   openChannel()

@@ -13,7 +13,7 @@ const swift = { model: 'swift', effort: 'low' }
 const wise = { model: 'wise' }
 const crew = { version: 1 as const, name: 'Bakers', policy: 'crew-only' as const, roles: [] }
 
-/** Its composer shows the thread as the host tells of it. */
+/** Opens a window whose composer shows the thread with the host's config. */
 async function openWindow(config: ThreadConfig) {
   vi.resetModules()
   const { showChat, threadOf } = await import('../actions/testActions.ts')

@@ -10,10 +10,9 @@ import { webStorage } from '../../state/persistence/webStorage.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { holdsModel } from '../../state/threads/pendingConfig.ts'
 
-/*
- * A thread's host hears of another model with the next message. Until then the choice goes where the text of that message
- * goes: over a reload, and into the thread's own window and back.
- */
+/* A thread's host learns of a newly chosen model only with the next message. Until then, the choice is
+   stored like the draft of that message: it survives a reload, and moves to the thread's own window and
+   back. */
 
 const ModelChoiceSchema = lazy(() =>
   ThreadConfigSchema.pick({
@@ -34,8 +33,9 @@ const LeftSchema = lazy(() =>
 const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
 /**
- * What this window has left or taken over: once is enough, since what the host tells later may be newer. With the model that
- * the host has told last: an agent at work has the one before for as long as its turn takes.
+ * Choices that this window has stored or adopted. Each is adopted only once, because what the host reports
+ * later may be newer. `told` is the model that the host had last reported: an agent at work keeps the
+ * previous one until its turn ends.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 
@@ -44,12 +44,15 @@ const toldModel = (threadId: string): ThreadConfig | undefined =>
 
 const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
 
-/** The thread is as it was before. A crew changes together with its lead's model, and holds as long as the page. */
+/**
+ * Stores a newly chosen model. Expects the thread as it was before. Crews aren't stored, because a crew
+ * changes together with its lead's model; their choice lasts until the page is closed.
+ */
 export function leaveChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // What is stored may be another window's choice, which isn't shown here, or be with the host by now.
+  // The stored choice may be another window's, which isn't shown here, or may have reached the host by now.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
@@ -63,13 +66,17 @@ function keep(threadId: string, text: string): void {
   try {
     storage?.setItem(keyOf(threadId), text)
   } catch {
-    // Without room the choice holds as long as the page.
+    // If storage is full, the choice lasts until the page is closed.
     return
   }
   if (storage) known.set(threadId, { text, told: toldModel(threadId) })
 }
 
-/** An agent that only wakes may do so with its earlier model. Answers what leaves the choice again if the host refuses it. */
+/**
+ * Forgets the stored choice once a message was sent with it. A message that only wakes the agent may use the
+ * earlier model, and then the choice stays. Returns a function that stores it again if the host refuses the
+ * message.
+ */
 export function forgetSentModel(threadId: string, sent: ThreadConfig): () => void {
   const read = () => webStorage()?.getItem(keyOf(threadId))
   const text = read()
@@ -86,11 +93,14 @@ function forget(threadId: string): void {
   webStorage()?.removeItem(keyOf(threadId))
 }
 
-/** Whichever window has chosen last has done so for all, unless the host has heard of yet another model since. */
+/**
+ * Adopts the choice that was stored last, by any window, unless the host has reported yet another model
+ * since.
+ */
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))
   const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
-  // Another window has sent a message since.
+  // Another window has sent a message with the choice since.
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
   if (!text) return
   const [left, thread, told] = [readLeft(text), getThread(threadId), toldModel(threadId)]
@@ -99,7 +109,7 @@ export function takeOverChosenModel(threadId: string): void {
     if (threadConfigsEqual(told, held.told)) return
     known.set(threadId, { text, told })
     if (!told || !threadConfigsEqual(told, left?.choice)) return
-    // A message that had to wait for the agent has brought it to the host.
+    // A queued message has brought the choice to the host.
     forget(threadId)
     return dropPendingModel(threadId)
   }

@@ -10,14 +10,14 @@ async function readSubmissions() {
   const reading = runClientDraftTransaction<unknown[]>(['submissions'], 'readonly', (transaction, answer) =>
     onResult(transaction.objectStore('submissions').getAll(), answer),
   )
-  // Nothing but promises goes on until then: the database answers later.
+  // This lets only promises settle. The database answers later.
   await openClientDraftDatabase()
   return { reading }
 }
 
 it('hears what the database answered while the page was frozen', async () => {
   const { reading } = await readSubmissions()
-  // Of the timers that came due meanwhile, each runs once, and before the answer.
+  // After a freeze, each overdue timer runs once, and before the database's answer.
   vi.advanceTimersToNextTimer()
   expect(await reading).toEqual([])
 })

@@ -9,8 +9,8 @@ type StoreName = 'assets' | 'submissions'
 export const hasClientDraftDatabase = () => typeof indexedDB !== 'undefined'
 
 /**
- * Counts only seconds in which the page ran. A locked phone stops it, and what the database has answered by then comes after
- * the timers that are due.
+ * Counts only seconds in which the page runs. A locked phone freezes the page, and afterwards the overdue
+ * timers run before the database's answers arrive.
  */
 function startTimeLimit(giveUp: (error: Error) => void): () => void {
   let seconds = 0
@@ -23,7 +23,7 @@ function startTimeLimit(giveUp: (error: Error) => void): () => void {
 
 let connection: Promise<IDBDatabase> | undefined
 
-/** One attempt for all callers. After a failure, the next caller tries again. */
+/** Callers share one attempt to connect. After a failure, the next caller tries again. */
 export function openClientDraftDatabase(): Promise<IDBDatabase> {
   connection ??= connect().catch((error: unknown) => {
     connection = undefined
@@ -32,7 +32,10 @@ export function openClientDraftDatabase(): Promise<IDBDatabase> {
   return connection
 }
 
-/** Where the browser forbids its database, or can't open it, records live as long as the page: messages must go out. */
+/**
+ * Falls back to an in-memory database if the browser forbids its own or can't open it, because sending must
+ * still work. Records then last until the page is closed.
+ */
 async function connect(): Promise<IDBDatabase> {
   if (!hasClientDraftDatabase()) throw new Error('Client draft storage is unavailable.')
   try {
@@ -79,8 +82,8 @@ function createStores(database: IDBDatabase): void {
 }
 
 /**
- * Answers once the transaction has committed. `body` goes on from `onResult`, never from an `await`: a transaction that
- * has nothing to do closes by itself.
+ * Resolves once the transaction has committed. `body` must continue from `onResult`, never after an `await`,
+ * because an idle transaction closes by itself.
  */
 export async function runClientDraftTransaction<Result = void>(
   stores: StoreName[],
@@ -116,7 +119,7 @@ export function onResult<Value>(request: IDBRequest<Value>, use: (value: Value) 
     try {
       use(request.result)
     } catch {
-      // A store may refuse a write at once. Uncaught, that would be a crash; this way the transaction fails.
+      // A store may refuse a write by throwing. Abort the transaction instead of crashing.
       if (request.transaction) abortIfRunning(request.transaction)
     }
   })
@@ -126,9 +129,9 @@ export function abortIfRunning(transaction: IDBTransaction): void {
   try {
     transaction.abort()
   } catch {
-    // It has ended by itself.
+    // The transaction has already ended.
   }
 }
 
-/** What a later version of the client wrote is never read, changed or deleted. */
+/** Records written by a later version of the client are never read, changed or deleted. */
 export const isOfThisVersion = (record: { formatVersion: unknown } | undefined) => record?.formatVersion === 1

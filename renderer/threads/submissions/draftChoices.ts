@@ -18,7 +18,7 @@ import { webStorage } from '../../state/persistence/webStorage.ts'
 import type { Selection } from '../../drafts/view/selection.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
-/** The tools that are switched on or off for one thread, which gets them when it starts. */
+/** Tools that can be enabled or disabled for a single thread, which gets them when it starts. */
 export const ToolFlagsSchema = lazy(() =>
   ThreadConfigSchema.pick({
     browserMcp: true,
@@ -31,15 +31,18 @@ export const ToolFlagsSchema = lazy(() =>
 export type ToolFlags = z.infer<typeof ToolFlagsSchema>
 
 export type DraftChoices = {
-  /** None outside experiment mode. */
+  /** Undefined outside experiment mode. */
   candidates?: readonly DraftExperimentCandidate[] | undefined
-  /** Those of an experiment that was called off. */
+  /** The candidates of an experiment that the user cancelled. */
   endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
-  /** A new worktree gets the uncommitted changes. */
+  /** Whether a new worktree gets the uncommitted changes. */
   movesChanges?: true | undefined
   tools?: ToolFlags | undefined
-  /** Shown in place of the draft's own agent, which lacks the mode that is looked at, until the user goes back or picks. */
+  /**
+   * Shown instead of the draft's own agent while that doesn't support the selected mode, until the user
+   * switches back or picks another.
+   */
   standIn?: { own: Selection; shown: Selection } | undefined
 }
 
@@ -76,8 +79,8 @@ const KeptSchema = lazy(() =>
 const none: DraftChoices = {}
 
 /**
- * By project. They stay while the user looks at something else and over a reload, as the draft's text does: without its
- * candidates an experiment would start as one thread in the project's folder.
+ * Choices for new threads, by project. Like the draft's text, they survive navigation and reloads: without
+ * its candidates, an experiment would start as one thread in the project's folder.
  */
 const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
 keepTyped(useChoicesStore, 'quorvane-draft-choices', z.record(z.string(), KeptSchema))
@@ -103,8 +106,8 @@ export function forgetDraftChoices(projectId: string): void {
 const keyForOthers = (projectId: string) => `quorvane-draft-choices:${projectId}`
 
 /**
- * A text is everybody's: a browser's next tab, or the quick composer, must not send it to the project's folder. That nothing
- * is chosen for it any more is told as well.
+ * Shares the choices with other windows. They show the same draft, and must not send it to the project's
+ * folder instead of the chosen worktree. Also shares that nothing is chosen any more.
  */
 function leaveToOthers(projectId: string): void {
   try {
@@ -113,18 +116,19 @@ function leaveToOthers(projectId: string): void {
     if (left === '{}' && isEmptyDraft(text)) localStorage.removeItem(keyForOthers(projectId))
     else localStorage.setItem(keyForOthers(projectId), left)
   } catch {
-    // Where storage is full, an earlier choice must not count as the last.
+    // If storage is full, other windows must not adopt an earlier choice.
     webStorage()?.removeItem(keyForOthers(projectId))
   }
 }
 
-/** For a text that is there. Whichever window has chosen last has done so for all. */
+/** Adopts the choices that were stored last, by any window. Call only if the project's draft has text. */
 export function takeOverDraftChoices(projectId: string): void {
   const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForOthers(projectId)) ?? '')).data
   if (!left) return
   const here = draftChoices(projectId)
   const { worktree, movesChanges, tools } = left
-  // Each window keeps its candidates in line with its composer: two would correct each other for ever.
+  // Keep this window's own candidates. Each window syncs them with its composer, so two windows would keep
+  // correcting each other.
   const candidates = Object.keys(here).length > 0 ? here.candidates : left.candidates
   const next = withFields(here, { worktree, movesChanges, tools, candidates })
   if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
@@ -132,7 +136,10 @@ export function takeOverDraftChoices(projectId: string): void {
 
 const returnListeners = new Set<(projectId: string) => void>()
 
-/** For a composer that is open when a text comes back, which it must show with that text's own model and mode. */
+/**
+ * Notifies an open composer when a text returns to its draft, so that it shows the model and mode of that
+ * text.
+ */
 export function watchDraftReturns(listener: (projectId: string) => void): () => void {
   returnListeners.add(listener)
   return () => returnListeners.delete(listener)
@@ -143,15 +150,18 @@ export function giveBackSelection(projectId: string, selection: DraftSelection):
   for (const listener of returnListeners) listener(projectId)
 }
 
-/** For a window that was out of sight while the text may have been given another place. */
+/**
+ * Call when the window becomes visible again, because another window may have chosen another worktree
+ * meanwhile.
+ */
 export function readDraftChoicesAnew(projectId: string): void {
   useChoicesStore.setState((all) => dropKey(all, projectId), true)
   takeOverDraftChoices(projectId)
 }
 
 /**
- * Takes over what another window has made of a new thread's text. What was chosen for it comes and goes with it: the next
- * text written here must not land in the worktree of one that was sent over there.
+ * Loads changes that another window made to the draft of a new thread, together with its choices. Otherwise,
+ * the next text written here could end up in the worktree of a message that the other window has sent.
  */
 export function catchUpProjectDraft(projectId: string): void {
   const read = () => ({
@@ -161,9 +171,9 @@ export function catchUpProjectDraft(projectId: string): void {
   const before = read()
   useAppStore.getState().catchUpDraftContent('project', projectId)
   const now = read()
-  // Only here: over there the text may be about to be written anew.
+  // Drop the choices only in this window. In the other one, the user may be about to write a new text.
   if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
     useChoicesStore.setState((all) => dropKey(all, projectId), true)
-  // The text may have been there before its worktree was chosen.
+  // The worktree may have been chosen after the text was written.
   if (!isEmptyDraft(now.text)) takeOverDraftChoices(projectId)
 }

@@ -9,13 +9,16 @@ import { hostTakesFirstMessages } from '../actions/outcomes/startThreadOnHost.ts
 import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
 import { type ClientSubmission, submissionMessageId, submissionTarget } from './submissionRecord.ts'
 
-/** A request of a window that is gone may still be on its way. */
+/** Time for a closed window's request, which may still be on its way to the host. */
 const LATE_REQUEST_MS = 1500
 
-/** Asks the host about a send whose answer nobody heard. Says nothing as long as the host can't tell. */
+/**
+ * Asks the host whether it received a message whose response was lost. Undefined as long as the host can't
+ * tell.
+ */
 export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
   const host = hostOf(record)
-  // A side question is in its side chat, where it has another id.
+  // A question for a side chat has another id there.
   if (!host || record.content.intent === 'side-chat') return undefined
   try {
     const hasIt = await hasMessage(host, record)
@@ -32,7 +35,7 @@ function isOnItsWay(submissionId: string): boolean {
   return Boolean(thread && pendingGuiLaunches(useAppStore.getState().pendingByThreadId, thread.id).length)
 }
 
-/** A launch gives its thread the id of its record. */
+/** The host that the record was sent to. A launch's thread has the same id as its record. */
 function hostOf(record: ClientSubmission): HostConnectionAdapter | undefined {
   const { id, content } = record
   const target = submissionTarget(record)
@@ -47,7 +50,7 @@ async function hasMessage(
   { id, content: { intent, configuration } }: ClientSubmission,
 ): Promise<boolean | undefined> {
   const isLaunch = intent === 'launch'
-  // Such a thread has no history.
+  // A thread in a terminal has no history, so it is enough that the thread exists.
   const isInTerminal =
     isLaunch && (configuration as Partial<ProjectSubmission> | undefined)?.presentationMode === 'terminal'
   const read = host.withClient(async (client) => {
@@ -69,10 +72,11 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts gave an id of their own to what waited for the agent, and had a thread before its start.
+  // Older hosts assigned their own ids to queued messages, and had a thread before it was started. Their
+  // answer says nothing.
   const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
   if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
-  // This window is bringing it there once more.
+  // This window is sending the launch once more.
   if (!isThere && isLaunch && isOnItsWay(id)) return undefined
   return isThere
 }

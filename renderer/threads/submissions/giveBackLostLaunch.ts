@@ -27,16 +27,16 @@ import {
 import { listClientSubmissions, setClientSubmissionState } from './submissions.ts'
 
 /**
- * For a launch that no host has. The thread that it has shown goes, and its text is back in the project's draft, as that of
- * a launch that was refused. Where something else stands there by now, the recovery notice offers it.
+ * Call for a launch that no host has received. Removes its thread, and returns the text to the project's
+ * draft. If that draft isn't empty, the recovery notice offers the text.
  */
 export async function giveBackLostLaunch(record: ClientSubmission): Promise<void> {
-  // Another window may have come first.
+  // Another window may already have done this.
   if (!(await setClientSubmissionState(record.id, 'failed', { isCertain: true }))) return
   const { checkpoint, configuration } = record.content
   const { ownerId: projectId, selection } = checkpoint
   const later = await takeLaterMessages(record)
-  // Read last: the user may be writing there meanwhile.
+  // Read the draft last, because the user may be writing there meanwhile.
   const { draftContents, saveDraftContent } = useAppStore.getState()
   const written = draftContents[projectId] ?? emptyDraft
   const isFree = isEmptyDraft(written)
@@ -47,7 +47,7 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
     await getComposerDraftStore()?.flushDraft('project', projectId)
     for (const { id } of later) await discardClientSubmission(id)
   }
-  // Its window ended before it had taken the draft along.
+  // The window was closed before it could clear the draft.
   const isStillThere = submissionMatchesDraftContent(record, written)
   if (isStillThere) await discardClientSubmission(record.id)
   if (!isFree) return
@@ -57,7 +57,10 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
   await discardClientSubmission(record.id)
 }
 
-/** What was sent after it to the same thread, and has come as far: no composer would offer it once the thread is gone. */
+/**
+ * Fails and returns later messages to the same thread, because no composer would offer them once the thread
+ * is gone.
+ */
 async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmission[]> {
   const scope = submissionScope('thread', launchedThreadId(record))
   const all = await listClientSubmissions().catch(() => [])
@@ -66,7 +69,10 @@ async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmis
   return sent.toSorted((a, b) => a.revision - b.revision)
 }
 
-/** Answers what was written in it since, also before the page was loaded anew and forgot the thread. */
+/**
+ * Removes the launched thread, and returns the draft that was written in it since. The thread may be unknown
+ * after a reload.
+ */
 function removeItsThread(record: ClientSubmission): DraftContent {
   const threadId = launchedThreadId(record)
   const { threadDraftContents, clearThreadDraftContent, view, deleteThread, openDraft } =
@@ -74,7 +80,7 @@ function removeItsThread(record: ClientSubmission): DraftContent {
   const later = threadDraftContents[threadId]
   const row = getThread(threadId)
   if (row) {
-    // Beside others its pane closes, and the user may be writing in one of those.
+    // If other panes are open, only this one closes, because the user may be writing in another.
     const isAlone = shownPanes(view).join() === threadId
     deleteThread(threadId)
     if (isAlone) openDraft(row.projectId)
@@ -92,7 +98,9 @@ function titleOf({ content }: ClientSubmission): string {
   return makeThreadTitle(promptTitleText(prompt, segments)) || t('New thread')
 }
 
-/** For a text that comes back from a launch: it was meant for that worktree, not for the project's folder, and for those tools. */
+/**
+ * Restores the worktree and tools that a launch was meant for, when its text returns to the project's draft.
+ */
 export function restoreLaunchChoices({ content }: ClientSubmission): void {
   const { intent, configuration, checkpoint } = content
   const projectId = checkpoint.ownerId

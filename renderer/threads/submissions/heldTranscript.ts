@@ -3,7 +3,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { transcriptContextFromItems } from './transcripts.ts'
 
-/** As much of a conversation as this window has. */
+/** The items of a conversation that this window has loaded. */
 export function listHeldItems(threadId: string): RuntimeItem[] {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   return (runtimeItemIdsByThread[threadId] ?? []).flatMap(

@@ -24,14 +24,12 @@ import {
 } from './submissionRecord.ts'
 import { addClientSubmission, deleteClientSubmission, listClientSubmissions } from './submissions.ts'
 
-/*
- * What the user was writing outlives the thread or project that it was written for. It waits on record, and the recovery
- * notice offers it where new threads begin. The toast is a shorter way there, and may be missed.
- */
+/* Keeps unsent text when its thread or project is removed. The text is stored as a record, which the
+   recovery notice offers where new threads begin. The toast is only a shortcut, and the user may miss it. */
 
-/** Call before a thread goes for good, or with its last record when it has gone. */
+/** Call before a thread is removed for good, or afterwards with its last known row. */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
-  // A thread that was put away before, here or elsewhere, is missed by nobody.
+  // Don't notify about threads that were archived before, because nobody misses them.
   const title =
     thread && !thread.archived
       ? t('“{title}” was deleted elsewhere while you were writing there.', { title: thread.title })
@@ -39,7 +37,7 @@ export function keepTextOfThread(threadId: string, thread = getThread(threadId))
   keep(takeTextOfThread(threadId), [threadId], thread ?? {}, title)
 }
 
-/** Call before a project goes for good, with its threads. */
+/** Call before a project and its threads are removed for good. */
 export function keepTextOfProject(projectId: string, removedElsewhere?: Project): void {
   const { threads, draftContents } = useAppStore.getState()
   const threadIds = threads.flatMap((thread) => (thread.projectId === projectId ? thread.id : []))
@@ -51,7 +49,10 @@ export function keepTextOfProject(projectId: string, removedElsewhere?: Project)
   keep(text.reduce(mergeDraftContent), threadIds, { goneProjectId: projectId, remoteServerId }, title)
 }
 
-/** Its draft, a prompt for another agent, half-written answers, and what other views had for its composer. */
+/**
+ * Collects and clears a thread's draft, its prompt for another agent, half-written answers, and text that
+ * other views have added to its composer.
+ */
 function takeTextOfThread(threadId: string): DraftContent {
   const { threadDraftContents, clearThreadDraftContent } = useAppStore.getState()
   const handoffId = typedHandoff.read(threadId)?.draftId
@@ -104,7 +105,7 @@ async function keepOnRecord(
   const content = [...unheard.map(clientSubmissionRecoveryContent), text].reduce(mergeDraftContent)
   const projectId = projectFor(place)
   if (isEmptyDraft(content) || !projectId) return undefined
-  // Another window that had the thread keeps the same text: the same draft has one record.
+  // Other windows keep the same text. With the same draft id, it is stored only once.
   const draftId = `gone:${threadIds[0] ?? place.goneProjectId}`
   const id = crypto.randomUUID()
   const draft = { formatVersion: 2, draftId, revision: 1, content } as const
@@ -112,7 +113,7 @@ async function keepOnRecord(
   try {
     await addClientSubmission(failedCheckpoint(id, draftRecordName('project', projectId), draft)!)
   } catch {
-    // Browsers that allow no database keep drafts all the same.
+    // Browsers that forbid the database can still keep drafts.
     addToDraft(kept)
     return undefined
   }
@@ -131,9 +132,9 @@ function projectFor({ projectId, goneProjectId, remoteServerId }: Place): string
 }
 
 async function moveToDraft(kept: KeptText): Promise<void> {
-  // The user, or another window, may have been quicker.
+  // The user or another window may have removed the record already.
   if (await deleteClientSubmission(kept.id)) addToDraft(kept)
-  // Nobody would look for it there.
+  // Open the draft, because the user wouldn't look for it in another project.
   if (kept.isElsewhere) useAppStore.getState().openDraft(kept.projectId)
 }
 

@@ -1,10 +1,13 @@
 import { isCoarseInput, isCompactLayout } from '../../runtime/values/viewport.ts'
 
-/** No model looks at more pixels along one side. */
+/** No model uses more pixels than this along one side. */
 const MAX_EDGE_PX = 2576
 const MIN_BYTES = 1_000_000
 
-/** A phone's photo is several times larger than what an agent can see of it. Any other file stays as it is. */
+/**
+ * Shrinks a phone's photo, which is several times larger than what an agent can see of it. Returns other
+ * files unchanged.
+ */
 export async function photoForAgent(photo: Blob): Promise<Blob> {
   const isFromPhone = isCompactLayout() && isCoarseInput()
   if (!isFromPhone || photo.type !== 'image/jpeg' || photo.size < MIN_BYTES) return photo
@@ -26,6 +29,6 @@ export async function photoForAgent(photo: Blob): Promise<Blob> {
       bitmap.close()
     }
   } catch {
-    return photo // Damaged, or a browser without this canvas: the host gets it as it is.
+    return photo // The photo is damaged, or the browser lacks `OffscreenCanvas`.
   }
 }

@@ -9,7 +9,8 @@ import {
   registerClientDraftWindow,
 } from './windows.ts'
 
-/* Deletes the copies of files that nothing needs. A window can't see what another one holds, so only the last does. */
+/* Deletes stored files that nothing needs. Windows can't see which files the others use, so only the last
+   open one does this. */
 
 const BATCH_SIZE = 64
 
@@ -20,7 +21,7 @@ let listReferenced: () => ReadonlySet<string> | undefined = () => undefined
 let isRunning = false
 let isWantedAgain = false
 
-/** The source answers nothing while it can't vouch for all drafts. */
+/** The source returns undefined as long as it can't account for all drafts. */
 export function setDraftAssetReferenceSource(source: typeof listReferenced): void {
   listReferenced = source
   reclaimClientDraftAssets([])
@@ -41,7 +42,7 @@ export function retainClientDraftAsset(path: string): () => void {
   }
 }
 
-/** A deletion that was decided before these files came into use must not commit. */
+/** Aborts deletions that include these files, because they are in use now. */
 export function abortClientDraftAssetWrites(paths: readonly string[]): void {
   for (const [transaction, batch] of deletions)
     if (paths.some((path) => batch.includes(path))) abortIfRunning(transaction)
@@ -53,7 +54,7 @@ export function reclaimClientDraftAssets(paths: readonly string[]): void {
   if (isRunning || queued.size === 0) return
   isRunning = true
   const pass = Promise.resolve().then(runPass)
-  // What a failed pass leaves stays queued for the next.
+  // The paths that a failed pass leaves stay queued for the next.
   ignoreFailure(
     pass.finally(() => {
       isRunning = false
@@ -72,7 +73,10 @@ async function runPass(): Promise<void> {
   }
 }
 
-/** Answers what was deleted. The sends are read in the same transaction, so none can come to need a file meanwhile. */
+/**
+ * Returns the deleted paths. Reads the submissions in the same transaction, so that none can start using a
+ * file meanwhile.
+ */
 export async function reclaimClientDraftAssetBatch(
   paths: readonly string[],
   referenced: () => ReadonlySet<string>,

@@ -30,19 +30,23 @@ import {
   setClientSubmissionState,
 } from './submissions.ts'
 
-/* The life of one send: on record before any host hears of it, and off the record only when its draft is cleared. */
+/* The lifecycle of a send: it is recorded before any host receives it, and the record is deleted only when
+   its draft is cleared. */
 
 export type SubmissionRequest = {
   kind: DraftOwnerKind
   ownerId: string
   target: SubmissionTarget
   content: DraftContent
-  /** With those of the attachments. */
+  /** Includes the segments of the attachments. */
   segments: PromptSegment[]
   intent: SubmissionIntent
-  /** What it takes to repeat the send. */
+  /** Everything that is needed to repeat the send. */
   configuration: unknown
-  /** Nothing has to be uploaded first. Each further write would keep it from a page that is closed right after the press. */
+  /**
+   * Set if nothing has to be uploaded first. Saves a database write, so that the message is sent even if the
+   * page is closed right after the press.
+   */
   leavesAtOnce?: boolean
 }
 
@@ -51,11 +55,13 @@ export type PreparedSubmission = {
   checkpoint: DraftCheckpoint
   segments: PromptSegment[]
   isTargetCurrent: () => boolean
-  /** Its record says already that a host may have it. */
+  /** The record already says that a host may have received the message. */
   leavesAtOnce?: boolean
 }
 
-/** Uploads nothing yet. The caller ends it by retiring, discarding or settling it. */
+/**
+ * Records a send without uploading anything. The caller must end it by retiring, discarding or settling it.
+ */
 export async function createClientSubmission(request: SubmissionRequest): Promise<PreparedSubmission> {
   const { kind, ownerId, target, intent, configuration, leavesAtOnce = false } = request
   const isTargetCurrent = watchTarget(target)
@@ -98,7 +104,10 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
   return { id, checkpoint, segments, isTargetCurrent, leavesAtOnce }
 }
 
-/** Of this very text: what a window that has ended hadn't sent, or never got to its host, must not keep others from it. */
+/**
+ * Adds a record. If there already is one for the same text, removes or settles what closed windows have left
+ * behind, and tries again.
+ */
 async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   try {
     await addClientSubmission(record)
@@ -119,7 +128,10 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
 
 type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent' | 'leavesAtOnce'>
 
-/** Fails while nothing was sent. Failures of the send are noted; its success is noted by whoever learns of it. */
+/**
+ * Throws only if nothing was sent. Records a failed send itself. A successful one is recorded by the code
+ * that receives the confirmation.
+ */
 export async function dispatchClientSubmission(
   { id, isTargetCurrent, leavesAtOnce }: Dispatched,
   send: () => Promise<InputOutcome>,
@@ -136,11 +148,11 @@ export async function dispatchClientSubmission(
   return outcome
 }
 
-/** The send's own error says more than one of this. */
+/** Ignores its own errors, because the send's error is more helpful. */
 const noteFailure = (id: string, state: ClientSubmissionState) =>
   settleClientSubmission(id, state).catch(() => undefined)
 
-/** Answers whether the draft was cleared, which it is not when something was typed since. */
+/** Returns whether the draft was cleared. It stays if the user has typed something since. */
 export async function retireClientSubmission(
   { id, checkpoint }: Pick<PreparedSubmission, 'id' | 'checkpoint'>,
   onDraftRemoved?: () => void,
@@ -168,7 +180,7 @@ export async function retireAcceptedClientSubmission(
   return retireClientSubmission({ id, checkpoint: record.content.checkpoint }, onDraftRemoved)
 }
 
-/** For one whose answer nobody heard, and which its host has. */
+/** Call when the response was lost but the host has the message. */
 export function retireArrivedSubmission({ id, content }: ClientSubmission): Promise<unknown> {
   const { kind, ownerId } = content.checkpoint
   const { clearDraftContent, clearThreadDraftContent } = useAppStore.getState()
@@ -190,7 +202,7 @@ export async function settleClientSubmission(
   }
 }
 
-/** Never fails: a record that stays is offered to the user, or cleared at the next start. */
+/** Never throws: a record that stays is offered to the user, or deleted at the next start. */
 export async function discardClientSubmission(id: string | undefined): Promise<void> {
   if (!id || !hasClientDraftDatabase()) return
   endAttempt(id)

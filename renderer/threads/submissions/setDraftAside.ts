@@ -5,8 +5,8 @@ import { submissionScope } from './submissionRecord.ts'
 import { addClientSubmission } from './submissions.ts'
 
 /**
- * Makes room for a text that isn't meant for a project's half-written draft. The recovery notice offers that one again.
- * It stays where it is when it can't be kept.
+ * Makes room for a text that isn't part of a project's half-written draft. The recovery notice offers the
+ * draft again. If it can't be stored, it stays where it is.
  */
 export async function setDraftAside(projectId: string): Promise<void> {
   const { draftContents, clearDraftContent } = useAppStore.getState()

@@ -31,7 +31,8 @@ import { failToPersist, targetChangedError } from './errors.ts'
 import { photoForAgent } from './photoForAgent.ts'
 import { withShownProgress } from './uploadShares.ts'
 
-/* An agent reads only files of its own host. Whatever a prompt names elsewhere is brought there first. */
+/* Brings the files that a prompt mentions to the target's host, because an agent can only read files
+   there. */
 
 export type SubmissionTarget = Project | Thread
 
@@ -44,11 +45,12 @@ type Upload = (
 
 const FETCH_LIMIT_MS = 60_000
 
-/** Tells later whether the target still belongs to the host that has it now. */
+/** Returns a function that tells whether the target still belongs to the same host. */
 export function watchTarget(target: SubmissionTarget): () => boolean {
   const adapter = hostAdapterFor(target)
   if (adapter?.connectionKey) {
-    // Phones lose their connection while a photo is on its way. Only a new pairing may lead to another host.
+    // Phones may lose their connection while a photo is uploading. Only a new pairing can lead to another
+    // host.
     const host = connectedHost(adapter.connectionKey)
     return () => host.phase.name !== 'gone'
   }
@@ -57,7 +59,7 @@ export function watchTarget(target: SubmissionTarget): () => boolean {
   return () => !target.remoteServerId && !hostAdapterFor(target) && getRemoteBridgeClient() === bound
 }
 
-/** Afterwards each is on the target's host or in this browser's database. */
+/** Makes each attachment available on the target's host or in this browser's database. */
 export function resolveDraftAttachmentsForTarget(
   { attachments }: DraftContent,
   target: SubmissionTarget,
@@ -105,7 +107,10 @@ async function fetchImage(path: string, holder: HostAdapter | undefined): Promis
   return bound ? fetchFrom(bound) : callHost('readLocalImageFile', { url: localFileUrl(path) })
 }
 
-/** Uploads what this browser keeps, under `threadId`, and answers the segments with the host's paths. */
+/**
+ * Uploads the files that are stored in this browser, under `threadId`. Returns the segments with the host's
+ * paths.
+ */
 export async function stageSubmissionAttachments(
   target: SubmissionTarget,
   segments: readonly PromptSegment[],
@@ -130,7 +135,8 @@ export async function stageSubmissionAttachments(
     const bytes = new Uint8Array(await (await photoForAgent(blob)).arrayBuffer())
     const hostPath = await withShownProgress(path, (onProgress) => upload(name, bytes, onProgress))
     uploaded.set(path, { path: hostPath, mimeType })
-    // The message goes on showing it: its small form is still to be made there, and has the same slow way back.
+    // Cache the image, because the message still shows it. The host would first have to create a thumbnail,
+    // and send it back over the same slow connection.
     if (!SHOWN_EVERYWHERE.test(mimeType)) continue
     for (const size of ['card', undefined])
       await imagesFor(target)?.admitPath(hostPath, { bytes, contentType: mimeType }, size)
@@ -161,7 +167,7 @@ function uploadTo(target: SubmissionTarget, file: AttachmentUpload, guard: () =>
   return callHost('saveClipboardImage', { threadId: file.threadId, extension, data: file.data })
 }
 
-/** A mentioned thread of another machine comes as a file: the agent can't read it where it is. */
+/** Attaches mentioned threads of other machines as files, because the agent can't read them there. */
 export async function addReferencedThreadFiles(
   target: SubmissionTarget,
   segments: readonly PromptSegment[],

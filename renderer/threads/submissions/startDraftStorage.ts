@@ -11,7 +11,10 @@ import { discardClientSubmission } from './send.ts'
 import { withClientDraftWriteLock } from './submissions.ts'
 import { onClientDraftWindowHide, onClientDraftWindowsChanged, registerClientDraftWindow } from './windows.ts'
 
-/** Hands the database down to the stores of drafts and to launching, which it imports itself. */
+/**
+ * Provides the draft database to the draft stores and to launching through ports, because importing it there
+ * would create a cycle.
+ */
 export function startDraftStorage(): void {
   if (!hasClientDraftDatabase()) return
   onClientDraftWindowsChanged(() => reclaimClientDraftAssets([]))

@@ -18,7 +18,9 @@ export type ClientSubmissionState =
   | 'failed'
 export type SubmissionIntent = 'launch' | 'experiment' | 'send' | 'steer' | 'queue' | 'side-chat'
 
-/** One attempt to send something, kept until its host has accepted it; or a draft that could not be written. */
+/**
+ * An attempt to send something, kept until its host has accepted it, or a draft that is kept for recovery.
+ */
 export type ClientSubmission = {
   formatVersion: number
   id: string
@@ -26,7 +28,7 @@ export type ClientSubmission = {
   revision: number
   /** See `submissionScope`. */
   scope: string
-  /** JSON text that names a host and what is there, or "local-checkpoint". */
+  /** JSON that identifies a host and a thread or project there, or "local-checkpoint". */
   target: string
   fingerprint: string
   state: ClientSubmissionState
@@ -37,25 +39,30 @@ export type ClientSubmission = {
     intent?: SubmissionIntent
     configuration?: unknown
   }
-  /** Copies of files, which stay for as long as this record is not accepted. */
+  /** Paths of stored files, which are kept until this record is accepted. */
   assets: string[]
 }
 
 export const submissionScope = (kind: DraftOwnerKind, ownerId: string) => JSON.stringify([kind, ownerId])
 
-/** By this, a host that has the message can be asked for it, also when the window that sent it is gone. */
+/** The message's id on its host. Any window can use it to ask whether the host has the message. */
 export const submissionMessageId = (submissionId: string) => `user-${submissionId}`
 
 export const isLocalCheckpoint = ({ target }: ClientSubmission) => target === 'local-checkpoint'
 
-/** Nothing for a record that was sent nowhere. Without a server it is this machine's own host. */
+/**
+ * Undefined for a record that was never sent. Without `remoteServerId`, the target is on this machine's own
+ * host.
+ */
 export function submissionTarget({ target }: ClientSubmission) {
   const [server, ownerId] = (parseJson(target) ?? []) as unknown[]
   if (typeof server !== 'string' || typeof ownerId !== 'string') return undefined
   return { ownerId, ...(server !== 'managed' && { remoteServerId: server }) }
 }
 
-/** Of the thread that a launch begins. After a reload no list has it until its host does. */
+/**
+ * Id of the thread that a launch creates. After a reload, no list has the thread until its host reports it.
+ */
 export function launchedThreadId(record: ClientSubmission): string {
   const { remoteServerId } = submissionTarget(record) ?? {}
   return remoteServerId ? remoteThreadId(remoteServerId, record.id) : record.id
@@ -64,11 +71,11 @@ export function launchedThreadId(record: ClientSubmission): string {
 export const mayHaveReachedHost = ({ state }: ClientSubmission) =>
   state === 'uncertain' || state === 'dispatching'
 
-/** A host may have started the thread: only the user throws such a record away. */
+/** Whether a host may have started the thread. Only the user may delete such a record. */
 export const isPendingLaunchSubmission = (record: ClientSubmission) =>
   mayHaveReachedHost(record) && record.content.intent === 'launch'
 
-/** Whether restoring the record would bring nothing that the draft doesn't have. */
+/** Whether the draft already has everything that the record could restore. */
 export function submissionMatchesDraftContent(
   { content }: ClientSubmission,
   draft: DraftContent | null | undefined,

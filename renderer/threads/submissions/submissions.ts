@@ -13,7 +13,7 @@ export class ClientSubmissionConflictError extends Error {
 
 const DELETED_UNASKED: readonly ClientSubmissionState[] = ['prepared', 'failed', 'accepted']
 
-/** One revision of a draft has at most one live record for a target. */
+/** Throws if there is a record for the same draft revision and target that hasn't failed. */
 export async function addClientSubmission(record: ClientSubmission): Promise<void> {
   await ensureClientDraftAssetsSaved(record.assets)
   const isAdded = await runClientDraftTransaction<boolean>(
@@ -46,7 +46,10 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
-/** The last that is found through the scope, and the last through the draft, which may have changed its owner. */
+/**
+ * Returns the newest match within the scope and the newest match of the draft, which may have changed its
+ * owner.
+ */
 export async function listOpenClientSubmissions(
   scope: string,
   draftId?: string,
@@ -76,8 +79,8 @@ export function markClientSubmissionDispatching(id: string): Promise<void> {
 }
 
 /**
- * What is accepted stays so, and what may have arrived becomes a failure only when a host has said that it hasn't. True
- * in the one window that has changed it.
+ * Never changes an accepted record. An uncertain one fails only if a host has confirmed that the message
+ * didn't arrive (`isCertain`). Returns true only in the window that made the change.
  */
 export async function setClientSubmissionState(
   id: string,
@@ -95,7 +98,10 @@ export async function setClientSubmissionState(
   return isChanged
 }
 
-/** False when it is gone or not as expected. Without `force` it fails for a record that a host may have. */
+/**
+ * Returns false if the record is gone or not as expected. Without `force`, throws if a host may have received
+ * it.
+ */
 export async function deleteClientSubmission(
   id: string,
   force = false,
@@ -124,7 +130,10 @@ export function acceptStagedClientSubmissions(): Promise<void> {
   )
 }
 
-/** Writing transactions on one store never overlap, in no window: so neither does what `body` does at once. */
+/**
+ * Runs `body` synchronously within a write transaction. Such transactions never overlap, even across windows,
+ * so they serve as a lock.
+ */
 export async function withClientDraftWriteLock(
   body: (put: (record: ClientSubmission) => void) => void,
 ): Promise<void> {

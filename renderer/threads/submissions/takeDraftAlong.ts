@@ -15,9 +15,9 @@ import { isPendingLaunchSubmission } from './submissionRecord.ts'
 import { readClientSubmission } from './submissions.ts'
 
 /**
- * A project's draft on its way to a host. Once it goes out, the send's record holds the text, and the project's next draft
- * begins empty. A launch that fails gives it back, unless something else stands there by then: the record stays, and the
- * recovery notice offers it.
+ * Moves a project's draft into the record of its send, so that the project's next draft begins empty. If the
+ * launch fails, the draft is restored. If the user has written something else by then, the record stays, and
+ * the recovery notice offers the text.
  */
 export function takeDraftAlong(projectId: string, content: DraftContent) {
   const drafts = getComposerDraftStore()
@@ -34,7 +34,8 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
       const added = draftContentAfter(content, written)
       const thread = getLaunchedThread(id)
       if (thread && added && !isSameData(written, content)) {
-        // Whoever wrote on while the message was on its way now does so in its thread. It may be a blank alone.
+        // The user continued writing while the message was being sent, so the added text moves to the new
+        // thread. It may be only whitespace.
         if (!isEmptyDraft(added)) saveThreadDraftContent(thread.id, added)
         drafts?.remove('project', projectId, true)
         clear()
@@ -45,11 +46,12 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
     },
 
     async comeBack(submission: PreparedSubmission | undefined): Promise<void> {
-      // Its record may say from the start that a host could have it.
+      // Settle the record, because it may already say that a host could have received the message.
       if (submission && !leaving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
       const hasLeft = (await leaving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
-      // Back in the draft, one more Enter could start it twice.
+      // A host may have started the thread. With the text back in the draft, pressing Enter again could start
+      // it twice.
       if (hasLeft && record && isPendingLaunchSubmission(record)) return
       const { draftContents, saveDraftContent } = useAppStore.getState()
       const written = draftContents[projectId] ?? emptyDraft
@@ -57,7 +59,7 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
       if (hasLeft && record && !isFree) return settleClientSubmission(record.id, 'failed')
       if (hasLeft || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
       if (isFree) {
-        // What was chosen since was meant for the next text.
+        // Choices made since then were meant for the next text.
         forgetDraftChoices(projectId)
         setDraftChoices(projectId, choices)
       }

@@ -10,10 +10,11 @@ import { reviewCommentText } from '../../runtime/values/segments.ts'
 import { assistantItemText } from '../../state/conversation/projection/assistantText.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
-/* A conversation as plain text for another agent to read. Agents read it, so it is English in every language. */
+/* Renders conversations as plain text for agents. The text is English in every language, because only
+   agents read it. */
 
 export const TRANSCRIPT_BUDGET_CHARS = 400_000
-/** How much of each message is told. The first that lets all of them fit is taken, else the last. */
+/** Maximum lengths of a message. The first one at which all messages fit is used, or else the last. */
 const ENTRY_CAPS = [Infinity, 100_000, 25_000, 6000] as const
 const SMALLEST_CAP = ENTRY_CAPS[3]
 const TRANSCRIPT_ACTIVITY_MAX_CHARS = 500
@@ -50,7 +51,7 @@ export function messagePartText(part: unknown, includesText: boolean): string {
 const partTexts = (payload: unknown, includesText: boolean) =>
   listOf(fieldsOf(payload).content).map((part) => messagePartText(part, includesText))
 
-/** Mentions stand within their sentence, files and comments on lines of their own. */
+/** Keeps mentions within their sentence, and puts files and comments on lines of their own. */
 export const userMessageText = (payload: unknown) =>
   listOf(fieldsOf(payload).content)
     .map((part) => {
@@ -80,7 +81,7 @@ export function transcriptEntryForItem(
     text
       ? ({ tier: 'activity', text: keepHead(`${label}: ${text}`, TRANSCRIPT_ACTIVITY_MAX_CHARS) } as const)
       : undefined
-  // A newer host may send others, which say nothing here.
+  // A newer host may send unknown types, which are skipped.
   const kind = item.type as KnownRuntimeItemType
   switch (kind) {
     case 'user_message': {
@@ -133,7 +134,7 @@ function stepLine(value: unknown): string {
 
 const costOf = ({ text }: TranscriptEntry) => text.length + SEPARATOR.length + TRANSCRIPT_MARKER_RESERVE
 
-/** The first request and the newest turns win over older ones; commands and edits fill what is left. */
+/** Includes the first request, then the newest turns. Commands and edits fill the remaining space. */
 export function buildThreadTranscript(
   items: readonly RuntimeItem[],
   budget = TRANSCRIPT_BUDGET_CHARS,
@@ -172,7 +173,7 @@ export function buildThreadTranscript(
   return pieces.join(SEPARATOR) || undefined
 }
 
-/** Only what user and agent said, and that whole. */
+/** Includes only messages of the user and the agent, without shortening them. */
 export function buildChatTranscript(items: readonly RuntimeItem[]): string {
   const text = items
     .filter(
@@ -209,7 +210,10 @@ const CONTEXT_SHARE = 0.35
 const CHARS_PER_TOKEN = 4
 const LARGEST_BUDGET_CHARS = 4_000_000
 
-/** How much of its source thread a side chat may be told, by a context size such as "200k" or "1M". */
+/**
+ * How many characters of its source thread a side chat may receive, based on a context size such as "200k" or
+ * "1M".
+ */
 export function sideChatSnapshotBudget(contextSize: string | undefined): number {
   const [, amount, unit = ''] =
     /^(\d+(?:\.\d+)?)\s*([km])?$/.exec(contextSize?.trim().toLowerCase() ?? '') ?? []

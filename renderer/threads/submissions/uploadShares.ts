@@ -1,12 +1,12 @@
 import { create } from 'zustand'
 
-/** How much of a file has reached its host, between 0 and 1, by the path that it has in this browser. */
+/** Upload progress between 0 and 1, by the file's path in this browser. */
 export const useUploadShares = create<Readonly<Record<string, number>>>()(() => ({}))
 
-/** Nobody needs to read of an upload that is over in a moment. */
+/** Don't show the progress of uploads that finish quickly. */
 const SHOWN_AFTER_MS = 1500
 
-/** Runs an upload, and shows how far it is. */
+/** Runs an upload and shows its progress. */
 export async function withShownProgress<Result>(
   path: string,
   upload: (onProgress: (share: number) => void) => Promise<Result>,

@@ -4,17 +4,17 @@ import { subscribeClientSubmissions } from './changes.ts'
 import { outcomeUncertainError } from './errors.ts'
 import { readClientSubmission } from './submissions.ts'
 
-/** In case a notice gets lost. */
+/** Polls in case a change notification gets lost. */
 const POLL_MS = 1000
 
-/** For a send that another window carries out and settles. */
+/** Waits for a send that another window carries out and settles. */
 export async function waitForClientSubmission(id: string, limitMs = 600_000): Promise<void> {
   const deadline = Date.now() + limitMs
   let wake: (() => void) | undefined
   const unsubscribe = subscribeClientSubmissions(() => wake?.())
   try {
     for (;;) {
-      // Before the read, so that a change during it is not missed.
+      // Listen before reading, so that no change during the read is missed.
       const changed = new Promise<void>((resolve) => {
         wake = resolve
         setTimeout(resolve, Math.min(POLL_MS, deadline - Date.now()))

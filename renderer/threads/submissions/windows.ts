@@ -1,4 +1,5 @@
-/* Which windows of this profile are alive: each has a key in web storage, and holds a lock that a crash sets free. */
+/* Tracks which windows of this browser profile are open. Each has a key in web storage, and holds a lock
+   that is released if the window crashes. */
 
 export const CLIENT_DRAFT_WINDOW_KEY_PREFIX = 'quorvane-client-draft-window-v1:'
 
@@ -23,7 +24,7 @@ export function registerClientDraftWindow(): void {
   announceChange()
 }
 
-/** Without the lock the key stays "active", which nobody takes for stale. */
+/** Without the lock, the key stays "active", which never counts as stale. */
 function holdOwnLock(key: string, ended: AbortSignal): Promise<unknown> {
   return new Promise<void>((settled) => {
     if (!navigator.locks) return settled()
@@ -55,7 +56,7 @@ export function isSoleClientDraftWindow(): boolean {
   }
 }
 
-/** Whether any window turned out to be gone. */
+/** Removes the keys of windows that are gone. Returns whether there were any. */
 export async function clearStaleClientDraftWindows(): Promise<boolean> {
   registerClientDraftWindow()
   await registration?.hasLock
@@ -73,13 +74,13 @@ export async function clearStaleClientDraftWindows(): Promise<boolean> {
   return (await Promise.all(removals)).includes(true)
 }
 
-/** Runs while this window still counts as alive. */
+/** Calls the listener while this window still counts as open. */
 export function onClientDraftWindowHide(listener: () => void): () => void {
   hideListeners.add(listener)
   return () => hideListeners.delete(listener)
 }
 
-/** This window has registered, or another has come or gone. */
+/** Calls the listener when this window has registered, or another one was opened or closed. */
 export function onClientDraftWindowsChanged(listener: () => void): void {
   changeListeners.add(listener)
 }
