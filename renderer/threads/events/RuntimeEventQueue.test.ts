@@ -12,7 +12,7 @@ const words = (threadId: string, count: number, delta = 'word'): RuntimeEvent[] 
     delta,
   }))
 
-/** A clock that goes on by one step each time somebody looks at it. */
+/** A clock that advances by one step each time it is read. */
 function steppingClock(stepMs: number) {
   let now = 0
   return () => (now += stepMs)

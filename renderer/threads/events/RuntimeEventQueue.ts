@@ -3,46 +3,45 @@ import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 import { QUEUE_LIMITS } from '../limits.ts'
 
-/*
- * Agents write faster than a window can show. Their events wait here, thread by thread, and leave in short runs. Each
- * remembers the host message that brought it, so that what a history read covers already can be thrown away.
- */
+/* Agents send events faster than a window can render them. This queue holds them by thread and releases
+   them in short batches. Each event keeps the sequence number of its host message, so that events which a
+   history read already contains can be dropped. */
 
 export type QueueLimits = { maxThreadBytes?: number; maxEvents?: number; maxBytes?: number }
 
 export type QueuedRuntimeEvent = {
   event: RuntimeEvent
   bytes: number
-  /** Of the host message; all its events share it. */
+  /** Sequence number of the host message. All its events share it. */
   sequence: number | undefined
   space: EventSpace
-  /** False when the host left some of the thread's events out of the message. */
+  /** False if the host omitted some of the thread's events from the message. */
   transcriptComplete: boolean
 }
 
 export type EnqueueOptions = { sequence?: number; space?: EventSpace; transcriptComplete?: boolean }
 export type EnqueueResult = { accepted: boolean; overflowed: boolean; blocked: boolean }
 
-/** What a reader of history may ask of and do to the events that wait. */
+/** Lets code that reads a history inspect and drop queued events. */
 export type SequenceArbitration = {
   hasUnsequenced: (threadId: string) => boolean
   discardThroughSequence: (threadId: string, sequence: number, space?: EventSpace) => void
 }
 
-/** What a batch tells about the host messages it was made of. */
+/** Describes the host messages that a batch was made of. */
 export type DrainMarks = {
-  /** By space, up to which message everything has left the queue. */
+  /** By space: the sequence number up to which all events have left the queue. */
   sequences: Partial<Record<EventSpace, number>>
   hasUnsequenced: boolean
   transcriptComplete: boolean
-  /** The last message is only here in part. */
+  /** Whether the batch contains only a part of the last message. */
   isSplit: boolean
 }
 
 type ThreadQueue = { events: QueuedRuntimeEvent[]; bytes: number }
 type ThreadFilter = (threadId: string) => boolean
 
-/** A single run must leave time to draw, whatever the clock says. */
+/** Limits a single pass independently of the clock, to leave time for rendering. */
 const MAX_EVENTS_PER_DRAIN = 512
 
 const drainMarks = new WeakMap<RuntimeEventBatch, DrainMarks>()
@@ -53,9 +52,9 @@ export function drainMarksOf(batch: RuntimeEventBatch): DrainMarks | undefined {
 
 export class RuntimeEventQueue {
   readonly limits: Readonly<Required<QueueLimits>>
-  /** Threads are served in this order; one that had its turn goes to the end. */
+  /** Threads are drained in this order. A drained thread moves to the end. */
   readonly pending = new Map<string, ThreadQueue>()
-  /** Their events are taken in, and wait until the thread is resumed. */
+  /** Threads whose events are queued, but not released until `resume` is called. */
   readonly blockedThreads = new Set<string>()
   queuedEvents = 0
   queuedBytes = 0
@@ -66,7 +65,10 @@ export class RuntimeEventQueue {
     this.limits = { ...QUEUE_LIMITS, ...limits }
   }
 
-  /** What overflows is dropped together with all that waited for the thread: only its host can complete it now. */
+  /**
+   * On overflow, drops all queued events of the thread and blocks it, because now only its host can complete
+   * it.
+   */
   enqueue(
     threadId: string,
     events: readonly RuntimeEvent[],
@@ -99,7 +101,7 @@ export class RuntimeEventQueue {
     return this.drainBudgeted(mayDrain, Infinity).batches
   }
 
-  /** The first batch always comes, so that even a late run gets on. */
+  /** Returns at least one batch if there is any, so that a late pass still makes progress. */
   drainBudgeted(
     mayDrain: ThreadFilter,
     budgetMs: number,
@@ -111,7 +113,7 @@ export class RuntimeEventQueue {
     const batches: RuntimeEventBatch[] = []
     let allowance = isBudgeted ? MAX_EVENTS_PER_DRAIN : Infinity
 
-    // A copy: threads with events left go to the end, where this walk would meet them again.
+    // Iterate over a copy, because threads with remaining events move to the end and would be visited again.
     const order = [...this.pending]
     for (const [threadId, thread] of order) {
       if (this.blockedThreads.has(threadId) || !mayDrain(threadId)) continue
@@ -136,7 +138,7 @@ export class RuntimeEventQueue {
     this.blockedThreads.add(threadId)
   }
 
-  /** Those with events to apply now. */
+  /** Threads with events that can be applied now. */
   threadIds(): string[] {
     return [...this.pending.keys()].filter((threadId) => !this.blockedThreads.has(threadId))
   }
@@ -203,7 +205,7 @@ export class RuntimeEventQueue {
 
 export type DrainStatistics = { drainedThreads: number; drainedEvents: number }
 
-/** Drains in passes until the time is used up. Without a budget, one pass takes everything. */
+/** Drains in passes until the time is used up. With an infinite budget, one pass takes everything. */
 export function drainRuntimeQueueBudgeted(
   queue: RuntimeEventQueue,
   mayDrain: ThreadFilter,
@@ -257,7 +259,7 @@ function sumBytes(events: readonly QueuedRuntimeEvent[]): number {
   return sum
 }
 
-/** Almost all events are pieces of text, so these are not worth a walk. */
+/** Almost all events are pieces of text, so their size is estimated without traversing them. */
 function estimateEventBytes(event: RuntimeEvent): number {
   return event.type === 'content.delta' ? 256 + 2 * event.delta.length : estimateValueBytes(event)
 }

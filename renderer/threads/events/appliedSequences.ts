@@ -6,12 +6,10 @@ import { ports, type ThreadHostSession } from '../ports.ts'
 import { isItemEvent } from '../../state/conversation/items/applyItemEvent.ts'
 import { drainMarksOf, type DrainMarks } from './RuntimeEventQueue.ts'
 
-/*
- * Up to which message of its host each thread was brought. History readers compare with it: a change must be neither
- * lost nor applied twice.
- */
+/* Tracks up to which host message each thread's events were applied. Code that reads histories compares
+   with it, so that no change is lost or applied twice. */
 
-/** Threads of which the last host message was applied only in part; the rest still waits. */
+/** Threads whose last host message was applied only in part. The rest is still queued. */
 const partlyApplied = new Set<string>()
 
 export function noteAppliedBatches(batches: readonly RuntimeEventBatch[], threads: readonly Thread[]): void {
@@ -42,14 +40,15 @@ export function noteAppliedMessages(
   if (hasUnsequenced) return note(null)
   for (const [space, sequence] of Object.entries(sequences) as [EventSpace, number][]) {
     host?.session.recordApplied(sequence, [host.hostId], space)
-    // Scans count by the numbers of the event socket; what came another way can't be placed among them.
+    // Scans use the sequence numbers of the event socket. Events from elsewhere can't be ordered among them.
     note(space === 'loopback' ? sequence : null)
   }
 }
 
 /**
- * The rest of a message that was applied in part will not come from the queue any more. Whoever asks the host for the
- * changes since would get that message whole, and its beginning twice: the history has to be read anew.
+ * Call when the rest of a partly applied message won't come from the queue any more. The changes that the
+ * host could send contain the whole message, so its beginning would be applied twice. This forces a full read
+ * instead.
  */
 export function abandonPartlyAppliedMessage(threadId: string): void {
   if (!partlyApplied.delete(threadId)) return
@@ -63,14 +62,16 @@ export function currentThreadSequence(threads: readonly Thread[], threadId: stri
   return host?.session.threadSequence(host.hostId)
 }
 
-/** Whether the loaded history was read after this message, so that the message brings nothing new. */
+/** Whether the loaded history was read after this message, and so already contains it. */
 export function historyIncludesSequence(threadId: string, sequence: number): boolean {
   const authority = ports.historyResumeProvider?.resumeAuthority(threadId)
   const applied = authority === undefined ? undefined : runtimeHistoryAppliedSeq(threadId, authority)
   return applied !== undefined && applied >= sequence
 }
 
-/** Events that add to the transcript. The others state how things are, and may be applied twice. */
+/**
+ * Whether the event adds to the transcript. All other events describe a state, and are safe to apply twice.
+ */
 export function isBulkRuntimeEvent(event: RuntimeEvent): boolean {
   return isItemEvent(event) || event.type === 'error' || event.type === 'warning'
 }

@@ -4,7 +4,10 @@ import { folderStatus } from '../../state/git/folderStatus.ts'
 import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 
-/** Takes over what a paired host tells in short about the folders of its threads, by the host's thread ids. */
+/**
+ * Applies the git summaries that a paired host sends for its threads' folders, keyed by the host's thread
+ * ids.
+ */
 export function applyRemoteGitSummaries(
   connectionKey: string,
   summaries: Readonly<Record<string, GitSummary>>,
@@ -13,7 +16,7 @@ export function applyRemoteGitSummaries(
   for (const { remoteServerId, remoteId, worktreePath, projectId } of useAppStore.getState().threads) {
     const summary = remoteServerId === connectionKey && remoteId ? summaries[remoteId] : undefined
     if (!summary) continue
-    // Hundreds of threads may share a folder, and comparing its files takes long.
+    // Update each folder only once. Hundreds of threads may share it, and comparing its files is slow.
     const folder = `${projectId}\0${worktreePath ?? ''}`
     if (told.has(folder)) continue
     told.add(folder)
@@ -24,7 +27,10 @@ export function applyRemoteGitSummaries(
   }
 }
 
-/** The files stay as last read. Line counts that no longer add up make them a mere summary. */
+/**
+ * Keeps the files as last read. If the branch or line counts no longer match them, the entry counts as a mere
+ * summary.
+ */
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary
   const { staged = [], unstaged = [], headSha, mergeInProgress, mergeMessage, conflictFiles } = held ?? {}

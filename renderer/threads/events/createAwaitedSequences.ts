@@ -2,8 +2,8 @@ import { markRuntimeHistoryCoverageLost } from '../../runtime/history/historySca
 import { isRendererRuntimeInterestWireCovered } from '../../runtime/interests.ts'
 
 /**
- * Hosts leave out the events of threads that nobody watches. When one is watched after all, its history must reach the
- * messages that came without it; otherwise it has a hole, and is read again.
+ * Hosts omit the events of threads that no view watches. When such a thread is watched after all, its history
+ * must include the omitted messages. Otherwise events are missing, and the history is read again.
  */
 export function createAwaitedSequences(options: {
   appliedSequence: (threadId: string) => number | undefined
@@ -14,12 +14,12 @@ export function createAwaitedSequences(options: {
   const awaited = new Map<string, number>()
   const awaitedAtRecovery = new Map<string, number>()
 
-  /** `coveredSequence`: what the thread's history was just found to reach. */
+  /** `coveredSequence`: the sequence number that the thread's history was just found to reach. */
   function check(threadId: string, coveredSequence?: number) {
     const sequence = awaited.get(threadId)
     if (sequence === undefined || isRecovering(threadId)) return
     const applied = Math.max(coveredSequence ?? 0, appliedSequence(threadId) ?? 0)
-    // Nothing of the thread was applied yet: its first read will tell.
+    // No event of the thread was applied yet, so its first history read decides.
     if (applied === 0) return
     if (applied >= sequence) awaited.delete(threadId)
     else if (isRendererRuntimeInterestWireCovered(threadId)) recover(threadId)
@@ -39,7 +39,7 @@ export function createAwaitedSequences(options: {
       if (sequence === undefined) awaitedAtRecovery.delete(threadId)
       else awaitedAtRecovery.set(threadId, sequence)
     },
-    /** What was read since has everything that was awaited when the read began. */
+    /** The finished read contains everything that was awaited when it began. */
     noteRecovered(threadId: string) {
       check(threadId, awaitedAtRecovery.get(threadId))
       awaitedAtRecovery.delete(threadId)

@@ -4,14 +4,14 @@ import { HIDDEN_FLUSH_INTERVAL_MS } from '../limits.ts'
 export type ThreadFilter = (threadId: string) => boolean
 
 export type FlushSchedule = {
-  /** Call whenever events came or went, or other threads came on screen. */
+  /** Call when events were added or removed, or when other threads become visible. */
   reschedule: () => void
   clear: () => void
 }
 
 /**
- * Decides when events that wait are applied: those of threads on screen with the next frame, all others four times a
- * second. `flush` works for a few milliseconds and answers whether it left anything.
+ * Decides when queued events are applied: with the next frame for visible threads, and four times a second
+ * for all others. `flush` runs for a few milliseconds and returns whether events are left.
  */
 export function createFlushSchedule(options: {
   waitingThreads: () => readonly string[]
@@ -27,7 +27,7 @@ export function createFlushSchedule(options: {
 
   function run(mayDrain: ThreadFilter) {
     if (flush(mayDrain)) {
-      // The newest one wins: whatever it leaves out is found again by the rescheduling after it.
+      // The newest filter wins. Threads that it leaves out are scheduled again by `reschedule`.
       continuation = mayDrain
       continuationTimer ??= setTimeout(runContinuation, 0)
     }

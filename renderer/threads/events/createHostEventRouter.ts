@@ -5,7 +5,7 @@ import type { ThreadRecoveries } from './createThreadRecoveries.ts'
 import type { HostEventSideEffects, RuntimeEventPipelineOptions } from './pipelineOptions.ts'
 import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'
 
-/** Takes host events that are no runtime events to their owners. */
+/** Routes host events that aren't runtime events to the code that handles them. */
 export function createHostEventRouter(
   options: RuntimeEventPipelineOptions,
   queue: RuntimeEventQueue,
@@ -37,7 +37,7 @@ export function createHostEventRouter(
       case 'provider-usage-all':
         return options.onProviderUsageAll?.(event)
       default:
-        // Others listen for these themselves.
+        // All other events have listeners of their own.
         return undefined
     }
   }
@@ -55,7 +55,7 @@ export function createHostEventRouter(
     onThreadState?.({ threadId, status, oldThread })
   }
 
-  /** The host began the thread's runtime anew. */
+  /** The host has restarted the thread's runtime. */
   function resetThread(threadId: string, { onThreadReset }: HostEventSideEffects) {
     queue.discard(threadId)
     if (strategy.preservesTranscript) queue.block(threadId)

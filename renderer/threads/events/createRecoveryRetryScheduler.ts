@@ -1,5 +1,5 @@
 export type RecoveryRetryScheduler = {
-  /** False when the thread has used up its retries; the next failure starts over. */
+  /** Returns false if the thread has used up its retries. The next failure then starts over. */
   schedule: (threadId: string) => boolean
   reset: (threadId: string) => void
   clear: () => void
@@ -7,7 +7,7 @@ export type RecoveryRetryScheduler = {
 
 type Timer = ReturnType<typeof setTimeout>
 
-/** Gives each thread one retry for each delay, until it is reset. */
+/** Gives each thread one retry per delay, until it is reset. */
 export function createRecoveryRetryScheduler(
   delaysMs: readonly number[],
   fire: (threadId: string) => void,

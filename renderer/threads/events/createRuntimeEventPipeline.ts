@@ -34,8 +34,8 @@ import { takeTruncations } from './takeTruncations.ts'
 export type RuntimeEventPipeline = ReturnType<typeof createRuntimeEventPipeline>
 
 /**
- * The road of every host event into the store. Events of threads wait in a queue and are applied in short runs; what
- * the user has to answer goes ahead of them. A thread that lost events is brought back in step with its host.
+ * Brings all host events into the store. Events of threads are queued and applied in short passes. Requests
+ * to the user skip the queue. A thread that has lost events is recovered from its host.
  */
 export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions) {
   const { store, recovery: strategy } = options
@@ -69,7 +69,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   const applyHostEvent = createHostEventRouter(options, queue, recoveries, states.note)
   let stopScheduling: (() => void) | undefined
 
-  /** Answers whether anything is left that may be applied. */
+  /** Returns whether events are left that may be applied. */
   function flush(mayDrain: ThreadFilter, budgetMs: number): boolean {
     const statistics: DrainStatistics = { drainedThreads: 0, drainedEvents: 0 }
     let hasMore = false
@@ -135,7 +135,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     }
   }
 
-  /** False when the thread lost events and nobody has begun to bring it back in step. */
+  /** Returns false if the thread has lost events and no recovery is in progress. */
   function enqueue({ threadId, events }: RuntimeEventBatch, message: EnqueueBatchesOptions): boolean {
     const requests = events.filter(isRequestEvent)
     if (requests.length > 0) store.getState().applyRuntimeEvents(threadId, requests)
@@ -162,7 +162,10 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     recoveries.recoverFromOverflow(threadIds)
   }
 
-  /** Applies the batches after what waits for their threads. Answers those that have to wait themselves. */
+  /**
+   * Applies the batches right after the queued events of their threads. Returns the batches that have to wait
+   * themselves.
+   */
   function applyNow(batches: readonly RuntimeEventBatch[], message: EnqueueBatchesOptions) {
     const mustWait = ({ threadId }: RuntimeEventBatch) =>
       queue.blockedThreads.has(threadId) || !isReleased(threadId)
@@ -189,9 +192,9 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   }
 
   /**
-   * While the answer to a history read is on its way, the events of its thread wait. Otherwise some would be applied that
-   * are in the answer as well, and others be lost because the items they belong to come with it. Call what this returns to
-   * let them go on, without those through the message that the history reaches.
+   * Holds back a thread's events while its history is being read. Otherwise, events that the answer contains
+   * would be applied twice, and events for items that come with the answer would be lost. The returned
+   * function releases the events, and drops those up to `coveredSequence`, which the history contains.
    */
   function holdThread(threadId: string): (coveredSequence?: number) => void {
     const letGo = heldThreads.hold(threadId)
@@ -230,7 +233,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
         break
       default:
     }
-    // The event belongs after all runtime events that came before it.
+    // Apply the thread's earlier runtime events first.
     flushSync(threadId)
     applyHostEvent(event, sideEffects)
   }
@@ -238,7 +241,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   return {
     enqueueRuntimeBatches,
     dispatch,
-    /** Applies at once what waits for the thread, unless it has to wait for its history. */
+    /** Applies the thread's queued events now, unless they are held back for a history read. */
     flushSync,
     discardQueued(threadId: string) {
       queue.discard(threadId)
@@ -246,11 +249,11 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     },
     holdThread,
     recoverRuntimeHistory: recoveries.recover,
-    /** Somebody else read the threads' histories anew, so their events can go on. */
+    /** Call when other code has read the threads' histories again, so that their events can continue. */
     noteAuthoritativeBaselines: recoveries.noteBaselines,
     invalidateInFlightRecoveries: recoveries.invalidateAll,
 
-    /** Lets events follow what is on screen. Answers the function that stops it. */
+    /** Reschedules events when other threads become visible. Returns a function that stops this. */
     installScheduling() {
       if (stopScheduling) return stopScheduling
       const stopStore = store.subscribe((state, previous) => {

@@ -11,18 +11,21 @@ import type { SequenceArbitration } from './RuntimeEventQueue.ts'
 type SeenSequences = Partial<Record<EventSpace, number>>
 
 /**
- * Brings threads that lost events back in step: with the changes alone where their host can tell them, else by reading
- * their history anew. Events that came meanwhile wait; those that the history has are dropped.
+ * Recovers threads that have lost events: with only the changes if their host supports that, or else by
+ * reading their history again. Events that arrive meanwhile wait, and are dropped if the history contains
+ * them.
  */
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
   reloadThreadHistory: (threadId: string, options: HydrationOptions) => Promise<boolean>
-  /** Right before a new history comes in. False: not now. */
+  /** Called right before a new history is installed. Returning false prevents that. */
   clearThread: (threadId: string) => boolean
 }) {
   const { getArbitration, reloadThreadHistory, clearThread } = options
   const lastSeen = new Map<string, SeenSequences>()
-  /** Changes when the connection is replaced: what was begun before must not end as a success. */
+  /**
+   * Incremented when the connection is replaced. A recovery that began before must not count as successful.
+   */
   let generation = 0
 
   async function resumeThread(threadId: string): Promise<boolean> {
@@ -54,7 +57,10 @@ export function createSequenceResumeTracker(options: {
     return false
   }
 
-  /** Up to where the history just read goes; nothing when events came during the read and nobody can tell. */
+  /**
+   * The sequence numbers that the history just read reaches. Undefined if events arrived during the read and
+   * this is unknown.
+   */
   function coveredSequences(threadId: string, seenBefore: SeenSequences): SeenSequences | undefined {
     const authority = ports.historyResumeProvider?.resumeAuthority(threadId)
     const scan = authority === undefined ? undefined : usableRuntimeHistoryScan(threadId, authority)
@@ -66,7 +72,7 @@ export function createSequenceResumeTracker(options: {
 
   function discardCovered(threadId: string, covered: SeenSequences): boolean {
     const { hasUnsequenced, discardThroughSequence } = getArbitration()
-    // Nobody can say whether the history has them.
+    // It is unknown whether the history contains these events.
     if (hasUnsequenced(threadId)) return false
     for (const [space, sequence] of Object.entries(covered) as [EventSpace, number | undefined][]) {
       if (sequence !== undefined) discardThroughSequence(threadId, sequence, space)
@@ -96,7 +102,7 @@ export function createSequenceResumeTracker(options: {
   }
 }
 
-/** A few at a time: each may read a long history. */
+/** Recovers a few threads at a time, because each may read a long history. */
 async function resumeAll(
   threadIds: readonly string[],
   resume: (threadId: string) => Promise<boolean>,

@@ -3,9 +3,9 @@ import { isTurnActiveStatus } from '../../contracts/records/threads/thread.ts'
 import type { RuntimeEventPipelineOptions } from './pipelineOptions.ts'
 
 /**
- * Agent activity turns an idle thread back to working. A report that the thread has come to rest must not wait for its
- * history, but the events before it may have to: they would then keep the thread working for good. So the report is
- * repeated after them.
+ * Agent activity sets an idle thread back to working. A report that the thread has stopped is applied at
+ * once, but earlier events may still be queued, and would then leave the thread working forever. So the
+ * report is applied again after them.
  */
 export function createStateCatchUp(
   store: RuntimeEventPipelineOptions['store'],
@@ -15,13 +15,13 @@ export function createStateCatchUp(
   return {
     note(report: HostEventOf<'thread-state'>) {
       const { threadId } = report
-      // The last report of several may not be the one that told of the turn.
+      // An earlier report may be the one with the completed turn.
       const completedTurn = report.completedTurn ?? reports.get(threadId)?.completedTurn
       if (hasWaitingEvents(threadId))
         reports.set(threadId, { ...report, ...(completedTurn && { completedTurn }) })
       else reports.delete(threadId)
     },
-    /** After events of the thread were applied. */
+    /** Call after events of the thread were applied. */
     repeat(threadId: string) {
       const report = reports.get(threadId)
       if (!report || hasWaitingEvents(threadId)) return
@@ -37,7 +37,7 @@ export function createStateCatchUp(
         ...(completedTurn && { completedTurn }),
       })
     },
-    /** After events of the thread were dropped: its history has them. */
+    /** Call after events of the thread were dropped because its history contains them. */
     forgetSettled(threadId: string) {
       if (!hasWaitingEvents(threadId)) reports.delete(threadId)
     },

@@ -2,32 +2,35 @@ import type { RuntimeHydrationStatus } from '../../state/conversation/items/type
 import { createRecoveryRetryScheduler } from './createRecoveryRetryScheduler.ts'
 import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'
 
-/** How threads that lost events are brought back in step. Each operation answers whether it succeeded. */
+/** How threads that have lost events are recovered. Each method returns whether it succeeded. */
 export type RecoveryStrategy = {
   preservesOpenRequests: boolean
   preservesTranscript: boolean
-  /** `resume` lets the threads' events go on, once their history is there. */
+  /** `resume` releases the threads' events. Call it once their history is installed. */
   recoverFromQueueOverflow: (threadIds: readonly string[], resume: () => void) => RecoveryResult
   recoverFromThreadReset: (threadId: string, resume: () => void) => RecoveryResult
 }
-/** Only false means failure. A plain value stands for a strategy with nothing to wait for. */
+/** Only false means failure. A plain value comes from a strategy that has nothing to wait for. */
 type RecoveryResult = Promise<unknown> | boolean | undefined
 
 export type ThreadRecoveries = {
   isRecovering: (threadId: string) => boolean
-  /** The thread's recovery goes on, but must not count: something came in that it can't have seen. */
+  /**
+   * The running recovery continues, but won't count as successful, because something arrived that it can't
+   * have seen.
+   */
   invalidate: (threadId: string) => void
   invalidateAll: () => void
-  /** Reads the thread's history again. One that is under way is repeated only if it fails. */
+  /** Reads the thread's history again. If a recovery is already running, it is repeated only if it fails. */
   recover: (threadId: string) => void
   recoverFromOverflow: (threadIds: readonly string[]) => void
   recoverFromReset: (threadId: string) => void
-  /** Somebody else brought the threads in step. */
+  /** Call when other code has brought the threads up to date. */
   noteBaselines: (threadIds: Iterable<string>) => void
   clear: () => void
 }
 
-/** Runs at most one recovery per thread, and repeats failed ones after longer and longer pauses. */
+/** Runs at most one recovery per thread, and retries failed ones with increasing delays. */
 export function createThreadRecoveries(options: {
   queue: RuntimeEventQueue
   strategy: RecoveryStrategy
@@ -41,10 +44,10 @@ export function createThreadRecoveries(options: {
   const { queue, strategy, setHydrationStatus, reschedule } = options
   const recovering = new Set<string>()
   const invalidated = new Set<string>()
-  /** They had a new reason to recover meanwhile: the connection is back, for instance. */
+  /** Threads that got a new reason to recover during a recovery, such as a restored connection. */
   const askedAgain = new Set<string>()
   const retries = createRecoveryRetryScheduler(options.retryDelaysMs, startRecovery)
-  /** Results of an older epoch come from before the pipeline was cleared. */
+  /** Incremented by `clear`, so that results of earlier recoveries are ignored. */
   let epoch = 0
 
   function recover(threadId: string) {
@@ -52,7 +55,7 @@ export function createThreadRecoveries(options: {
       askedAgain.add(threadId)
       return
     }
-    // Failures of before say nothing about this one.
+    // Earlier failures don't count towards the retries of this recovery.
     retries.reset(threadId)
     startRecovery(threadId)
   }
@@ -115,7 +118,8 @@ export function createThreadRecoveries(options: {
     } else if (isAskedAgain) {
       recover(threadId)
     } else {
-      // The read that failed has said so; as long as there is another try, that would only alarm people.
+      // The failed read has already set the status to failed. As long as there are retries, that would only
+      // alarm the user.
       setHydrationStatus(threadId, retries.schedule(threadId) ? 'pending' : 'failed')
     }
   }
@@ -131,7 +135,8 @@ export function createThreadRecoveries(options: {
     recover,
     recoverFromOverflow,
     recoverFromReset: (threadId) => {
-      // A recovery that is under way may have read what the thread was before: the next one follows it at once.
+      // A running recovery may have read the thread's state from before the reset, so the next one follows at
+      // once.
       if (recovering.has(threadId)) {
         invalidate(threadId)
         return recover(threadId)

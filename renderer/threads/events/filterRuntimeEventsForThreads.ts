@@ -20,7 +20,9 @@ const notices: ReadonlySet<unknown> = new Set([
   'remote-user-notification',
 ])
 
-/** The part of a paired host's message that this window has a use for: what is about these threads, and notices. */
+/**
+ * Returns the part of a paired host's message that this window needs: events of these threads, and notices.
+ */
 export function filterRuntimeEventsForThreads(
   message: unknown,
   threadIds: ReadonlySet<string>,
@@ -32,7 +34,7 @@ export function filterRuntimeEventsForThreads(
   }
   const batches = parseRuntimeEventMessage(message).filter(({ threadId }) => threadIds.has(threadId))
   const omitted = omittedRuntimeThreadsOf(message)
-  // A message without events still tells that there were some.
+  // A message without events still tells that some were omitted.
   if (batches.length === 0 && !omitted?.length) return null
   return markOmittedRuntimeThreads({ type: 'thread-runtime-events-multi', batches }, omitted)
 }

@@ -12,10 +12,10 @@ import { createRuntimeEventPipeline, type RuntimeEventPipeline } from './createR
 import type { RuntimeEventPipelineHooks } from './pipelineOptions.ts'
 import { createSequenceResumeTracker } from './createSequenceResumeTracker.ts'
 
-/** Whoever wants these events puts a function here, before or after the pipeline exists. */
+/** To receive these events, set a function here, before or after the pipeline is created. */
 export const runtimeEventPipelineHooks: RuntimeEventPipelineHooks = {}
 
-/** Tell it when the connection of this window's own host was replaced. */
+/** Must be notified when the connection to this window's own host is replaced. */
 export const sequenceResumeTracker = createSequenceResumeTracker({
   getArbitration: () => getRuntimeEventPipeline().arbitration,
   reloadThreadHistory,
@@ -24,7 +24,7 @@ export const sequenceResumeTracker = createSequenceResumeTracker({
 
 let pipeline: RuntimeEventPipeline | undefined
 
-/** The window has one; every event of every host goes through it. */
+/** The window's only pipeline. Every event of every host goes through it. */
 export function getRuntimeEventPipeline(): RuntimeEventPipeline {
   const hooks = runtimeEventPipelineHooks
   return (pipeline ??= createRuntimeEventPipeline({
@@ -55,7 +55,10 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
 
 appNotices.threadForgotten.listen((threadId) => pipeline?.discardQueued(threadId))
 
-/** False when the thread is on its way to another agent: its history would be refused, and the thread left empty. */
+/**
+ * Clears a thread for its new history. Returns false if the thread is being moved to another agent: the
+ * history would be refused, and the thread left empty.
+ */
 function makeRoomForHistory(threadId: string): boolean {
   const { pendingLaunchProviderSwitches, clearThreadRuntimeEvents } = useAppStore.getState()
   if (pendingLaunchProviderSwitches[threadId]) return false

@@ -15,15 +15,17 @@ import { getRuntimeEventPipeline } from './getRuntimeEventPipeline.ts'
 
 export type IntakeOptions = HostEventSideEffects & {
   deliverRuntimeEventsImmediately?: boolean
-  /** The number of the message on its event socket. */
+  /** Sequence number of the message on its event socket. */
   runtimeSequence?: number
   onGitSummaries?: (summaries: Record<string, GitSummary>) => void
-  /** Gets the patch as the host sent it. */
+  /** Receives the patch as the host sent it. */
   onGitState?: (patch: unknown) => void
   onForgeActivity?: (notice: z.infer<typeof RemoteForgeActivityNoticeSchema>) => void
 }
 
-/** Takes in one message of a paired host's event socket, its ids already turned into ours. */
+/**
+ * Handles one message of a paired host's event socket, with the host's ids already mapped to this client's.
+ */
 export function intakeSupervisorEvent(message: unknown, options: IntakeOptions = {}): void {
   const { deliverRuntimeEventsImmediately, runtimeSequence, onThreadState, onThreadReset, onThreadExited } =
     options

@@ -6,9 +6,9 @@ import {
   type RuntimeEventBatch,
 } from '../../contracts/records/threads/runtimeEvent.ts'
 
-/* Hosts send the events of threads in three forms. All of them become batches, one for each thread. */
+/* Hosts send the events of threads in three formats. All of them are converted to one batch per thread. */
 
-/** Checks each event by itself: one that this client doesn't understand must not take the others along. */
+/** Validates each event separately, so that one unknown event doesn't discard the others. */
 export function parseRuntimeEventMessage(message: unknown): RuntimeEventBatch[] {
   if (!isRecord(message)) return []
   switch (message.type) {
@@ -23,7 +23,7 @@ export function parseRuntimeEventMessage(message: unknown): RuntimeEventBatch[] 
   }
 }
 
-/** The same for events that were checked before. */
+/** Like `parseRuntimeEventMessage`, but for events that were already validated. */
 export function supervisorEventToBatches(event: HostEvent): RuntimeEventBatch[] {
   switch (event.type) {
     case 'thread-runtime-event':

@@ -8,14 +8,17 @@ import type { AppState } from '../../state/app/types.ts'
 import type { RecoveryStrategy } from './createThreadRecoveries.ts'
 import type { DrainStatistics, QueueLimits } from './RuntimeEventQueue.ts'
 
-/** Events of a kind that the pipeline only passes on. */
+/** Handlers for events that the pipeline only forwards, and wrappers that measure its work. */
 export type RuntimeEventPipelineHooks = {
-  /** Gets every event of a plain terminal, which is no thread. */
+  /** Receives all events of plain terminals, which aren't threads. */
   routeShellEvent?: (event: HostEvent) => void
   onThreadOutput?: (threadId: string, data: string) => void
-  /** What was written to the thread's terminal no longer holds. */
+  /** The earlier output of the thread's terminal is no longer valid. */
   onThreadOutputCleared?: (threadId: string) => void
-  /** These two run what they are given, once, and may measure it. Its numbers are there when it has run. */
+  /**
+   * These two must call the given function exactly once, and may measure it. `statistics` is filled in when
+   * it returns.
+   */
   wrapFlush?: (flush: () => void, statistics: Readonly<DrainStatistics>) => void
   wrapApply?: (apply: () => void, statistics: Readonly<DrainStatistics>) => void
 }
@@ -29,7 +32,7 @@ export type RuntimeEventPipelineOptions = RuntimeEventPipelineHooks & {
   onAgentStatusEvent?: (event: AgentStatusEvent) => void
   onProviderUsage?: (event: HostEventOf<'provider-usage'>) => void
   onProviderUsageAll?: (event: HostEventOf<'provider-usage-all'>) => void
-  /** Items of these threads came, changed or went. */
+  /** Called after items of these threads were added, changed or removed. */
   onItemsChanged?: (threadIds: readonly string[]) => void
   afterApply?: (
     batches: readonly RuntimeEventBatch[],
@@ -41,9 +44,9 @@ export type RuntimeEventPipelineOptions = RuntimeEventPipelineHooks & {
 }
 
 export type EnqueueBatchesOptions = {
-  /** Threads of which the host left out events. */
+  /** Threads whose events the host has omitted. */
   omittedRuntimeThreadIds?: readonly string[] | undefined
-  /** The number of the host message. */
+  /** Sequence number of the host message. */
   rendererSequence?: number | undefined
   sequenceSpace?: EventSpace | undefined
   deliverRuntimeEventsImmediately?: boolean | undefined

@@ -24,7 +24,7 @@ function expectInStep() {
   expect(transcript(shownItems())).toEqual(transcript(host.items))
 }
 
-/** More than a window takes at once. */
+/** More events than the queue holds. */
 const flood = () => host.emit(...Array.from({ length: 50_001 }, () => said('a1', '.')))
 
 describe('a thread whose agent goes on writing', () => {
@@ -89,7 +89,7 @@ describe('a thread whose agent goes on writing', () => {
 
   it('is read anew when only a part of a message was shown before', async () => {
     host.tellsChanges = true
-    // Each look at the clock uses up the time of a run, so it ends inside the message.
+    // Each read of the clock uses up the time budget, so the pass ends in the middle of the message.
     let now = 0
     vi.spyOn(performance, 'now').mockImplementation(() => (now += 5))
     runtimeEventPipelineHooks.wrapFlush = (flush) => {
@@ -186,7 +186,7 @@ describe('any order of events and mishaps', () => {
         },
       ]
       for (let count = 0; count < 60; count++) {
-        // The first four happen all the time, the others now and then.
+        // The first four steps are frequent, the others rare.
         pick(random() < 0.85 ? steps.slice(0, 4) : steps)()
         if (random() < 0.5) await settle(Math.floor(random() * 40))
       }

@@ -3,9 +3,9 @@ import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHist
 import { RemoteTurnsPaging } from '../../runtime/history/viewedThreads.ts'
 
 /**
- * The user went back to an earlier point of a conversation: what was read of its history so far no longer goes on where
- * it ended. Answers the batches without reports that `isKnown` already, and the threads that must be read anew because
- * that point isn't loaded.
+ * Handles reports that the user went back to an earlier point of a conversation, after which its history
+ * can't be paged on from where it was. Returns the batches without the reports that `isKnown` covers, and the
+ * threads that must be read again because that point isn't loaded.
  */
 export function takeTruncations(
   batches: readonly RuntimeEventBatch[],

@@ -15,7 +15,7 @@ export type VoiceEvent = z.infer<typeof VoiceEventSchema>
 
 const listeners = new Set<(event: VoiceEvent) => void>()
 
-/** What hosts tell that may end a spoken conversation. */
+/** Subscribes to host events that may end a voice conversation. */
 export function subscribeVoiceEvents(listener: (event: VoiceEvent) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
