@@ -1,12 +1,12 @@
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*
- * What the stores and their selectors need of folders above them, which they must not import. Start-up fills these
- * with `fillStatePorts` before the first render; the members named like hooks are hooks.
+ * What the stores and their selectors need from folders above them, which they must not import. At start,
+ * `fillStatePorts` sets these before the first render.
  */
 
 export interface StatePorts {
-  /** None where the browser has no database: drafts are then kept without a journal, files without a copy. */
+  /** Null if the browser has no database. Drafts then have no journal, and unsaved files no copy. */
   clientDrafts: ClientDraftDatabase | null
 }
 

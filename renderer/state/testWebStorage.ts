@@ -1,6 +1,6 @@
 import { memoryWebStorage } from './persistence/memoryWebStorage.ts'
 
-/** For tests: the browser's storage as windows share it. `beforeWrite` may throw, as a full storage does. */
+/** For tests: a Storage that several windows can share. `beforeWrite` may throw, like a full storage. */
 export function createTestWebStorage(texts?: Map<string, string>, beforeWrite?: (key: string) => void) {
   const storage = memoryWebStorage(texts)
   const { setItem } = storage

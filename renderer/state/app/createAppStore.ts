@@ -20,8 +20,8 @@ import { quiet } from './quiet.ts'
 import type { AppState, PersistedState } from './types.ts'
 
 /**
- * The window has one; tests make their own. The record is read as soon as the store exists, so until
- * `persist.hasHydrated()` it holds its initial state.
+ * Creates the application store. A window has one; tests create their own. The stored record is read
+ * asynchronously, so the store holds its initial state until `persist.hasHydrated()`.
  */
 export function createAppStore(env: AppEnv, storage: StoreStorage<PersistedState>) {
   return create<AppState>()(

@@ -5,11 +5,11 @@ import type { AppNotices } from './notices.ts'
 
 export type DraftOwnerKind = 'project' | 'thread'
 
-/** What the slices need of the store that keeps unsent text across reloads. */
+/** The store of unsent text, as far as the slices use it. It survives a reload. */
 export type ComposerDrafts = {
   load: (kind: DraftOwnerKind) => Record<string, DraftContent>
   save: (kind: DraftOwnerKind, ownerId: string, content: DraftContent) => void
-  /** Keeps the record of a draft with a saved selection, unless forced. */
+  /** Removes the draft's text. A draft with a saved selection keeps its record, unless `force` is set. */
   remove: (kind: DraftOwnerKind, ownerId: string, force?: boolean) => void
   refresh: (kind: DraftOwnerKind, ownerId: string) => void
   catchUp: (kind: DraftOwnerKind, ownerId: string) => boolean
@@ -17,23 +17,31 @@ export type ComposerDrafts = {
 
 export type PathCaseOptions = { caseInsensitivePosix: boolean }
 
-/** Everything the application store does or asks outside its own state. Tests hand in their own. */
+/** Everything outside its own state that the application store depends on. Tests pass their own. */
 export type AppEnv = {
   /** Milliseconds since the epoch. */
   now: () => number
   newId: () => string
   pathCaseOptions: () => PathCaseOptions
-  /** A browser client stores projects and threads itself; everywhere else a host keeps them. */
+  /**
+   * Whether this client stores projects and threads itself, as in a browser. Otherwise a host stores them.
+   */
   isBrowserHost: () => boolean
-  /** The window shows nothing of its own choice: each reading of the record takes the main window's view. */
+  /**
+   * Whether every read of the stored record adopts the main window's view, because this window has none of
+   * its own.
+   */
   followsMainView?: () => boolean
-  /** The window is for one thread, which may not be there yet. The main window's panes are never on its screen. */
+  /**
+   * Whether the window shows a single thread, which may not exist yet. It then never restores the main
+   * window's panes.
+   */
   showsOneThread?: () => boolean
   reportFailure: (error: unknown) => void
-  /** None outside a window. */
+  /** Null outside a browser window. */
   composerDrafts: () => ComposerDrafts | null
   setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void
-  /** Ends the calls to other agents that still run; none when nothing ran. */
+  /** Marks calls to other agents that are still running as ended. Null when none was running. */
   settleStaleSubAgents: (
     threadId: string,
     items: Record<string, RuntimeItem>,

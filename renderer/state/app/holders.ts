@@ -1,6 +1,6 @@
-/** Ids that several holders may keep at once. */
+/** A reference-counted set of ids. */
 export type Holders = {
-  /** The answer lets go, once. */
+  /** Returns a function that releases the id. Calling it again is a no-op. */
   hold: (id: string) => () => void
   has: (id: string) => boolean
   ids: () => Iterable<string>

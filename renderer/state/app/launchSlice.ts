@@ -7,7 +7,7 @@ export type LaunchProviderSwitch = {
   fromAgentKind: string
   handoffItemId?: string
   contextStrategy?: string
-  /** The thread stays with its last agent. */
+  /** Called when the launch has failed, to return the thread to its previous agent. */
   onRefused?: () => void
 }
 
@@ -22,7 +22,10 @@ export type PendingThreadLaunch = {
 }
 
 export type LaunchState = {
-  /** Threads in this map, or in `connectingThreadIds`, are starting already: nobody starts them again. */
+  /**
+   * The prompt of each thread waiting to be launched. A thread in this map or in `connectingThreadIds` is
+   * already starting, and must not be started again.
+   */
   pendingThreadLaunches: Record<string, string>
   pendingLaunchSegments: Record<string, PromptSegment[]>
   pendingLaunchUserMessageItemIds: Record<string, string>
@@ -44,12 +47,12 @@ export type LaunchSlice = LaunchState & {
     userMessageItemId?: string,
     options?: { providerSwitch?: LaunchProviderSwitch; mentionHandoff?: boolean },
   ) => void
-  /** Takes a thread's launch out, so that only one pane performs it. */
+  /** Removes and returns a thread's pending launch, so that only one pane performs it. */
   consumeThreadLaunch: (threadId: string) => PendingThreadLaunch | null
-  /** Keeps older host rows from undoing a switch to another agent. The answer releases it, once. */
+  /** Keeps stale host rows from undoing a switch to another agent. Returns a function that ends this. */
   holdProviderSwitch: (threadId: string, fromAgentKind: string) => () => void
   beginThreadConnecting: (threadId: string) => string
-  /** Ends only the connection that the token stands for, not one begun since. */
+  /** Does nothing if a newer connection has replaced the one that the token belongs to. */
   finishThreadConnecting: (threadId: string, token: string) => void
   setPendingSteer: (threadId: string, pending: FollowUp | null) => void
   clearPendingSteer: (threadId: string, steerId: string) => void

@@ -14,20 +14,20 @@ export type CreatedThread = {
 }
 
 /**
- * What the store tells modules that it must not import: caches of the timeline and of the host bridge, and the
- * catalogue that mirrors local rows to their host.
+ * Events that the store sends to modules it must not import: the caches of the timeline and of the host
+ * bridge, and the catalogue that mirrors local rows to their host.
  */
 export type AppNotices = {
-  /** The thread left this window's lists: drop every cache kept under its id. */
+  /** Sent when a thread has left this window's lists. Listeners drop everything they cached under its id. */
   threadForgotten: Notice<[threadId: string]>
-  /** The thread is archived or deleted: nobody will watch its events for now. */
+  /** Sent when a thread is archived or deleted. This window no longer needs its events. */
   threadPutAway: Notice<[threadId: string]>
-  /** Somebody else has archived what was on this screen. */
+  /** Sent when a thread shown in this window was archived elsewhere. */
   shownThreadArchived: Notice<[threadId: string]>
-  /** Not sent while rows that came from the host are being applied. */
+  /** Like `threadCreated`, sent for local changes only, not while rows from the host are being applied. */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>
-  /** Registered by whoever applies host rows; tells whether it is doing so right now. */
+  /** Set by the module that applies host rows. The predicate returns whether it is applying any right now. */
   setHostOriginatedApplication: (predicate: (() => boolean) | null) => void
 }
 

@@ -2,38 +2,41 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { withFields } from './recordKeys.ts'
 
 /*
- * What the user changed in a host's row is shown at once and sent afterwards. Until the host has caught up, each row
- * that comes from it gets the changes laid over it again.
+ * Optimistic updates of rows that a host owns. The user's changes are shown at once and sent afterwards.
+ * Until the host has caught up, they are laid over every row that it sends.
  */
 
 /** The changes of one row that its host hasn't confirmed yet. */
 export type PendingEdits<Row extends object> = {
-  /** Tells the record from a later one of the same row. */
+  /** Distinguishes this record from a later one for the same row. */
   id: number
-  /** The host's row as last seen; at first, as it was before the first change. */
+  /** The host's row as last received. Initially, the row as it was before the first change. */
   base: Row
   patch: Partial<Row>
-  /** Of the latest change, counted from 1. */
+  /** Revision of the latest change, counted from 1. */
   revision: number
-  /** Of the latest change that the host took, and when it did. */
+  /** Revision of the latest change that the host has confirmed, and when it did. */
   confirmedRevision: number
   confirmedAt: number
-  /** The latest change when the host's row last looked as the user wants it. */
+  /** Revision of the latest change at the time when a row from the host last matched `patch`. */
   observedMatchRevision: number
-  /** How often the host's row came with another value for a field than before. */
+  /** How often the host has sent a new value for each field. */
   fieldObservations: Readonly<Record<string, number>>
-  /** The latest change of each field. */
+  /** Revision of the latest change of each field. */
   fieldRevisions: Readonly<Record<string, number>>
-  /** Times that the host sets itself: ours are never quite the same. */
+  /**
+   * Timestamps that the host sets itself. They always differ slightly from the client's, so they aren't
+   * compared.
+   */
   serverGeneratedFields: readonly string[]
 }
 
-/** Longer than any list of a host is on its way. */
+/** No list read from a host takes longer than this. */
 export const LONGEST_LIST_READ_MS = 60_000
 
 let lastId = 0
 
-/** `row` as it was before the change. */
+/** Adds a change by the user. `row` is the row as it was before the change. */
 export function addEdit<Row extends object>(
   held: PendingEdits<Row> | undefined,
   row: Row,
@@ -69,7 +72,10 @@ function newEdits<Row extends object>(base: Row): PendingEdits<Row> {
   }
 }
 
-/** After the host took a change; none when its row has shown it already. `sent`: the record when the change was sent. */
+/**
+ * Call when the host has confirmed a change. `sent` is the record as it was when the change was sent. Returns
+ * undefined when a row from the host has already shown the change.
+ */
 export function confirmEdit<Row extends object>(
   edits: PendingEdits<Row>,
   patch: Partial<Row>,
@@ -77,7 +83,8 @@ export function confirmEdit<Row extends object>(
   sent: PendingEdits<Row>,
 ): PendingEdits<Row> | undefined {
   if (edits.observedMatchRevision === edits.revision && revision === edits.revision) return undefined
-  // A row that came meanwhile with another value is newer than this edit, or older: the next one tells.
+  // Skip fields for which the host has sent another value since. Only its next row shows which value is
+  // newer.
   const isUndisputed = (field: string) => edits.fieldObservations[field] === sent.fieldObservations[field]
   const taken = Object.fromEntries(Object.entries(patch).filter(([field]) => isUndisputed(field)))
   return {
@@ -88,7 +95,7 @@ export function confirmEdit<Row extends object>(
   }
 }
 
-/** Takes a change back, but only the `fields` that no later change has set again. */
+/** Undoes a change, except for fields that a later change has set again. `fields` lists the undone ones. */
 export function withdrawEdit<Row extends object>(
   edits: PendingEdits<Row>,
   patch: Partial<Row>,
@@ -106,7 +113,10 @@ export function withdrawEdit<Row extends object>(
   }
 }
 
-/** The row to store when a host sends one: its own, with the user's latest changes; and what is pending from then on. */
+/**
+ * Lays the user's pending changes over a row from the host. Returns the row to store and the changes still
+ * pending.
+ */
 export function overlayOptimisticPatch<Row extends object>(
   edits: PendingEdits<Row> | undefined,
   incoming: Row,
@@ -118,7 +128,7 @@ export function overlayOptimisticPatch<Row extends object>(
     (field) => serverGeneratedFields.includes(field) || isSameData(incoming[field], patch[field]),
   )
   const isConfirmed = edits.confirmedRevision >= Math.max(0, ...Object.values(edits.fieldRevisions))
-  // Somebody may have changed the row again elsewhere before it ever came as it is here.
+  // By now the row can't be stale. If it still differs, another client has changed it again since.
   const isNewer = Date.now() - edits.confirmedAt > LONGEST_LIST_READ_MS
   if (isConfirmed && (isMatch || isNewer)) return { row: incoming, edits: undefined }
   const observed = fields.filter((field) => !isSameData(base[field], incoming[field]))
@@ -137,7 +147,7 @@ export function overlayOptimisticPatch<Row extends object>(
   }
 }
 
-/** The target, with the fields that a patch names taken from the source. */
+/** Returns the target with the fields named in the patch copied from the source. */
 export function pickPatchedFields<Row extends object>(target: Row, source: Row, patch: Partial<Row>): Row {
   const fields = Object.keys(patch) as (keyof Row)[]
   return withFields(target, Object.fromEntries(fields.map((field) => [field, source[field]])) as Partial<Row>)

@@ -29,7 +29,7 @@ import type { AppState, PersistedState } from './types.ts'
 
 /* What the application store writes to disk, and how it takes a stored record back in. */
 
-/** Older clients did not note when a thread was archived. */
+/** Adds the archive time, which older clients did not store. */
 export function migratePersistedAppState(saved: unknown): PersistedState {
   const state = (saved ?? {}) as PersistedState
   if (!Array.isArray(state.threads)) return state
@@ -37,8 +37,8 @@ export function migratePersistedAppState(saved: unknown): PersistedState {
 }
 
 /**
- * Runs at every read of the record, also when there is none. What the user did while it was being read wins, and
- * projects that turn out to be one folder become one.
+ * Merges the stored record into the current state. Runs after every read, even without a record. What the
+ * user did during the read wins, and projects with the same folder are merged into one.
  */
 export function mergePersistedAppState(
   stored: unknown,
@@ -94,8 +94,8 @@ export function mergePersistedAppState(
 }
 
 /**
- * Makes the record to store. It is the same object while nothing in it has changed: that is how the writers tell an
- * unchanged record, so every runtime event would cost a write without it.
+ * Returns a function that creates the record to store. While nothing in the record has changed, it returns
+ * the same object: storage skips writing an identical object, so runtime events don't each cause a write.
  */
 export function createAppStatePartializer(isBrowserHost: () => boolean): (state: AppState) => PersistedState {
   let source: Partial<AppState> | undefined
@@ -122,7 +122,10 @@ const sourceFields = [
   'pendingByThreadId',
 ] as const satisfies (keyof AppState)[]
 
-/** A thread whose worktree isn't there yet could not go on after a reload, so it is left out. */
+/**
+ * The record of a client that stores projects and threads itself. Threads whose worktree is still being
+ * created are left out, since they couldn't continue after a reload.
+ */
 function browserRecord(state: AppState): PersistedState {
   const { projects, lastDraftProjectId, groupLayouts, provisioningWorktreeThreadIds: provisioning } = state
   return {
@@ -136,13 +139,19 @@ function browserRecord(state: AppState): PersistedState {
   }
 }
 
-/** A message that its host hasn't confirmed goes with the page, and nobody would be at work on it. */
+/**
+ * Resets a working thread to idle if the host hasn't confirmed its message. A reload loses that message, so
+ * the thread would appear to work forever.
+ */
 function withoutOwnTurn(thread: Thread, pending: PendingThreads): Thread {
   const isOwn = thread.status === 'working' && pendingGuiLaunches(pending, thread.id).length > 0
   return isOwn ? withFields(thread, { ...atRest, activeTurnStartedAt: undefined }) : thread
 }
 
-/** The host keeps projects and threads. Those of paired hosts may be out of reach at the next start. */
+/**
+ * The record of a client whose host stores projects and threads. It omits views of remote hosts, which may be
+ * unreachable at the next start.
+ */
 function desktopRecord(state: AppState): PersistedState {
   const { view, lastDraftProjectId, groupLayouts, provisioningWorktreeThreadIds: provisioning } = state
   const isRemoteProject = (projectId: string | null) =>
@@ -162,7 +171,10 @@ function showsThread(view: WorkspaceView, test: (threadId: string) => boolean): 
   return view.kind === 'thread' && view.panes.some(test)
 }
 
-/** The record leaves out threads whose worktree is being made, and what live sessions offer; what is here stays. */
+/**
+ * Merges stored threads into the current ones. The record omits threads whose worktree is being created, and
+ * the options that live sessions offer, so both are kept from the current state.
+ */
 function mergeThreads(saved: Thread[] | undefined, current: AppState): Thread[] {
   const live = new Map(current.threads.map((thread) => [thread.id, thread]))
   const threads = (saved ?? current.threads).map((stored) => {

@@ -3,8 +3,8 @@ import type { SavedGroupLayout, WorkspaceView } from '../view/workspaceView.ts'
 import { remapDraftPaneId } from '../drafts/draftPaneId.ts'
 
 /*
- * Two projects can turn out to be one folder. What was kept under the dropped project's id then moves to the
- * project that absorbed it.
+ * When two projects turn out to be the same folder, everything stored under the dropped project's id moves to
+ * the project that absorbed it.
  */
 
 /** Dropped project id to the id of the project that absorbed it. */
@@ -33,7 +33,9 @@ export function remapGroupLayoutPaneIds(
   return entries.every(([id, layout]) => layout === layouts[id]) ? layouts : Object.fromEntries(entries)
 }
 
-/** Moves the entries of a record keyed by project id. `merge` joins a kept value with one that moves onto it. */
+/**
+ * Moves the entries of a record keyed by project id. `merge` combines a moved entry with one already there.
+ */
 export function renameRecordKeys<T>(
   record: Record<string, T>,
   ids: ProjectIdMap,

@@ -1,8 +1,8 @@
 import type { StateCreator, StoreMutatorIdentifier } from 'zustand'
 
 /**
- * Makes a store keep still when a change changes nothing: the library wakes every subscriber for any `set`, an
- * empty patch included. Wrap the creator of every store in it.
+ * Wraps the creator of a store so that a `set` without changes notifies nobody. Zustand notifies every
+ * subscriber on any `set`, even of an empty patch. Use this for every store.
  */
 export function quiet<
   State extends object,

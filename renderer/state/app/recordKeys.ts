@@ -1,6 +1,6 @@
 /*
- * Maps in stores are replaced, never changed in place. These return the map they were given when nothing
- * changes, so that a patch made of them wakes nobody.
+ * Helpers for maps in stores, which are replaced and never mutated. They return the same map when nothing
+ * changes, so that such a patch notifies no subscribers.
  */
 
 export function dropKey<T>(record: Record<string, T>, key: string): Record<string, T> {
@@ -21,7 +21,7 @@ export function setKey<T>(record: Record<string, T>, key: string, value: T): Rec
   return Object.hasOwn(record, key) && Object.is(record[key], value) ? record : { ...record, [key]: value }
 }
 
-/** An absent value drops the key. */
+/** Sets the key, or drops it if the value is null or undefined. */
 export function setOrDrop<T>(
   record: Record<string, T>,
   key: string,
@@ -30,7 +30,7 @@ export function setOrDrop<T>(
   return value == null ? dropKey(record, key) : setKey(record, key, value)
 }
 
-/** Several at once. */
+/** Calls `setOrDrop` for each entry. */
 export function setOrDropAll<T>(
   record: Record<string, T>,
   values: Iterable<[key: string, value: T | undefined]>,
@@ -41,8 +41,8 @@ export function setOrDropAll<T>(
 }
 
 /**
- * The record with these members, or the same record when they all hold already. Optional members of our records are
- * absent rather than empty, so an undefined value removes its member.
+ * Returns the record with these fields, or the same object if nothing changes. An undefined value removes its
+ * field, because our records omit optional fields rather than set them to undefined.
  */
 export function withFields<T extends object>(
   record: T,

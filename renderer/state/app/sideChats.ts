@@ -1,8 +1,9 @@
 import { createHolders } from './holders.ts'
 
 /*
- * Threads shown as side chats: hidden from the lists, and visible to the user although no pane shows them. The host
- * tells which ones are open in its windows; a side chat that this window mounts holds its own id besides.
+ * Threads open as side chats: hidden from the lists, and visible to the user although no pane shows them. The
+ * host reports the side chats open in its windows. A side chat mounted in this window also retains its own
+ * id.
  */
 
 let reported: ReadonlySet<string> = new Set()
@@ -20,5 +21,5 @@ export function isSideChatThread(threadId: string): boolean {
   return reported.has(threadId) || retained.has(threadId)
 }
 
-/** The answer releases the thread. */
+/** Returns a function that releases the thread. */
 export const retainSideChatThread = retained.hold

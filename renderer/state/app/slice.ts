@@ -1,7 +1,10 @@
 import type { AppEnv } from './env.ts'
 import type { AppState } from './types.ts'
 
-/** Applies a patch, or what a function makes of the current state. A patch that changes nothing wakes nobody. */
+/**
+ * Applies a patch, or the patch that a function returns for the current state. A patch without changes
+ * notifies no subscribers.
+ */
 export type Patch = (patch: Partial<AppState> | ((state: AppState) => Partial<AppState>)) => void
 
 /** One part of the application store. It may read and patch all of the state, and acts only through `env`. */

@@ -7,7 +7,7 @@ import { createNotices } from './notices.ts'
 import { createAppStore } from './createAppStore.ts'
 import type { AppState, PersistedState } from './types.ts'
 
-/* For tests: a store of its own with a clock that stands still, ids that count, and a record in memory. */
+/* For tests: a store with a fixed clock, sequential ids and a record in memory. */
 
 export const TEST_NOW = '2026-03-01T12:00:00.000Z'
 
@@ -39,7 +39,7 @@ export function memoryStorage(record: StorageValue<PersistedState> | null = null
   return { storage, written }
 }
 
-/** Hydrated, with `state` laid over what it starts with. */
+/** Creates a hydrated store, then applies `state` to it. */
 export async function createTestStore(state: Partial<AppState> = {}, env: Partial<AppEnv> = {}) {
   const store = createAppStore(createTestEnv(env), memoryStorage().storage)
   await store.persist.rehydrate()

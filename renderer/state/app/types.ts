@@ -19,5 +19,4 @@ export type AppState = ProjectsSlice &
 export type PersistedState = Partial<
   Pick<AppState, 'projects' | 'threads' | 'view' | 'lastDraftProjectId' | 'groupLayouts'>
 >
-/** The record as stored. */
 export type PersistedAppState = { state: PersistedState; version?: number }

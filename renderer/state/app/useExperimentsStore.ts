@@ -13,9 +13,9 @@ export interface ExperimentsState {
   replaceExperiments: (experiments: Experiments) => void
   removeExperiment: (experimentId: string) => void
   removeProjectExperiments: (projectId: string) => void
-  /** Two projects turned out to be one folder. */
+  /** Moves the experiments of duplicate projects to the project that is kept. */
   remapProjectIds: (ids: ReadonlyMap<string, string>) => void
-  /** Drops the experiments of all other projects. */
+  /** Drops the experiments of projects that aren't in `projectIds`. */
   reconcileExperiments: (projectIds: ReadonlySet<string>) => void
 }
 
@@ -55,7 +55,7 @@ export const useExperimentsStore = create<ExperimentsState>()(
   }),
 )
 
-/** The place of each candidate thread in its experiment; of one project, or of all. */
+/** Maps each candidate thread to its index in its experiment. Without `projectId`, covers all projects. */
 export function useCandidateIndexes(projectId?: string): ReadonlyMap<string, number> {
   return useExperimentsStore(
     useShallow(({ experiments }) => {
@@ -83,7 +83,7 @@ export function findExperimentByCandidateThread(threadId: string): Experiment | 
   )
 }
 
-/** The experiment whose candidate works there now. */
+/** The experiment with a candidate that currently uses this worktree. */
 export function findExperimentByWorktree(
   projectId: string,
   worktreePath: string | null | undefined,

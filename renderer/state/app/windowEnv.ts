@@ -19,7 +19,7 @@ export function currentPathCaseOptions(): PathCaseOptions {
   return { caseInsensitivePosix: currentPlatform() === 'darwin' }
 }
 
-/** What the application store of a real window acts through. */
+/** The environment of a real window's application store. */
 export const windowEnv: AppEnv = {
   now: () => Date.now(),
   newId: () => crypto.randomUUID(),

@@ -1,4 +1,6 @@
-/** The result of a request to the browser's database. `failed` stands in where the browser gives no reason. */
+/**
+ * Resolves with the result of an IndexedDB request. `failed` is the error message if the browser gives none.
+ */
 export function answerOf<T>(request: IDBRequest<T>, failed = "The browser's database failed."): Promise<T> {
   return new Promise((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)

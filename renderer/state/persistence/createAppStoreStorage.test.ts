@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { PersistedState } from '../app/types.ts'
 import { createAppStoreStorage } from './createAppStoreStorage.ts'
 
-/** The database of a desktop window's host. `hold` keeps its writes unanswered until released. */
+/** The host database of a desktop window. Writes wait for `answer`. */
 let records: Map<string, string>
 let writes: string[]
 let answer: Promise<unknown> | undefined

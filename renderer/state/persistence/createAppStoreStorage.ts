@@ -14,13 +14,13 @@ import { reportPersistenceFailure } from './reportPersistenceFailure.ts'
 import { keepTabView, withTabView } from './tabView.ts'
 
 /**
- * Where persisted stores keep their records: in the host's database for a desktop window with a back end of its own,
- * in the browser's database for every other. Writing and removing never fail for the caller; reading fails only when
- * a host can't be asked.
+ * Storage for persisted stores: the host's database in desktop windows with a local back end, the browser's
+ * database in all others. Writing and removing never reject. Reading rejects only when the host can't be
+ * reached.
  */
 export function createAppStoreStorage<Saved>(): StoreStorage<Saved> {
   const queue = new HostStateWriteQueue(writeAppRecord)
-  // Outside a page, in a test for instance, there is nothing to keep records in.
+  // Outside a page, for instance in a test, there is no browser storage.
   const cache =
     typeof window === 'undefined'
       ? null
@@ -67,8 +67,8 @@ function hasLocalBackend(): boolean {
 }
 
 /*
- * A host with a catalogue of its own needs only the view and the group layouts of the application record. They are
- * two host records, so that either can be read when the other is damaged.
+ * If the host stores projects and threads, only the view and the group layouts of the application record are
+ * stored. They are two host records, so that either can be read when the other is damaged.
  */
 
 async function readAppRecord(): Promise<PersistedAppState | null> {
@@ -93,12 +93,12 @@ async function removeAppRecord(): Promise<void> {
   ])
 }
 
-/** Waits for all of them, then fails with the first failure. */
+/** Waits for all writes, then throws the first failure, if any. */
 async function allSettled(writes: Promise<void>[]): Promise<void> {
   const outcomes = await Promise.allSettled(writes)
   const failure = outcomes.find((outcome) => outcome.status === 'rejected')
   if (failure) throw failure.reason
 }
 
-/** Failures are reported where they arise. */
+/** Ignores a failure that was reported where it arose. */
 function wasReported(): void {}

@@ -5,14 +5,14 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import { dropKey, setKey } from '../app/recordKeys.ts'
 import { keepTyped } from './keepInSession.ts'
 
-/** What is typed into open forms. It is stored in the clear: secrets stay out. */
+/** What the user has typed into open forms. It is stored unencrypted, so secrets must stay out. */
 const useTypedForms = create<Record<string, unknown>>()(() => ({}))
-// Phones load a page anew that was out of sight for a while.
+// Phones reload a page that was in the background for a while.
 keepTyped(useTypedForms, 'quorvane-typed-forms', z.record(z.string(), z.unknown()))
 
 /**
- * A form that its page opens again as it was left, when nobody has saved or discarded it. `Typed` says all that the form
- * needs for that; `place` tells forms of the same kind apart.
+ * Keeps a form's unsaved input, and restores it when the page opens the form again. `Typed` holds all that
+ * the form needs for that. `place` distinguishes forms of the same kind.
  */
 export function createTypedForm<Typed>(kind: string, schema: z.ZodType<Typed>) {
   const keyOf = (place: string | undefined) => `${kind} ${place ?? ''}`
@@ -24,17 +24,18 @@ export function createTypedForm<Typed>(kind: string, schema: z.ZodType<Typed>) {
   }
   const read = (place?: string): Typed | undefined =>
     schema.safeParse(useTypedForms.getState()[keyOf(place)]).data
-  /** For the open form; none while it says what is stored anyway. */
+  /** Keeps the input of the open form. Pass undefined while it has no unsaved changes. */
   function useKept(place: string | undefined, typed: Typed | undefined): void {
-    // One that is still to run when the form closes would keep again what was just forgotten.
+    // Not `useEffect`: an effect still pending when the form closes would store again what `forget` has just
+    // removed.
     useLayoutEffect(() => keep(place, typed))
   }
   return {
-    /** None as well where an earlier version wrote something else. */
+    /** Undefined if nothing is kept, or if an earlier version stored another format. */
     read,
     forget: (place?: string): void => keep(place, undefined),
     useKept,
-    /** The state of a form that is always open, and begins with `empty` again when that is set. */
+    /** The state of a form that is always open. Input that equals `empty` isn't kept. */
     useTyped(place: string | undefined, empty: Typed) {
       const [typed, setTyped] = useState(() => read(place) ?? empty)
       useKept(place, isSameData(typed, empty) ? undefined : typed)

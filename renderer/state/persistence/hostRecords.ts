@@ -4,22 +4,22 @@ import { parseJsonText, stringifyRecord } from './jsonText.ts'
 
 /* The records that a desktop window keeps in its host's database: JSON texts by name. */
 
-/** What the host was last sent for each record. Shared by all stores of the window. */
+/** The text last sent to the host for each record. Shared by all stores of the window. */
 const lastWrittenTexts = new Map<string, string>()
 
-/** Rejects when the host can't be asked; an absent, empty or unreadable record is none. */
+/** Rejects if the host can't be reached. Returns undefined for an absent, empty or unreadable record. */
 export async function readHostRecord(name: string): Promise<unknown> {
   const text = await callHost('dbGetState', name)
   return text ? parseJsonText(text) : undefined
 }
 
-/** As `readHostRecord`, and takes over the record that an older version left under the product's former name. */
+/** Like `readHostRecord`, but also migrates a record stored under the product's former name. */
 export async function readHostRecordWithLegacy(name: string): Promise<unknown> {
   const text = (await callHost('dbGetState', name)) || (await moveLegacyRecord(name))
   return text ? parseJsonText(text) : undefined
 }
 
-/** Sends the record unless the host has that very text. Rejects with what was reported. */
+/** Sends the record unless the host already has the same text. Reports a failure, then rejects with it. */
 export async function writeHostRecord(name: string, value: unknown): Promise<void> {
   try {
     const text = await stringifyRecord(value)
@@ -27,7 +27,7 @@ export async function writeHostRecord(name: string, value: unknown): Promise<voi
     lastWrittenTexts.set(name, text)
     await callHost('dbSetState', name, text)
   } catch (error) {
-    // Nobody knows what the host holds now, so the next write must not be taken for a repetition.
+    // It is unknown what the host holds now, so the next write must not be skipped as a duplicate.
     lastWrittenTexts.delete(name)
     reportPersistenceFailure(error)
     throw error

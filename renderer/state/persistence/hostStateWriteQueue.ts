@@ -1,7 +1,7 @@
 import type { PersistedAppState } from '../app/types.ts'
 
 type Operation = {
-  /** None for a removal. */
+  /** Undefined for a removal. */
   record?: PersistedAppState
   perform: () => Promise<unknown>
   waiters: (() => void)[]
@@ -10,8 +10,8 @@ type Operation = {
 const CAPACITY = 8
 
 /**
- * Writes the application record to the host, one write at a time. A change that comes while a write is on its way
- * replaces the one still waiting, so a burst of changes ends in one more write with the latest state.
+ * Writes the application record to the host, one write at a time. A change made during a write replaces the
+ * one still waiting, so a burst of changes ends in a single further write of the latest state.
  */
 export class HostStateWriteQueue {
   private lastPersisted: PersistedAppState | undefined
@@ -24,7 +24,7 @@ export class HostStateWriteQueue {
     this.performWrite = performWrite
   }
 
-  /** What the host is known to hold, after it was read. */
+  /** Call after a read, with the record that the host holds. */
   remember(record: PersistedAppState): void {
     this.lastPersisted = record
   }
@@ -49,7 +49,7 @@ export class HostStateWriteQueue {
     return this.enqueue(operation)
   }
 
-  /** Drops a write that still waits: the record is to go. */
+  /** Removes the record, and drops a write that is still waiting. */
   async remove(perform: () => Promise<unknown>): Promise<void> {
     if (this.operations.at(-1)?.record) settle(this.operations.pop())
     return this.enqueue({ perform, waiters: [] })
@@ -59,7 +59,7 @@ export class HostStateWriteQueue {
     if (operation.record) this.adoptQueuedWrites(operation)
     while (this.operations.length >= CAPACITY) {
       await new Promise<void>((resolve) => this.spaceWaiters.push(resolve))
-      // A write that slipped in meanwhile is newer than this one.
+      // A write queued in the meantime is newer than this one.
       const newer = operation.record && this.operations.find((queued) => queued.record)
       if (newer) {
         newer.waiters.push(...operation.waiters)
@@ -75,7 +75,9 @@ export class HostStateWriteQueue {
     return done
   }
 
-  /** At most one write is ever queued: the newest, for whoever waits for an older one too. */
+  /**
+   * Drops older queued writes, so that at most one is queued. Their callers wait for this newer one instead.
+   */
   private adoptQueuedWrites(operation: Operation): void {
     for (let index = this.operations.length - 1; index >= 0; index -= 1) {
       if (!this.operations[index]?.record) continue
@@ -88,7 +90,8 @@ export class HostStateWriteQueue {
     for (let operation = this.operations.shift(); operation; operation = this.operations.shift()) {
       const { record } = operation
       if (!record || !isSameRecord(this.lastPersisted, record)) {
-        // Its failure was reported where it arose; here it means that nobody knows what the host holds.
+        // The failure was already reported. It is unknown what the host holds now, so the next write isn't
+        // skipped.
         const isStored = await operation.perform().then(
           () => true,
           () => false,

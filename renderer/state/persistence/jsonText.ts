@@ -3,23 +3,23 @@ import { clientEngine } from '../../runtime/engine/clientEngine.ts'
 import { UnsupportedJsonValueError } from '../../runtime/engine/engineErrors.ts'
 import { projectJsonSize } from '../../runtime/engine/jsonSize.ts'
 
-/* Large records are read and written off the main thread, where they would hold up a frame. */
+/* Large records are parsed and stringified off the main thread, where they would delay a frame. */
 
 const LONG_TEXT = 32_768
-/** The same length, at two bytes a character. */
+/** `LONG_TEXT` in bytes, at two bytes per character. */
 const LARGE_VALUE_BYTES = 2 * LONG_TEXT
 
-/** None for a text that isn't JSON: stored records may be damaged. */
+/** Returns undefined for text that isn't valid JSON, since stored records may be damaged. */
 export async function parseJsonText(text: string): Promise<unknown> {
   try {
     if (text.length >= LONG_TEXT) return await clientEngine.parseJson(text)
   } catch {
-    // A busy engine says nothing about the text.
+    // The engine may fail for other reasons than invalid text, so parse it here.
   }
   return parseJson(text)
 }
 
-/** Rejects for a value that would not come back from its text unchanged. */
+/** Rejects values that JSON can't represent unchanged. */
 export async function stringifyRecord(value: unknown): Promise<string> {
   const size = projectJsonSize(value, LARGE_VALUE_BYTES - 1)
   if (size.ok) return JSON.stringify(value)

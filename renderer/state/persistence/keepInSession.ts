@@ -2,11 +2,11 @@ import type { StoreApi } from 'zustand'
 import type * as z from 'zod'
 import { typedStorage } from './typedStorage.ts'
 
-/** Keeps the schema's members of a store over a reload of this tab's page, and no longer. */
+/** Keeps the store's fields that are in `schema` when this tab reloads, but no longer than the tab lives. */
 export const keepInSession = <State>(store: StoreApi<State>, key: string, schema: Schema<State>): void =>
   keepIn(() => sessionStorage, store, key, schema)
 
-/** The same for what the user typed. */
+/** Like `keepInSession`, but for what the user has typed, which `typedStorage` may keep for longer. */
 export const keepTyped = <State>(store: StoreApi<State>, key: string, schema: Schema<State>): void =>
   keepIn(typedStorage, store, key, schema)
 
@@ -20,18 +20,18 @@ function keepIn<State>(
 ): void {
   let written: string | null = null
   try {
-    // On a phone's home screen it was once kept by the session, whose page goes on with a new build.
+    // Earlier builds always used `sessionStorage`, whose content survives the reload into a new build.
     written = storage().getItem(key) ?? sessionStorage.getItem(key)
     if (written) store.setState(schema.parse(JSON.parse(written)))
   } catch {
-    // No storage, or not ours: the page begins anew.
+    // Storage is blocked, or its content is invalid: start with the defaults.
   }
   store.subscribe((state) => {
     try {
       const text = JSON.stringify(schema.parse(state))
       if (text !== written) storage().setItem(key, (written = text))
     } catch {
-      // All works the same, until a reload.
+      // Storage is full or blocked. Only a reload will lose the state.
     }
   })
 }

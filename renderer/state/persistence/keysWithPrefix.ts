@@ -1,4 +1,4 @@
-/** Every text key of a database that begins so. */
+/** Matches all string keys that start with `prefix`. */
 export function keysWithPrefix(prefix: string): IDBKeyRange {
   return IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 }

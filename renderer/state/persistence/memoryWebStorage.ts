@@ -1,4 +1,4 @@
-/** As the browser's own, for as long as the page lives. */
+/** An in-memory Storage, used when the browser blocks localStorage. */
 export function memoryWebStorage(texts = new Map<string, string>()): Storage {
   return {
     get length() {

@@ -1,8 +1,8 @@
 import { answerOf } from './answerOf.ts'
 
 /*
- * The browser's database of persisted store records. One connection serves the window; each operation is one
- * transaction with a deadline, because a blocked database may never answer.
+ * The browser's IndexedDB database of persisted store records. The window shares one connection. Each
+ * operation is one transaction with a time limit, because a blocked database may never answer.
  */
 
 export type MetadataCacheRecord = {
@@ -15,7 +15,7 @@ export type MetadataCacheRecord = {
   value: unknown
   truncated?: true
   droppedThreadCount?: number
-  /** Where the value was kept before, and what its text was. */
+  /** The localStorage key that the value was migrated from, and the fingerprint of its text there. */
   migratedFrom?: string
   migratedFingerprint?: string
   migratedAt?: number
@@ -33,7 +33,7 @@ export type RecordWrite = {
   migratedFingerprint?: string | undefined
 }
 
-/** `preserved`: the record was written by a newer client, which alone may change it. */
+/** `preserved`: a newer version of the client wrote the record, so this version must not change it. */
 export type WriteOutcome =
   | { kind: 'preserved' }
   | { kind: 'stale'; revision: number }
@@ -117,7 +117,7 @@ async function readRecord(
   return answerOf(records.get(key) as IDBRequest<MetadataCacheRecord | undefined>, failed)
 }
 
-/** The record itself is left out of the reading, too: it may be large. */
+/** The total size of all other records. The record itself isn't read, because it may be large. */
 async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<number> {
   const failed = 'Unable to inspect the browser metadata cache.'
   const keys = await answerOf(records.getAllKeys() as IDBRequest<string[]>, failed)
@@ -125,7 +125,7 @@ async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<numb
   return (await Promise.all(others)).reduce((sum, record) => sum + (record?.bytes ?? 0), 0)
 }
 
-/** The outcome counts only once the transaction is complete: until then a write may still be undone. */
+/** Resolves only when the transaction is complete, because until then a write may still be rolled back. */
 async function transact<T>(
   mode: IDBTransactionMode,
   { label, failed, aborted }: { label: string; failed: string; aborted: string },
@@ -143,7 +143,7 @@ async function transact<T>(
       try {
         transaction.abort()
       } catch {
-        // It has ended already.
+        // The transaction has already ended.
       }
     }
     transaction.oncomplete = () => {
@@ -196,9 +196,9 @@ function connect(): Promise<IDBDatabase> {
       const forget = () => {
         connection = undefined
       }
-      // The user has cleared the data of this site, for instance. The next use makes the database anew.
+      // For instance, the user has cleared this site's data. The next operation opens a new database.
       database.onclose = forget
-      // Another window wants to upgrade the database, which it can't while we hold it open.
+      // Another window wants to upgrade the database, which is blocked while this connection is open.
       database.onversionchange = () => {
         database.close()
         forget()

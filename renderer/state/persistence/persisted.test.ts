@@ -7,7 +7,7 @@ import { persisted, type StoreStorage } from './persisted.ts'
 type Saved = { notes: string[] }
 type State = Saved & { add: (note: string) => void; unrelated: number }
 
-/** A record whose reads the test answers when it wants to. */
+/** A storage whose reads stay pending until the test answers them. */
 function slowRecord(notes: string[] | null) {
   const written: StorageValue<Saved>[] = []
   const reads: { succeed: () => void; fail: () => void }[] = []

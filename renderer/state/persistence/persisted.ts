@@ -15,10 +15,10 @@ type Options<State, Saved> = {
 }
 
 /**
- * Persists a store and never writes over a record that it hasn't read. The library alone saves on every change,
- * also while the first read is under way, and leaves the store unhydrated for good when that read fails. Here
- * changes wait until the record has been read and merged; after a failed read the store starts from nothing, and
- * its next change first tries to read the record again.
+ * Persists a store, and never overwrites a record before reading it. Zustand's `persist` alone saves on every
+ * change, even during the first read, and leaves the store unhydrated for good if that read fails. Here
+ * changes wait until the record has been read and merged. After a failed read the store starts with its
+ * defaults, and its next change first retries the read.
  */
 export function persisted<State extends object, Saved>(
   creator: StateCreator<State, [], []>,
@@ -30,7 +30,10 @@ export function persisted<State extends object, Saved>(
   let savedAtFailure: Saved | undefined
   let store: StoreApi<State>
 
-  /** The record in today's form. None when there is none, or none that can be brought there. */
+  /**
+   * Returns the record, migrated to the current version. Null if there is none, or if it can't be read or
+   * migrated.
+   */
   async function read(name: string): Promise<StorageValue<Saved> | null> {
     try {
       const record = await storage.getItem(name)
@@ -51,7 +54,10 @@ export function persisted<State extends object, Saved>(
     if (hasReadRecord) store.setState(mergeIfSound(record?.state, store.getState()), true)
   }
 
-  /** A damaged record counts as none: the library would leave the store unhydrated, and its window loading. */
+  /**
+   * Treats a damaged record as missing. Otherwise the store would stay unhydrated, and its window would load
+   * forever.
+   */
   function mergeIfSound(saved: unknown, current: State): State {
     try {
       return merge(saved, current)

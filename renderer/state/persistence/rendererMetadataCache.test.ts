@@ -22,7 +22,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** One database for the file, as the module keeps its connection; tests use keys of their own. */
+/** Shared by all tests, because the module caches its connection. Each test uses its own keys. */
 const sharedDatabase = new IDBFactory()
 
 function openCache(options = {}) {

@@ -10,7 +10,10 @@ import { textFingerprint } from './textFingerprint.ts'
 
 const MAX_RECORD_BYTES = 8 * 1024 * 1024
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024
-/** Storing a record holds the page up for about 1 ms for each 100 KB. This keeps that below a tenth of the time. */
+/**
+ * Storing a record blocks the page for about 1 ms per 100 KB. Pausing afterwards keeps that below a tenth of
+ * the time.
+ */
 const BYTES_PER_MS_OF_REST = 10_000
 const PAUSE_AFTER_FAILURE_MS = 60_000
 
@@ -21,45 +24,48 @@ type Options = {
   reportError: (error: unknown) => void
 }
 
-/** A store's state in its envelope, as the persistence layer hands it over. */
+/** A store's state and version, as the persistence layer passes them. */
 type Envelope = { state: object; version?: number }
 
 type Outcome = 'committed' | 'stale' | 'preserved' | 'removed' | 'memory-only' | 'superseded'
 
 type Operation = {
-  /** None for a removal. */
+  /** Undefined for a removal. */
   write?: { value: Envelope; legacyFingerprint?: string | undefined }
   callers: ((outcome: Outcome) => void)[]
 }
 
-/** What is known of one record. */
+/** The cache's state for one record. */
 type Entry = {
-  /** What this window works with, whatever becomes of the database. */
+  /** The value that this window works with, whether or not the database has stored it. */
   memory: { value: unknown } | undefined
   revision: number
-  /** The state that was stored last, or found too large: the very same object need not be tried again. */
+  /** The state that was last stored or found too large. The same object isn't tried again. */
   settledState: WeakRef<object> | undefined
-  /** Raised by every write and removal, so that a slower answer of the database can be told from a current one. */
+  /** Incremented by every write and removal, to detect stale answers of the database. */
   generation: number
   removalGeneration: number
   operations: Operation[]
   activity: 'none' | 'storing' | 'resting'
   storedBytes: number
-  /** Written by a newer client, which alone may change it. */
+  /** Whether a newer version of the client wrote the record, so that this version must not change it. */
   isPreserved: boolean
   legacyFingerprint: string | undefined
   reported: Set<'oversized' | 'over-budget'>
 }
 
 /**
- * Store records of windows without a back end of their own, kept in the browser's database. The window works from
- * memory: when the database is missing, full or slow, nothing is lost but the next start's head start.
+ * Stores the records of windows without a local back end in the browser's database. The window works from
+ * memory: if the database is missing, full or slow, only the next start is affected.
  */
 export class RendererMetadataCache {
   private readonly entries = new Map<string, Entry>()
   private readonly options: Required<Options>
   private isUnavailable = false
-  /** After a failed write. Phones end the database of a page in the background, and give it back afterwards. */
+  /**
+   * No writes before this time, after a failed one. Phones close the database of a page in the background,
+   * and make it available again later.
+   */
   private pausedUntil = 0
   private hasReported = false
 
@@ -123,7 +129,9 @@ export class RendererMetadataCache {
     await this.enqueue(key)
   }
 
-  /** A newer write takes the place of one that still waits, and a removal that of whatever waits. */
+  /**
+   * Queues an operation. A write replaces one that is still queued; a removal replaces all that is queued.
+   */
   private enqueue(key: string, write?: Operation['write']): Promise<Outcome> {
     const entry = this.entryOf(key)
     const { operations } = entry
@@ -215,8 +223,9 @@ export class RendererMetadataCache {
   }
 
   /*
-   * Earlier versions kept each record as a text in web storage under the same key. It moves into the database once.
-   * Another window may still write it, so it is deleted only while it is the text that was read.
+   * Earlier versions stored each record as text in localStorage, under the same key. The record is moved into
+   * the database once. Another window may still write the old text, so it is removed only if it hasn't
+   * changed since it was read.
    */
 
   private async readLegacy(key: string): Promise<unknown> {
@@ -264,7 +273,10 @@ export class RendererMetadataCache {
     return this.canUseDatabase() && Date.now() >= this.pausedUntil
   }
 
-  /** For the rest of the session: what could not be read must not be written over. */
+  /**
+   * Stops using the database for the rest of the session, because a record that couldn't be read must not be
+   * overwritten.
+   */
   private giveUpDatabase(error: unknown): void {
     this.isUnavailable = true
     this.report(error)
@@ -321,7 +333,7 @@ function rest(ms: number): Promise<void> | undefined {
   return ms < 1 ? undefined : new Promise((resolve) => setTimeout(resolve, ms))
 }
 
-/** Read after an await, when a write may have come in between. */
+/** The value in memory after an await, during which it may have been written. */
 function latestValue(entry: Entry): unknown {
   return entry.memory?.value
 }
@@ -339,7 +351,7 @@ function legacyText(key: string): string | null {
   try {
     return localStorage.getItem(key)
   } catch {
-    // No storage, or the browser refuses it to this page.
+    // The browser has no localStorage, or blocks it for this page.
     return null
   }
 }

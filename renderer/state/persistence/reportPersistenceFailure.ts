@@ -1,6 +1,6 @@
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
-/** The user goes on working from memory, so failures to store are told to crash reporting only. */
+/** Reports to crash reporting only, not to the user, who can go on working from memory. */
 export function reportPersistenceFailure(error: unknown): void {
   captureRendererException(error, { featureArea: 'app-state-persistence' })
 }

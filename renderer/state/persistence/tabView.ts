@@ -4,9 +4,15 @@ import type { PersistedState } from '../app/types.ts'
 
 const KEY = 'quorvane-tab-view'
 
-/* The tabs of a browser share one record, so each keeps for itself what it shows. A new tab begins with the record's view. */
+/*
+ * All tabs of a browser share one record, so each tab also stores its own view. A new tab starts with the
+ * record's view.
+ */
 
-/** Each change of the store leads here, also every word of an answer. */
+/**
+ * The view last stored. The store calls `keepTabView` on every change, even for each streamed word of an
+ * answer.
+ */
 let keptView: PersistedState['view'] | null = null
 
 export function keepTabView({ view }: PersistedState): void {
@@ -16,7 +22,7 @@ export function keepTabView({ view }: PersistedState): void {
     else sessionStorage.removeItem(KEY)
     keptView = view
   } catch {
-    // No storage, or no room: a reload shows what was opened last in any tab.
+    // Storage is blocked or full: a reload shows what was last opened in any tab.
   }
 }
 

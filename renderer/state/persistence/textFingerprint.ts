@@ -1,4 +1,6 @@
-/** Tells whether a stored text changed: its length and two 32-bit hashes. It protects nothing. */
+/**
+ * A fingerprint to detect whether a stored text has changed: its length and two 32-bit hashes. Not secure.
+ */
 export function textFingerprint(text: string): string {
   let fnv = 2166136261
   let djb = 5381

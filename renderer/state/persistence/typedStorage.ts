@@ -1,12 +1,13 @@
 import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/platform.ts'
 
-/** Asked once: a film in full screen isn't standalone. */
+/** Evaluated only once, because the page doesn't count as standalone while a video is in full screen. */
 const isOnHomeScreen = ['ios', 'android'].includes(detectClientPlatform()) && isStandaloneWebApp()
 
 /**
- * For what was typed and isn't sent or saved yet: it outlasts a reload, and a closed or killed program too on the desktop and
- * on a phone's home screen, where the main window is the same one each time and the system ends what isn't looked at. Tabs of
- * a browser share their local storage, so there each keeps its own.
+ * The storage for input that isn't sent or saved yet. It survives a reload. On the desktop and in the home
+ * screen app of a phone, it also survives closing the program: the main window is the same one each time, and
+ * phones end programs in the background. Browser tabs share localStorage, so each tab uses sessionStorage
+ * instead.
  */
 export const typedStorage = (): Storage =>
   isOnHomeScreen || globalThis.quorvaneHost?.windowKind === 'main' ? localStorage : sessionStorage

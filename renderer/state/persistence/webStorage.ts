@@ -1,4 +1,4 @@
-/** The page's local storage; nothing where the user forbids it, since reading the property throws there. */
+/** The page's localStorage. Undefined if the user blocks it, since reading the property then throws. */
 export function webStorage(): Storage | undefined {
   try {
     return globalThis.localStorage

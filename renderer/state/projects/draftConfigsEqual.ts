@@ -4,7 +4,10 @@ import {
   selectionBindingsEqual,
 } from '../../contracts/records/threads/threadConfigEquality.ts'
 
-/** Compares what a new thread's draft lets the user choose; tool switches and the like belong to the thread. */
+/**
+ * Whether two drafts of a new thread agree in everything the user can choose there. Other settings, such as
+ * tool switches, belong to the thread.
+ */
 export function draftConfigsEqual(held: DraftSelection | undefined, next: DraftSelection): boolean {
   return (
     held !== undefined &&

@@ -7,7 +7,7 @@ import type { PathCaseOptions } from '../app/env.ts'
 import type { ProjectIdMap } from '../app/projectIds.ts'
 import { projectLocationKey } from './projectLocationKey.ts'
 
-/** Keeps the first project of each folder, with the settings of the others folded into it. */
+/** Keeps the first project of each folder, and merges the settings of its duplicates into it. */
 export function dedupeProjectsByLocation(
   projects: Project[],
   options: PathCaseOptions,
@@ -23,7 +23,7 @@ export function dedupeProjectsByLocation(
   return { projects: byKey.size === projects.length ? projects : [...byKey.values()], duplicateIds }
 }
 
-/** One record for two projects that turned out to be one folder: the survivor's settings win. */
+/** Merges two projects that turned out to be the same folder. The survivor's settings win. */
 export function mergeProjectRecords(survivor: Project, absorbed: Project): Project {
   const merged: Project = { ...survivor }
   for (const field of adoptedFields) {
@@ -73,7 +73,7 @@ export function mergeProjectScripts(survivor: ProjectScripts, absorbed: ProjectS
 
 type McpServers = NonNullable<Project['mcpServers']>
 
-/** Servers are the same by name; two that merely share an id get ids of their own. */
+/** Merges servers with the same name. If two different servers share an id, the second gets a new one. */
 function mergeMcpServers(survivor: McpServers, absorbed: McpServers, absorbedProjectId: string): McpServers {
   const usedIds = new Set<string>()
   return unionBy(survivor, absorbed, (server) => server.name.toLowerCase()).map((server) => {

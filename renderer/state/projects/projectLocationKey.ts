@@ -5,8 +5,8 @@ import type { PathCaseOptions } from '../app/env.ts'
 type Located = { id?: string; location: ProjectLocation; remoteServerId?: string | undefined }
 
 /**
- * Equal for projects in the same folder of the same machine. A home project stands for work outside any folder, so
- * it never shares a place with the project of the user's home folder.
+ * Returns the same key for projects in the same folder of the same machine. A home project stands for work
+ * outside any folder, so its key differs from that of a project in the user's home folder.
  */
 export function projectLocationKey(project: Located, { caseInsensitivePosix }: PathCaseOptions): string {
   if (isHomeProjectId(project.id)) return JSON.stringify(['home', project.id])
@@ -19,7 +19,7 @@ export function projectLocationKey(project: Located, { caseInsensitivePosix }: P
   return JSON.stringify([machine, location.kind, ignoresCase ? location.path.toLowerCase() : location.path])
 }
 
-/** Whether another project has the folder already. */
+/** Whether another project already uses the folder. */
 export function projectLocationConflicts(
   projects: readonly (Located & { id: string })[],
   projectId: string,
@@ -31,7 +31,7 @@ export function projectLocationConflicts(
   return projects.some((project) => project.id !== projectId && projectLocationKey(project, options) === key)
 }
 
-/** The folder's own name. */
+/** The last segment of the folder's path. */
 export function defaultProjectName(location: ProjectLocation): string {
   const path = projectLocationPath(location)
   return path.split(/[\\/]/).findLast((segment) => segment !== '') ?? path

@@ -20,16 +20,20 @@ import { type Placement, reorderIds } from './reorderIds.ts'
 export type AddedProject = { project: Project; created: boolean }
 
 export type ProjectsSlice = {
-  /** In the user's order. */
+  /** In the order chosen by the user. */
   projects: Project[]
-  /** What the user changed in them and their hosts haven't confirmed. */
+  /** The user's changes to projects that their hosts haven't confirmed yet. */
   pendingEditsByProjectId: Record<string, PendingEdits<Project>>
-  /** A folder that is there already is returned, renamed or refiled when asked, and never listed twice. */
+  /**
+   * Adds a project. If the folder already has one, returns that, with the given name and workspace applied.
+   */
   addProjectWithResult: (location: ProjectLocation, name?: string, workspaceId?: string) => AddedProject
   addProject: (location: ProjectLocation, name?: string, workspaceId?: string) => Project
   ensureHomeProject: (location: ProjectLocation) => Project
-  /** `alreadyHidden` cleans up after a row that was taken out of the list beforehand. */
-  /** `keepsDrafts`: what was written for it stays in this browser, for when it comes back. */
+  /**
+   * `alreadyHidden`: clean up even if the project is no longer in the list. `keepsDrafts`: keep its unsent
+   * drafts in this browser, in case the project comes back.
+   */
   deleteProject: (projectId: string, options?: { alreadyHidden?: boolean; keepsDrafts?: boolean }) => void
   updateProjectDraftConfig: (projectId: string, config: DraftSelection) => void
   updateProjectScripts: (projectId: string, scripts: ProjectScripts) => void
@@ -58,7 +62,7 @@ export const createProjectsSlice: Slice<ProjectsSlice> = (set, get, env) => {
     return project
   }
 
-  /** An absent value removes the field. */
+  /** An undefined value removes the field. */
   function setField<Field extends keyof Project>(
     id: string,
     field: Field,

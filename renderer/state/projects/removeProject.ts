@@ -4,7 +4,7 @@ import { getDraftPaneProjectId } from '../drafts/draftPaneId.ts'
 import { removePanes } from '../view/viewPanes.ts'
 import { homeView, type WorkspaceView } from '../view/workspaceView.ts'
 
-/** The project goes with its threads, drafts, launches and panes. */
+/** Removes a project with its threads, drafts, launches and panes. */
 export function removeProject(state: AppState, projectId: string): Partial<AppState> {
   const threads = state.threads.filter((thread) => thread.projectId !== projectId)
   const threadIds = projectThreadIds(state, projectId)
@@ -25,7 +25,7 @@ export function removeProject(state: AppState, projectId: string): Partial<AppSt
   }
 }
 
-/** Takes a project and its threads out of the view; nothing of them is lost. */
+/** Removes a project and its threads from the view. Their data stays. */
 export function hideProject(
   state: AppState,
   projectId: string,

@@ -1,6 +1,6 @@
 export type Placement = 'before' | 'after'
 
-/** Moves an id next to another one. The same list when nothing moves. */
+/** Moves an id before or after another one. Returns the same list if nothing moves. */
 export function reorderIds(ids: string[], movedId: string, targetId: string, placement: Placement): string[] {
   if (movedId === targetId || !ids.includes(movedId) || !ids.includes(targetId)) return ids
   const others = ids.filter((id) => id !== movedId)
