@@ -1,18 +1,21 @@
-/** Acts when the oldest of the things that wait somewhere has waited too long. */
+/** Calls `onExceeded` when the oldest item of a queue has waited for too long. */
 export class AgeLimit {
   readonly #limitMs: number
   readonly #oldest: () => number | undefined
   readonly #onExceeded: () => void
   #timer: ReturnType<typeof setTimeout> | undefined
 
-  /** `oldest` tells since when (`performance.now()`) the oldest thing waits; nothing when none does. */
+  /**
+   * `oldest` returns when the oldest item was queued (`performance.now()`), or undefined if the queue is
+   * empty.
+   */
   constructor(limitMs: number, oldest: () => number | undefined, onExceeded: () => void) {
     this.#limitMs = limitMs
     this.#oldest = oldest
     this.#onExceeded = onExceeded
   }
 
-  /** To be called when something began or ceased to wait. */
+  /** Call whenever an item is added or removed. */
   watch(): void {
     const since = this.#oldest()
     if (since === undefined) return this.stop()
@@ -27,7 +30,7 @@ export class AgeLimit {
     )
   }
 
-  /** A busy page runs its timers late, so this is also asked before new work is taken. */
+  /** Checks the limit now. Call it before adding work, since timers fire late on a busy page. */
   enforce(): void {
     const since = this.#oldest()
     if (since !== undefined && performance.now() - since >= this.#limitMs) this.#onExceeded()

@@ -1,4 +1,4 @@
 import { ClientEngineHost } from './clientEngineHost.ts'
 
-/** The window's engine. One for all, so that its limits hold for the window as a whole. */
+/** The engine of this window. Everyone shares it, so that its limits apply to the whole window. */
 export const clientEngine = new ClientEngineHost()

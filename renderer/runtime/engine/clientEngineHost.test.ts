@@ -21,7 +21,7 @@ const longJson = JSON.stringify(['x'.repeat(5000)])
 function createHost(options: ClientEngineOptions = {}) {
   const { workers, start } = fakeEngineWorkers()
   const host = new ClientEngineHost({ startWorker: start, ...options })
-  /** The worker that runs now. */
+  /** Returns the current worker. */
   const worker = () => {
     const last = workers.at(-1)
     if (!last) throw new Error('No worker was started.')
@@ -30,7 +30,7 @@ function createHost(options: ClientEngineOptions = {}) {
   return { host, workers, worker, lane: host.createLane({ key: 'socket', maxPending: 3 }) }
 }
 
-/** What became of each promise, so that a rejection is looked at before the test ends. */
+/** Waits for all promises and returns their results, so that no rejection stays unhandled. */
 const outcomes = async (work: Promise<unknown>[]) =>
   (await Promise.allSettled(work)).map((outcome) =>
     outcome.status === 'fulfilled' ? 'done' : (outcome.reason as Error).name,

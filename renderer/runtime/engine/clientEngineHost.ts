@@ -16,20 +16,20 @@ import { PostedWorkLedger } from './postedWorkLedger.ts'
 import { startEngineWorker, type StartEngineWorker } from './startEngineWorker.ts'
 
 const MAX_JSON_BYTES = 64 * 1024 * 1024
-/** A text this short is parsed in less time than a trip to the worker takes. */
+/** Parsing a text this short is faster than posting it to the worker. */
 const INLINE_JSON_CHARS = 4096
 const ANSWER_LIMIT_MS = 10_000
 const HUNG_WORKER_MS = 10_000
 
 export interface ClientEngineOptions {
-  /** The limits of all lanes together. */
+  /** These limits apply to all lanes together. */
   maxPending?: number
   maxBytes?: number
   maxInFlight?: number
   startWorker?: StartEngineWorker | undefined
 }
 
-/** The way of one user of the engine, a socket for instance. */
+/** A queue for one user of the engine, such as a socket. */
 export interface ClientEngineLane {
   readonly key: string
   readonly workerMode: EngineWorkerMode
@@ -37,16 +37,19 @@ export interface ClientEngineLane {
   readonly retainedBytes: number
   decodeRemote(text: string): Promise<EngineResult<'decode-remote'>>
   decodeDesktopFrame(text: string): Promise<EngineResult<'decode-desktop-frame'>>
-  /** Gives up what is pending and opens the lane again after a failure. */
+  /** Drops the pending work and reopens the lane after a failure. */
   renew(): void
   dispose(): void
-  /** Called when the lane lost its work because it held too much. Answers how to stop that. */
+  /**
+   * Registers a callback for when the lane exceeds its limits and drops its work. Returns a function that
+   * unregisters it.
+   */
   addOverflowListener(listener: () => void): () => void
 }
 
 /**
- * Hands costly reading and writing of texts to a worker, and protects the page from a worker that is slow, hung or
- * missing. Where there are no workers at all, the page does the work itself.
+ * Runs expensive parsing and serialization in a worker, and protects the page if the worker is slow, hung or
+ * missing. Without support for workers, the page does the work itself.
  */
 export class ClientEngineHost {
   readonly #maxPending: number
@@ -54,7 +57,9 @@ export class ClientEngineHost {
   readonly #maxInFlight: number
   readonly #link: ClientEngineWorkerLink
   readonly #owed = new PostedWorkLedger(HUNG_WORKER_MS, () => this.#failWorker())
-  /** For work that belongs to no lane. Nobody renews it, so it is never left closed. */
+  /**
+   * For work without a lane of its own. It has no owner that could renew it, so it stays open after failures.
+   */
   readonly #auxiliary: EngineLane
   readonly #keys = new Map<string, EngineLane>()
   #lanes: EngineLane[]
@@ -106,7 +111,7 @@ export class ClientEngineHost {
     return this.#link.connect()
   }
 
-  /** What the page holds for the worker, and what the worker still holds of work that the page gave up. */
+  /** The size of the pending work, including abandoned work that the worker still holds. */
   get retainedBytes(): number {
     return this.#sum('bytes') + this.#owed.bytes
   }
@@ -119,7 +124,7 @@ export class ClientEngineHost {
     return this.#owed.count
   }
 
-  /** A lane of the same key ends. */
+  /** Creates a lane, and disposes an existing one with the same key. */
   createLane({ key, ...limits }: EngineLaneLimits & { key: string }): ClientEngineLane {
     const previous = this.#keys.get(key)
     if (previous) this.#disposeLane(key, previous)
@@ -177,7 +182,7 @@ export class ClientEngineHost {
     return result.json
   }
 
-  /** Gives up everything that is pending; the lanes stay open. */
+  /** Rejects all pending work. The lanes stay open. */
   reset(error: Error = new Error('Client engine reset')): void {
     this.#link.raiseGeneration()
     this.#rejectAll(error)
@@ -213,7 +218,8 @@ export class ClientEngineHost {
 
   async #run(lane: EngineLane, work: EngineWork, bytes: number): Promise<EngineResult> {
     if (lane.state === 'disposed') throw new ClientEngineDisposedError()
-    // Without this, work of no lane would never bring a worker back that stopped restarting by itself.
+    // Connect explicitly: after too many failures the worker no longer restarts by itself, and the auxiliary
+    // lane is never renewed.
     if (lane === this.#auxiliary) this.#link.connect()
     this.#requireOpen(lane, work)
     if (!this.#link.connect()) {
@@ -262,14 +268,14 @@ export class ClientEngineHost {
       try {
         listener()
       } catch {
-        // The other users of the engine must not suffer from this one.
+        // A failing listener must not affect the other lanes.
       }
     }
     this.#pump()
     return error
   }
 
-  /** There would be room, had the worker answered what it was given. */
+  /** Restarts the worker when the budget is used up by work that it was sent but never answered. */
   #refuseHungWorker(budget: string): Error {
     const error = new ClientEngineUnavailableError(
       `${budget} exhausted by unconsumed posted work; retiring worker`,
@@ -288,7 +294,7 @@ export class ClientEngineHost {
     }
   }
 
-  /** In turn, so that a busy socket can't keep the worker from the others. */
+  /** Selects the lanes in turn, so that a busy socket can't starve the others. */
   #nextLane(): EngineLane | undefined {
     for (let step = 0; step < this.#lanes.length; step++) {
       this.#lastLane = (this.#lastLane + 1) % this.#lanes.length
@@ -327,7 +333,7 @@ export class ClientEngineHost {
     this.#posted.delete(job.id)
   }
 
-  /** Acknowledged ahead of its answer, which nobody will take. */
+  /** Acknowledges the job before its answer arrives, because the page will ignore that answer. */
   #giveUp(job: EngineJob): void {
     this.#forget(job)
     this.#owed.reserve(job.id, job.bytes)

@@ -5,12 +5,12 @@ import {
   type ClientEngineRequest,
 } from './engineProtocol.ts'
 
-/** Protects the worker's memory from a page that no longer takes its answers. */
+/** Limits the worker's memory if the page stops acknowledging answers. */
 const MAX_RETAINED_ANSWERS = 8192
 
 const v = ENGINE_PROTOCOL_VERSION
 
-/** The worker's side of the protocol: one message in, at most one answer out. */
+/** The worker's side of the protocol: returns at most one answer for each request. */
 export class ClientEngineSession {
   #generation = 0
   readonly #retained = new Set<number>()

@@ -14,14 +14,14 @@ function createHost(options?: ClientEngineOptions): ClientEngineHost {
   return host
 }
 
-/** Frames of very different size, so that some take much longer to read than the next ones. */
+/** Frames of very different sizes, so that some take much longer to decode than the following ones. */
 const texts = Array.from({ length: 400 }, (_, index) => {
   if (index % 50 === 7) return 'no frame'
   const text = 'x'.repeat(index % 20 === 0 ? 100_000 : 10)
   return JSON.stringify({ type: 'event', seq: index + 1, event: { type: 'thread-events', text } })
 })
 
-/** Pushes all texts at once; answers the frames, or why they could not be delivered. */
+/** Pushes all texts at once. Resolves with the frames, or with the reason why they couldn't be delivered. */
 function decodeAll(lane: ClientEngineLane, maxBytes?: number): Promise<HostSocketFrame[] | string> {
   return new Promise((resolve) => {
     const frames: HostSocketFrame[] = []

@@ -8,9 +8,9 @@ import {
 } from './engineProtocol.ts'
 import type { EngineWorkerPort, StartEngineWorker } from './startEngineWorker.ts'
 
-/** After a failure. The usual cause, a script that can't be loaded, may pass by itself. */
+/** The first delay after a failure. The usual cause, a script that can't be loaded, is often temporary. */
 const FIRST_RESTART_MS = 250
-/** Between attempts of requests to start a worker where starting fails. */
+/** The shortest interval between attempts that are triggered by new work. */
 const RESTART_INTERVAL_MS = 5000
 const MAX_RESTARTS_UNASKED = 5
 
@@ -21,14 +21,14 @@ export type EngineWorkerMode = 'active' | 'unavailable' | 'unsupported'
 
 export interface WorkerLinkHooks {
   onResponse: (answer: EngineAnswer) => void
-  /** An answer to something that was asked before the last reset or restart. */
+  /** Receives answers to requests from before the last reset or restart. */
   onStaleResponse: (answer: EngineAnswer) => void
   onProtocolMismatch: () => void
   onUnavailable: () => void
   onRecovered: () => void
 }
 
-/** Keeps at most one worker alive, and starts another one after a failure. */
+/** Runs at most one worker, and restarts it after a failure. */
 export class ClientEngineWorkerLink {
   readonly #start: StartEngineWorker | undefined
   readonly #hooks: WorkerLinkHooks
@@ -41,7 +41,7 @@ export class ClientEngineWorkerLink {
   #restartTimer: ReturnType<typeof setTimeout> | undefined
   #restarts = 0
 
-  /** Without `start` there is no worker, ever. */
+  /** Without `start`, the mode is `unsupported` and no worker is ever started. */
   constructor(start: StartEngineWorker | undefined, hooks: WorkerLinkHooks) {
     this.#start = start
     this.#hooks = hooks
@@ -57,7 +57,7 @@ export class ClientEngineWorkerLink {
     return this.#worker !== undefined
   }
 
-  /** Makes sure that there is a worker, if there can be one now. */
+  /** Starts a worker if none is running. Returns false if that isn't possible now. */
   connect(): boolean {
     if (this.#worker) return true
     if (this.#isDisposed || this.#isOutdated || !this.#start) return false
@@ -77,7 +77,7 @@ export class ClientEngineWorkerLink {
     this.#post({ v, generation: this.#generation, type: 'ack', id })
   }
 
-  /** Whatever was posted before is void from here on. */
+  /** Invalidates everything that was posted before. */
   raiseGeneration(): void {
     this.#generation++
   }
@@ -86,7 +86,7 @@ export class ClientEngineWorkerLink {
     this.#post({ v, generation: this.#generation, type: 'reset' })
   }
 
-  /** Ends the worker. One that speaks another version is not replaced: the next would speak it too. */
+  /** Terminates the worker. An outdated one isn't restarted, since the next would have the same version. */
   retire({ isOutdated = false } = {}): void {
     this.#terminate()
     this.#generation++
@@ -117,7 +117,7 @@ export class ClientEngineWorkerLink {
         },
       })
     } catch {
-      // A page's security policy may forbid workers; the mode says that there is none.
+      // A page's security policy may forbid workers. Callers see that in `mode`.
       this.#state = 'unavailable'
       this.#planRestart()
       return false
@@ -144,7 +144,7 @@ export class ClientEngineWorkerLink {
       this.#worker?.postMessage(request)
       return this.#worker !== undefined
     } catch {
-      // The caller retires the worker.
+      // The caller restarts the worker.
       return false
     }
   }
@@ -155,7 +155,7 @@ export class ClientEngineWorkerLink {
     this.#state = 'unavailable'
   }
 
-  /** Lanes that wait for a worker ask for none, so it must come back by itself, but not for ever. */
+  /** Schedules a restart, since failed lanes don't request one. The number of attempts is limited. */
   #planRestart(): void {
     if (this.#isDisposed || this.#isOutdated || this.#restartTimer !== undefined) return
     if (this.#restarts >= MAX_RESTARTS_UNASKED) return

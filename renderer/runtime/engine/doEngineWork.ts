@@ -4,7 +4,7 @@ import type { EngineResult, EngineWork } from './engineProtocol.ts'
 
 const invalid = { ok: false, error: 'invalid' } as const
 
-/** The work itself, the same in the worker and on the page. Never throws. */
+/** Performs the work, either in the worker or on the page. Never throws. */
 export function doEngineWork(work: EngineWork): EngineResult {
   try {
     switch (work.type) {
@@ -24,7 +24,7 @@ export function doEngineWork(work: EngineWork): EngineResult {
       }
     }
   } catch {
-    // Broken input is an answer like any other: the caller knows what it asked for.
+    // Invalid input is an expected result that the caller handles.
     return invalid
   }
 }

@@ -1,4 +1,4 @@
-/** The engine, or the lane that was asked, has ended. */
+/** The engine or the lane was disposed. */
 export class ClientEngineDisposedError extends Error {
   override name = 'ClientEngineDisposedError'
   constructor() {
@@ -6,7 +6,7 @@ export class ClientEngineDisposedError extends Error {
   }
 }
 
-/** There is no worker now. Callers that can't do without the result may do the work themselves. */
+/** No worker is available. Callers that need the result can do the work themselves. */
 export class ClientEngineUnavailableError extends Error {
   override name = 'ClientEngineUnavailableError'
   constructor(message = 'The client engine has no worker.') {
@@ -14,7 +14,7 @@ export class ClientEngineUnavailableError extends Error {
   }
 }
 
-/** More work than a lane or the engine may hold. */
+/** The work exceeds the limits of its lane or of the engine. */
 export class ClientEngineOverflowError extends Error {
   override name = 'ClientEngineOverflowError'
 }
@@ -26,7 +26,7 @@ export class ClientEngineTimeoutError extends Error {
   }
 }
 
-/** The lane was renewed, so whoever asked is no longer there. */
+/** The lane was renewed, which drops its earlier work. */
 export class ClientEngineSupersededError extends Error {
   override name = 'ClientEngineSupersededError'
   constructor() {
@@ -41,7 +41,7 @@ export class ClientEngineProtocolError extends Error {
   }
 }
 
-/** The value is no plain JSON data, or too large. */
+/** The value isn't plain JSON data, or it is too large. */
 export class UnsupportedJsonValueError extends Error {
   override name = 'UnsupportedJsonValueError'
   readonly reason: string

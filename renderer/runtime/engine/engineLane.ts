@@ -2,12 +2,12 @@ import { AgeLimit } from './ageLimit.ts'
 import type { EngineResult, EngineWork } from './engineProtocol.ts'
 
 export interface EngineLaneLimits {
-  /** Work that waits or is with the worker. */
+  /** The number of queued jobs, including those that the worker is processing. */
   maxPending?: number
   maxBytes?: number
-  /** How long work may wait before the worker gets it. */
+  /** How long a job may wait before it is posted to the worker. */
   maxAgeMs?: number
-  /** How much of it the worker has at a time. */
+  /** How many of the lane's jobs the worker may have at a time. */
   inFlight?: number
 }
 
@@ -23,8 +23,9 @@ export interface EngineJob {
 }
 
 /**
- * One user's work, in order. A lane that lost work takes no more until its owner has renewed it: what comes after a
- * hole is of no use to a reader of a stream. A lane that failed only with the worker opens again with the next one.
+ * The queue of one user. After losing work, a lane rejects new jobs until its owner renews it, since a stream
+ * with a gap is useless to its reader. A lane that failed only because of the worker reopens with the next
+ * worker.
  */
 export class EngineLane {
   readonly maxPending: number
@@ -63,7 +64,7 @@ export class EngineLane {
     this.age.watch()
   }
 
-  /** The job that waited longest; it counts as posted from now on. */
+  /** Removes the oldest waiting job from the queue, and counts it as posted. */
   takeNext(): EngineJob | undefined {
     const job = this.#waiting.shift()
     if (job) this.#posted.add(job)
@@ -75,7 +76,7 @@ export class EngineLane {
     if (this.#posted.delete(job)) this.#bytes -= job.bytes
   }
 
-  /** Empties the lane. */
+  /** Removes and returns all jobs. */
   takeAll(): EngineJob[] {
     const jobs = [...this.#waiting, ...this.#posted]
     this.#waiting.length = 0

@@ -2,11 +2,14 @@ import type { DesktopFrame } from '../../contracts/wire/desktopFrames.ts'
 import type { HostSocketFrame } from '../../contracts/wire/frames.ts'
 
 /*
- * What the page and the engine worker say to each other. The page acknowledges every answer: the worker counts
- * answers that nobody took, and refuses work when there are too many.
+ * The messages between the page and the engine worker. The page acknowledges every answer: the worker counts
+ * unacknowledged answers, and refuses work when there are too many.
  */
 
-/** A page may still run when its files were replaced by newer ones, and then start a worker of another version. */
+/**
+ * The versions can differ: when the app is updated, a page that is still open starts its next worker from the
+ * new files.
+ */
 export const ENGINE_PROTOCOL_VERSION = 3
 
 export type EngineWork =
@@ -27,7 +30,10 @@ export type EngineResult<Type extends EngineWorkType = EngineWorkType> = {
   [Each in Type]: ({ ok: true } & EngineProducts[Each]) | { ok: false; error: 'invalid' }
 }[Type]
 
-/** Work of an earlier generation is void: the page has given it up. */
+/**
+ * The generation increases when the page drops its pending work. Requests and answers of an earlier one are
+ * ignored.
+ */
 interface Addressed {
   v: typeof ENGINE_PROTOCOL_VERSION
   generation: number

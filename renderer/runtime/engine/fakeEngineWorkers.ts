@@ -3,14 +3,14 @@ import type { StartEngineWorker } from './startEngineWorker.ts'
 
 export interface FakeEngineWorker {
   isTerminated: boolean
-  /** Answers that the page has not received yet. */
+  /** Answers that were not yet delivered to the page. */
   readonly held: unknown[]
   deliver(): Promise<void>
   say(answer: unknown): void
   fail(): void
 }
 
-/** For tests: workers that do the real work, but answer only when told to. */
+/** Creates workers for tests. They do the real work, but only deliver their answers on request. */
 export function fakeEngineWorkers() {
   const workers: FakeEngineWorker[] = []
   const start: StartEngineWorker = (on) => {

@@ -10,7 +10,7 @@ interface Decoding {
   reject: (error: Error) => void
 }
 
-/** Decodes nothing by itself: `finish` and `fail` settle the decoding of a text. */
+/** Creates a queue whose decoding is settled manually with `finish` and `fail`. */
 function createQueue(options: Partial<FrameDecodeQueueOptions<string>> = {}) {
   const decodings = new Map<string, Decoding>()
   const delivered: string[] = []
@@ -83,7 +83,7 @@ it('gives up once when it holds too many texts, too much text or a text for too 
   await vi.advanceTimersByTimeAsync(3000)
   age.queue.push('b')
   await vi.advanceTimersByTimeAsync(4999)
-  // A text whose decoding has begun may take its time.
+  // The age limit doesn't apply to texts that are already being decoded.
   expect(age.reasons).toEqual([])
   await vi.advanceTimersByTimeAsync(1)
   expect(age.reasons).toEqual(['age'])

@@ -2,24 +2,27 @@ import { AgeLimit } from './ageLimit.ts'
 import { ClientEngineOverflowError } from './engineErrors.ts'
 
 export interface FrameDecodePort<Frame> {
-  /** Nothing for a text that is no frame. */
+  /** Resolves with undefined if the text isn't a valid frame. */
   decodeFrame(text: string): Promise<Frame | undefined>
   renew(): void
   dispose(): void
 }
 
-/** `overflow`, `bytes` and `age`: the socket brought more than could be decoded. `worker`: decoding itself failed. */
+/**
+ * `overflow`, `bytes` and `age` mean that messages arrived faster than they could be decoded, `worker` that
+ * decoding itself failed.
+ */
 export type FramesUnavailableReason = 'overflow' | 'bytes' | 'age' | 'worker'
 
 export interface FrameDecodeQueueOptions<Frame> {
   decode: FrameDecodePort<Frame>
   onFrame: (frame: Frame, bytes: number) => void
-  /** Frames are missing from here on: drop the socket and read the state again. */
+  /** Called when frames were lost. The owner has to drop the socket and read the state again. */
   onUnavailable: (reason: FramesUnavailableReason) => void
-  /** Of texts whose frames were not delivered yet. */
+  /** Limits for the messages whose frames were not delivered yet. */
   maxPending?: number
   maxBytes?: number
-  /** How long a text may wait until its decoding begins. */
+  /** How long a message may wait before its decoding starts. */
   maxAgeMs?: number
   inFlight?: number
 }
@@ -32,13 +35,13 @@ interface WaitingText {
 }
 
 /**
- * Decodes the texts of a socket, several at once, and delivers their frames in the order of arrival. When that
- * can't be done within the limits it gives up as a whole, once, rather than deliver frames with a hole.
+ * Decodes a socket's messages in parallel, and delivers their frames in the original order. If it exceeds its
+ * limits, it drops everything and reports that once, instead of delivering frames with a gap.
  */
 export class FrameDecodeQueue<Frame> {
   readonly #options: Required<FrameDecodeQueueOptions<Frame>>
   readonly #age: AgeLimit
-  /** Raised to make whatever is being decoded worthless. */
+  /** Incremented to invalidate all running decodes. */
   #generation = 0
   #isDisposed = false
   #unavailable: FramesUnavailableReason | undefined
@@ -87,7 +90,7 @@ export class FrameDecodeQueue<Frame> {
     this.#age.watch()
   }
 
-  /** For a new socket. */
+  /** Call when a new socket opens. */
   reset(): void {
     if (this.#isDisposed) return
     this.#forgetAll()
@@ -135,10 +138,10 @@ export class FrameDecodeQueue<Frame> {
       this.#bytes -= next.bytes
       if (next.frame === undefined) continue
       try {
-        // May end or reset this queue, after which nothing is decoded any more.
+        // The callback may dispose or reset this queue, which also clears `#decoded`.
         this.#options.onFrame(next.frame, next.bytes)
       } catch {
-        // One frame that its reader can't handle must not hold up the others.
+        // A frame that its consumer can't handle must not block the following ones.
       }
     }
   }

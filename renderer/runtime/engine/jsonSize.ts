@@ -1,6 +1,6 @@
-/** Deeper data would overflow the stack where it is copied to the worker. */
+/** Deeper data would overflow the stack when it is copied to the worker. */
 const MAX_DEPTH = 256
-/** What a container costs in memory beside its text. */
+/** The memory that each object or array takes in addition to its text. */
 const CONTAINER_BYTES = 64
 
 export type JsonSizeProjection =
@@ -10,13 +10,16 @@ export type JsonSizeProjection =
 interface Projection {
   bytes: number
   readonly budget: number
-  /** The containers above the value: one of them again is a cycle, elsewhere it is only a repetition. */
+  /**
+   * The objects that contain the current value. Finding the value among them means a cycle; repetitions
+   * elsewhere are fine.
+   */
   readonly path: Set<object>
 }
 
 /**
- * How large the JSON text of a value will be, at two bytes a character, without building it. Refuses what would not
- * come through a copy and JSON unchanged.
+ * Calculates the size of a value's JSON text, at two bytes per character, without building it. Rejects values
+ * that copying to a worker or JSON itself would change.
  */
 export function projectJsonSize(value: unknown, byteBudget: number): JsonSizeProjection {
   const projection: Projection = { bytes: 0, budget: byteBudget, path: new Set() }
@@ -25,7 +28,7 @@ export function projectJsonSize(value: unknown, byteBudget: number): JsonSizePro
   return isMeasured ? { ok: true, bytes: projection.bytes } : { ok: false, reason: 'unsupported' }
 }
 
-/** False stops the walk: the value can't be written, or the budget is spent. */
+/** Returns false to stop the traversal: the value can't be represented as JSON, or the budget is exceeded. */
 function measureJsonValue(
   value: unknown,
   mayBeAbsent: boolean,
@@ -64,7 +67,10 @@ function measureObject(value: object, depth: number, projection: Projection): bo
   return isMeasured
 }
 
-/** The classes whose objects JSON writes as a plain value, with the tag that tells them from mere heirs. */
+/**
+ * Built-in objects that JSON writes as plain values, with their tag. Objects that only inherit from the same
+ * prototype have another tag.
+ */
 const wrappers = new Map<unknown, string>([
   [Date.prototype, '[object Date]'],
   [String.prototype, '[object String]'],
@@ -86,7 +92,7 @@ function measureElements(elements: readonly unknown[], depth: number, projection
     if (index > 0) projection.bytes += 2
     const element = Object.getOwnPropertyDescriptor(elements, index)
     if (element?.get || element?.set) return false
-    // A hole is written like an absent element.
+    // JSON writes a hole in an array like an undefined element.
     if (!measureJsonValue(element?.value, true, depth + 1, projection)) return false
   }
   return true
@@ -117,6 +123,6 @@ const mayNeedEscape = /["\\\u0000-\u001f\ud800-\udfff]/
 
 function textBytes(text: string, { bytes, budget }: Projection): number {
   const atLeast = 2 * (text.length + 2)
-  // No use in reading through a text that is too long in any case.
+  // Don't scan a text that exceeds the budget in any case.
   return bytes + atLeast > budget || !mayNeedEscape.test(text) ? atLeast : 2 * JSON.stringify(text).length
 }

@@ -1,8 +1,8 @@
 import { AgeLimit } from './ageLimit.ts'
 
 /**
- * Work that the page gave up after posting it. The worker still holds its payload and will answer at some time; a
- * worker that doesn't is hung.
+ * Tracks work that the page abandoned after posting it. The worker still holds its data and has to answer it
+ * eventually; if it doesn't, it is hung.
  */
 export class PostedWorkLedger {
   readonly #owed = new Map<number, { bytes: number; since: number }>()
@@ -35,7 +35,7 @@ export class PostedWorkLedger {
     this.#watchdog.watch()
   }
 
-  /** The worker is gone, and what it held with it. */
+  /** Call after the worker was terminated, which frees everything that it held. */
   clear(): void {
     this.#owed.clear()
     this.#bytes = 0

@@ -10,7 +10,7 @@ export type StartEngineWorker = (on: {
   failure: () => void
 }) => EngineWorkerPort
 
-/** Nothing where there are no workers, in Node for instance. */
+/** Undefined if the platform has no workers, as in Node. */
 export const startEngineWorker: StartEngineWorker | undefined =
   typeof Worker === 'undefined'
     ? undefined

@@ -2,9 +2,9 @@ export interface ImageBlobRecord {
   readonly blob: Blob
   readonly url: string
   readonly bucket: string
-  /** The images that show it. */
+  /** The number of images that use it. */
   owners: number
-  /** Comparisons that read it now. */
+  /** The number of comparisons that are reading it. */
   readPins: number
 }
 
@@ -13,10 +13,10 @@ export interface ObjectUrls {
   revokeObjectUrl: (url: string) => void
 }
 
-/** Keeps the bytes of images behind object URLs, each distinct image once. */
+/** Stores image data behind object URLs. Identical images share one URL. */
 export class ImageBlobStore {
   readonly #urls: ObjectUrls
-  /** By type and size: only images of one bucket can be the same. */
+  /** Grouped by type and size, since only images of the same bucket can be identical. */
   readonly #buckets = new Map<string, Set<ImageBlobRecord>>()
   #chargedBytes = 0
   #lastAdmission: Promise<void> = Promise.resolve()
@@ -31,8 +31,9 @@ export class ImageBlobStore {
   }
 
   /**
-   * Calls `onReady` with the stored image, whose new owner is the caller. Does nothing once `isWanted` says no. One
-   * image at a time, since two equal ones would otherwise miss each other.
+   * Calls `onReady` with the stored image, of which the caller becomes an owner. Does nothing if `isWanted`
+   * returns false by then. Stores one image at a time, since two identical ones stored concurrently wouldn't
+   * find each other.
    */
   admit(
     bytes: Uint8Array<ArrayBuffer>,
@@ -53,12 +54,12 @@ export class ImageBlobStore {
     try {
       this.#urls.revokeObjectUrl(record.url)
     } catch {
-      // Nobody shows it any more.
+      // The image is no longer shown, so a failure doesn't matter.
     }
     this.#dischargeUnused(record)
   }
 
-  /** What has owners stays until they release it. */
+  /** Stops accepting images. Stored ones are kept until their owners release them. */
   dispose(): void {
     this.#isDisposed = true
   }
@@ -71,7 +72,7 @@ export class ImageBlobStore {
   ): Promise<void> {
     const isValid = () => !this.#isDisposed && isWanted()
     if (!isValid()) return
-    // As blobs treat their type.
+    // Normalize the type like the `Blob` constructor does.
     const type = /[^ -~]/.test(contentType) ? '' : contentType.toLowerCase()
     const bucketKey = `${bytes.byteLength} ${type}`
     for (const record of this.#buckets.get(bucketKey) ?? []) {
@@ -106,7 +107,7 @@ export class ImageBlobStore {
 
 const CHUNK_BYTES = 256 * 1024
 
-/** Each read of a chunk is a task of its own, so a large image never holds up the page. */
+/** Reads both in chunks, so that comparing a large image doesn't block the page. */
 async function blobBytesEqual(bytes: Uint8Array, blob: Blob, isValid: () => boolean): Promise<boolean> {
   for (let start = 0; start < bytes.length; start += CHUNK_BYTES) {
     const own = bytes.subarray(start, start + CHUNK_BYTES)

@@ -3,8 +3,8 @@ import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import { toolImageRefPath } from './toolImageRefPath.ts'
 
 /*
- * The key of an image tells it apart from every other image of the same host. A variant is another rendition of it;
- * hosts make a small one called `card`.
+ * The key identifies an image within its host. A variant is another rendition of the same image, such as the
+ * small one called `card` that hosts create.
  */
 
 export function imageKeyForRef({ threadId, itemId, path }: ToolImageRef, variant?: string): string {
@@ -26,15 +26,15 @@ export function localImageRequestPath(path: string, variant?: string): string {
   return withQuery(FILE_REQUEST, { path, variant })
 }
 
-/** A file may be written again, while what a conversation holds stays. */
+/** Whether an image can change. Files can be overwritten, images in a conversation can't. */
 export const mayImageChange = (requestPath: string): boolean => requestPath.startsWith(FILE_REQUEST)
 
-/** Below this size a second request costs more than it spares. */
+/** Below this size, a separate request for a preview costs more than it saves. */
 const SMALL_IMAGE_BYTES = 256 * 1024
 
-/** The rendition for places where the image is shown small; none where the image itself does. */
+/** Returns the variant to use where the image is shown small, or undefined to use the image itself. */
 export function previewVariantOf({ mime, bytes }: ToolImageRef): string | undefined {
-  // A small rendition of an animation stands still, and one of a drawing is larger than the drawing.
+  // The preview of a GIF isn't animated, and that of an SVG is larger than the original.
   const isPhotoLike = mime !== 'image/gif' && mime !== 'image/svg+xml'
   return isPhotoLike && bytes > SMALL_IMAGE_BYTES ? 'card' : undefined
 }

@@ -5,14 +5,14 @@ interface ImageLatch {
   timer: ReturnType<typeof setTimeout>
 }
 
-/** Keeps an image that had to go from being fetched again at once, and again, and again. */
+/** Blocks evicted images for a while, so that they aren't fetched and evicted in a loop. */
 export class ImageLatches {
   readonly #windowMs: number
   readonly #maxLatches: number
   readonly #onOpen: (key: string) => void
   readonly #latches = new Map<string, ImageLatch>()
 
-  /** `onOpen` is called when an image may be asked for again. */
+  /** `onOpen` is called when an image may be requested again. */
   constructor(windowMs: number, maxLatches: number, onOpen: (key: string) => void) {
     this.#windowMs = windowMs
     this.#maxLatches = maxLatches
@@ -32,7 +32,10 @@ export class ImageLatches {
     }
   }
 
-  /** An image that is now on screen may come back if it went while it wasn't. */
+  /**
+   * Whether a request is blocked. An image that was evicted while off screen may be fetched again once it is
+   * on screen.
+   */
   blocks(key: string, priority: StoredImagePriority): boolean {
     const latch = this.#latches.get(key)
     return latch !== undefined && (priority !== 'foreground' || latch.priority === 'foreground')

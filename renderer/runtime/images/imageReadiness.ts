@@ -3,7 +3,10 @@ import { imageKeyForLocalPath, imageKeyForRef } from './imageKeys.ts'
 import type { ImagePriority, ImageResolutionCache } from './imageResolutionCache.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
 
-/** How views get the images of one host, whoever keeps them. A URL is empty until the image is there. */
+/**
+ * Provides the images of one host to views, independent of where they are cached. URLs are empty until the
+ * image is loaded.
+ */
 export interface ImageReadiness {
   resolveRef(ref: ToolImageRef, variant?: string): string
   subscribeRef(
@@ -16,7 +19,7 @@ export interface ImageReadiness {
   resolvePath(path: string, variant?: string): string
   subscribePath(path: string, listener: () => void, priority?: ImagePriority, variant?: string): () => void
   requestPath(path: string, priority?: ImagePriority, variant?: string, rank?: number): void
-  /** Shows at `path` what this window has just brought there, until it is read again. */
+  /** Shows an image that this window has just uploaded to `path`, until the file is read again. */
   admitPath(path: string, upload: ImageBytes, variant?: string): Promise<void>
 }
 

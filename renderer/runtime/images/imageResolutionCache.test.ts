@@ -14,7 +14,7 @@ const image = (fill: number, size = 4): ImageBytes => ({
   contentType: 'image/png',
 })
 
-/** Fetches nothing by itself: `answer` settles the request of a path. */
+/** Creates a cache whose requests are settled manually with `answer`. */
 function createCache(options: Partial<ImageResolutionCacheOptions> = {}) {
   const requests = new Map<string, { resolve: (image: ImageBytes) => void; reject: (error: Error) => void }>()
   const fetched: string[] = []
@@ -35,7 +35,7 @@ function createCache(options: Partial<ImageResolutionCacheOptions> = {}) {
     else requests.get(path)?.resolve(result)
     for (let turn = 0; turn < 10; turn++) await vi.advanceTimersByTimeAsync(0)
   }
-  /** Shows an image, as a view does: asks for it now and whenever something changed. */
+  /** Shows an image like a view does: requests it now and after every change. */
   const show = (path: string, priority?: 'focus') => {
     const ask = () => void cache.localImageResolution(path, priority)
     const hide = cache.subscribeImageKey(imageKeyForLocalPath(path), ask, priority)
@@ -67,7 +67,7 @@ it('shows the same bytes under one URL until nobody shows them', async () => {
   const hide = show('b')
   await answer('a', image(1))
   await answer('b', image(1))
-  // The bytes are compared in tasks of their own.
+  // Comparing the bytes takes several tasks.
   await vi.waitFor(() => expect([urlOf('a'), urlOf('b')]).toEqual(['blob:1', 'blob:1']))
   hide()
   show('c')
@@ -86,7 +86,7 @@ it('keeps what is on screen and lets go of the rest', async () => {
   cache.localImageResolution('c', 'prefetch')
   expect(fetched).toEqual(['a', 'b', 'c'])
   expect([urlOf('a'), urlOf('b')]).toEqual(['', 'blob:2'])
-  // It went while nobody looked, so it may come back now.
+  // The image was evicted while off screen, so it may be fetched again now.
   show('a')
   expect(fetched).toEqual(['a', 'b', 'c', 'a'])
 })
@@ -106,7 +106,7 @@ it('asks again for a failed image after a while, and never for one that is too l
   for (const path of ['failed', 'large', 'refused', 'fits']) show(path)
   await answer('failed', new Error('not now'))
   await answer('large', image(1, 9))
-  // The client has a limit of its own, which ends the transfer.
+  // The client itself aborts responses that are too large.
   const refusal = await readBodyWithLimit(new Response('too much'), 4).catch((error: unknown) => error)
   await answer('refused', attachRequestFailureEvidence(refusal, true, false))
   await answer('fits', image(1, 8))

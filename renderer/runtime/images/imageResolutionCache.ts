@@ -11,14 +11,16 @@ import {
 import { ImageLatches } from './imageLatches.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
 
-/** From the most urgent: what the user looks at enlarged, what is on screen, what may come next, and the rest. */
+/**
+ * From most to least urgent: enlarged by the user, on screen, likely to be shown next, and everything else.
+ */
 export type ImagePriority = 'focus' | 'foreground' | 'prefetch' | 'background'
 export type StoredImagePriority = Exclude<ImagePriority, 'focus'>
 
-/** The same object until something changes. */
+/** Stays the same object until something changes. */
 export interface ImageResolution {
   readonly key: string
-  /** Empty while there is none. */
+  /** Empty while no image is available. */
   readonly url: string
   readonly isLoading: boolean
 }
@@ -28,7 +30,7 @@ export interface ImageResolutionCacheOptions extends ObjectUrls {
   fetchBytes: (requestPath: string, signal: AbortSignal) => Promise<ImageBytes>
   maxEntries?: number
   maxBytes?: number
-  /** How long an image that failed or had to go is not asked for again. */
+  /** How long an image isn't requested again after it failed or was evicted. */
   retryWindowMs?: number
   maxConcurrentFetches?: number
 }
@@ -36,12 +38,12 @@ export interface ImageResolutionCacheOptions extends ObjectUrls {
 interface ImageEntry {
   readonly requestPath: string
   priority: StoredImagePriority
-  /** Its row in the conversation. */
+  /** The position of the image's row in the conversation. */
   rank: number
   status: 'queued' | 'pending' | 'ready' | 'failed' | 'oversized'
   snapshot: ImageResolution
   load?: AbortController
-  /** What is shown, also while the file is read again. */
+  /** The displayed image. It is kept while the file is read again. */
   record?: ImageBlobRecord
   readAt?: number
   retryTimer?: ReturnType<typeof setTimeout>
@@ -49,15 +51,18 @@ interface ImageEntry {
 
 const urgency: Record<StoredImagePriority, number> = { background: 0, prefetch: 1, foreground: 2 }
 
-/** The image that the user waits for doesn't queue behind those on screen. */
+/** Extra slots for the enlarged image, so that it doesn't queue behind the others on screen. */
 const EXTRA_FOCUS_FETCHES = 2
 const MAX_EMPTY_SNAPSHOTS = 256
-/** Rows come and go while the user scrolls, and a new answer names the same file as the last. */
+/**
+ * How long a file isn't read again. Rows are remounted while the user scrolls, and consecutive answers often
+ * refer to the same file.
+ */
 const FRESH_MS = 3000
 
 /**
- * Turns images of one host into object URLs. Whoever shows an image asks for it and subscribes to its key; a URL may
- * go at any time to make room, and subscribers then ask again.
+ * Turns images of one host into object URLs. Views request an image and subscribe to its key. A URL can be
+ * evicted at any time to make room; subscribers are notified and request the image again.
  */
 export class ImageResolutionCache {
   readonly #fetchBytes: ImageResolutionCacheOptions['fetchBytes']
@@ -67,7 +72,7 @@ export class ImageResolutionCache {
   readonly #maxBytes: number
   readonly #retryWindowMs: number
   readonly #maxConcurrentFetches: number
-  /** The least recently used first. */
+  /** Sorted from least to most recently used. */
   readonly #entries = new Map<string, ImageEntry>()
   readonly #listeners = new Map<string, Set<() => void>>()
   readonly #onScreen = new KeyCounts()
@@ -96,7 +101,7 @@ export class ImageResolutionCache {
     return this.localImageResolution(path, 'foreground', variant).url
   }
 
-  /** Asks for the image; `rank` is its row, of which later ones are loaded first. */
+  /** Requests the image. `rank` is the position of its row; higher ones are loaded first. */
   imageRefResolution(
     ref: ToolImageRef,
     priority: ImagePriority = 'foreground',
@@ -120,12 +125,12 @@ export class ImageResolutionCache {
     )
   }
 
-  /** What is known of an image now. Never starts a load. */
+  /** Returns the current state of an image without loading it. */
   resolutionForImageKey(key: string): ImageResolution {
     return this.#entries.get(key)?.snapshot ?? this.#emptySnapshot(key)
   }
 
-  /** An image that is subscribed to in the foreground is kept as long as there is room. */
+  /** Subscribes to changes of an image. Foreground subscriptions keep it in the cache while there is room. */
   subscribeImageKey(key: string, listener: () => void, priority: ImagePriority = 'foreground'): () => void {
     if (this.#isDisposed) return () => undefined
     const isFocus = priority === 'focus'
@@ -138,7 +143,7 @@ export class ImageResolutionCache {
     if (isFocus) this.#inFocus.add(key)
     if (isForeground) this.#readAgain(key)
     if (isFocus) this.#pump()
-    // A listener of its own, so that one function can subscribe twice.
+    // Wrap the listener, so that the same function can subscribe twice.
     const notify = () => listener()
     this.#listeners.set(key, (this.#listeners.get(key) ?? new Set()).add(notify))
     let isActive = true
@@ -157,7 +162,10 @@ export class ImageResolutionCache {
     }
   }
 
-  /** Spares fetching back what this window has just uploaded. It may also stand in for a smaller rendition. */
+  /**
+   * Caches an image that this window has just uploaded, which saves fetching it. The upload can also be used
+   * as its own preview variant.
+   */
   async admitUploadedLocalImage(path: string, upload: ImageBytes, variant?: string): Promise<void> {
     const key = imageKeyForLocalPath(path, variant)
     const existing = this.#entries.get(key)
@@ -209,7 +217,7 @@ export class ImageResolutionCache {
     return this.resolutionForImageKey(key)
   }
 
-  /** What is on screen always gets in; the rest must not push it out. */
+  /** Whether a new image may be added. Images on screen are always accepted; others must not evict them. */
   #hasRoomFor(priority: StoredImagePriority): boolean {
     const isFull = this.#entries.size >= this.#maxEntries || this.#blobs.totalBytes >= this.#maxBytes
     if (!isFull || priority === 'foreground') return true
@@ -229,14 +237,15 @@ export class ImageResolutionCache {
     }
   }
 
-  /** Whoever begins to show a file shows it as it is now. */
+  /** Reads a file again when a view starts to show it, since it may have changed. */
   #readAgain(key: string): void {
     const entry = this.#entries.get(key)
     if (entry?.status !== 'ready' || !mayImageChange(entry.requestPath)) return
     clearTimeout(entry.retryTimer)
     const untilStale = entry.readAt! + FRESH_MS - Date.now()
     if (untilStale > 0) {
-      // An agent may have written it again meanwhile: it is read once more, however many rows came.
+      // The agent may have written the file again by the time the image is stale, so check once more, however
+      // many rows subscribe until then.
       entry.retryTimer = setTimeout(() => {
         if (this.#onScreen.has(key)) this.#readAgain(key)
       }, untilStale)
@@ -251,7 +260,7 @@ export class ImageResolutionCache {
     for (const candidate of this.#entries) {
       const [key, entry] = candidate
       if (entry.status !== 'queued') continue
-      // Of several in focus, the one that came last.
+      // Of several images in focus, load the latest.
       if (this.#inFocus.has(key)) best = candidate
       else if (!best || (!this.#inFocus.has(best[0]) && isMoreUrgent(entry, best[1]))) best = candidate
     }
@@ -266,7 +275,7 @@ export class ImageResolutionCache {
     return load
   }
 
-  /** Never fails: the entry says what became of it. */
+  /** Never rejects; the result is stored in the entry. */
   async #load(
     key: string,
     entry: ImageEntry,
@@ -312,7 +321,7 @@ export class ImageResolutionCache {
 
   #fail(key: string, entry: ImageEntry): void {
     if (entry.record) {
-      // The file is gone, or its host. What was read of it is still worth showing.
+      // The file or its host is no longer available. Keep showing the last version.
       entry.status = 'ready'
       entry.readAt = Date.now()
       return
@@ -333,7 +342,10 @@ export class ImageResolutionCache {
     this.#notify(key)
   }
 
-  /** Makes room. With `newcomer`, only at the cost of images that are neither on screen nor the newcomer. */
+  /**
+   * Evicts images until the limits are met. With `newcomer`, stops before evicting that image or one on
+   * screen.
+   */
   #trim(newcomer?: string): void {
     while (this.#entries.size > this.#maxEntries || this.#blobs.totalBytes > this.#maxBytes) {
       const next = this.#nextToEvict()
@@ -348,7 +360,7 @@ export class ImageResolutionCache {
     let onScreen: [string, ImageEntry] | undefined
     for (const candidate of this.#entries) {
       const [, { status, priority }] = candidate
-      // To forget that an image is too large would mean to fetch it again.
+      // Keep entries of oversized images, or they would be fetched again.
       if (status === 'oversized') continue
       if (priority !== 'foreground') return candidate
       onScreen ??= candidate
@@ -360,7 +372,8 @@ export class ImageResolutionCache {
     const { status, priority } = entry
     this.#remove(key, entry)
     if (status === 'failed') this.#latches.set(key, 'foreground')
-    // Whoever still shows an image asks for it again when told; that must not push out the next one at once.
+    // Views that still show the image will request it again when notified. Block that for a while, or it
+    // would immediately evict another one.
     else if (status === 'ready' || this.#onScreen.has(key)) this.#latches.set(key, priority)
     this.#notify(key)
   }
@@ -401,13 +414,13 @@ export class ImageResolutionCache {
       try {
         listener()
       } catch {
-        // The other views of the image must hear of it too.
+        // A failing listener must not keep the others from being notified.
       }
     }
   }
 }
 
-/** How many subscriptions of a kind each key has. */
+/** Counts the subscriptions for each key. */
 class KeyCounts {
   readonly #counts = new Map<string, number>()
 

@@ -4,7 +4,7 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { createImageReadiness, type ImageReadiness } from './imageReadiness.ts'
 import { ImageResolutionCache } from './imageResolutionCache.ts'
 
-/** Images of the window's own back end. A new object for each connection to it. */
+/** Provides images of the window's own back end. Each connection creates a new object. */
 export interface ManagedImageReadiness {
   readonly readiness: ImageReadiness
   admitUploadedImage(path: string, upload: ImageBytes): Promise<void>
@@ -20,8 +20,8 @@ let bound:
 const listeners = new Set<() => void>()
 
 /**
- * The back end is now reached through `host`, or not at all. After a restart of the back end, pass nothing first: the
- * images must be read anew even over the same connection.
+ * Sets the host through which the back end is reached, or undefined. After a restart of the back end, call
+ * this with undefined first: the images must be read again even if the connection is the same.
  */
 export function setManagedImageReadinessHost(host: ManagedImageHost | undefined): void {
   if (host === bound?.host) return

@@ -13,7 +13,7 @@ import {
 } from '../../contracts/images/refs.ts'
 import { toolImageRefPath } from './toolImageRefPath.ts'
 
-/** The first bytes of a PNG file; in base64 they end with "==". */
+/** The first bytes of a PNG file. Their base64 text ends with "==". */
 const png = 'iVBORw0KGgoAAAANSUhEUg=='
 const pngUrl = `data:image/png;base64,${png}`
 const ref = { threadId: 't 1', itemId: 'i/2', mime: 'image/png', bytes: 12, path: ['result', 'image'] }

@@ -1,9 +1,9 @@
 import { apiPath, withQuery } from '../client/apiPath.ts'
 
-/** All that finds the image on its host. */
+/** Identifies an image on its host. */
 export type ImageRef = { threadId: string; itemId: string; path: readonly (string | number)[] }
 
-/** Where the host serves the image. */
+/** Returns the API path of the image. */
 export function toolImageRefPath({ threadId, itemId, path }: ImageRef): string {
   return withQuery(apiPath`/api/threads/${threadId}/items/${itemId}/image`, { path: JSON.stringify(path) })
 }

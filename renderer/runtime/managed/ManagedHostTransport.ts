@@ -3,7 +3,10 @@ import { HOST_TRANSPORT_VERSION, type HostEventListener, type HostTransport } fr
 import { isLoopbackDataPlaneCall, routeLoopbackDataPlaneCall } from './loopbackRouting.ts'
 import type { ManagedIpcTransport } from './ManagedIpcTransport.ts'
 
-/** What a paired client could ask too goes over the loopback; everything else goes to the shell. */
+/**
+ * Sends calls that paired clients could make too over the loopback connection, and all others to the desktop
+ * shell.
+ */
 export class ManagedHostTransport implements HostTransport {
   readonly version = HOST_TRANSPORT_VERSION
   readonly identity = { kind: 'managed' } as const

@@ -11,13 +11,16 @@ import { isManagedHostEventInterest, snapshotRendererEventInterests } from '../i
 import { isRoutableProcedure } from '../routing/entries.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
-/** What every window of the desktop shell is given. */
+/** The functions that the desktop shell provides to each of its windows. */
 export interface DesktopShell {
   invokeProcedure(invocation: ProcedureInvocation): Promise<unknown>
   onBackendSupervisorReset?(listener: () => void): () => void
 }
 
-/** Calls the shell's own procedures, and is where all events of the window's own back end come together. */
+/**
+ * Calls the shell's own procedures, and delivers all events of the window's own back end, over either
+ * channel.
+ */
 export class ManagedIpcTransport {
   readonly #shell: DesktopShell
   readonly #listeners = new Set<HostEventListener>()
@@ -34,7 +37,8 @@ export class ManagedIpcTransport {
 
   async request(procedure: string, args: readonly unknown[]): Promise<unknown> {
     if (isRoutableProcedure(procedure)) {
-      // The back end alone serves these. Asked for while it restarts, that is all the user can make use of.
+      // Only the back end serves these calls. They get here while it restarts, which the user sees as an
+      // unreachable host.
       throw hostUnreachableError(
         new Error(`IPC data plane removed for ${procedure}; loopback HTTP is required`),
       )
@@ -47,7 +51,7 @@ export class ManagedIpcTransport {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Drops what is not newer than the last event of its space. */
+  /** Delivers an event unless its sequence is not newer than the last one of its space. */
   dispatchSequencedEvent(event: unknown, sequence: number | undefined, space: EventSpace): void {
     if (sequence !== undefined) {
       if (sequence <= this.#lastBySpace[space]) return
@@ -63,7 +67,10 @@ export class ManagedIpcTransport {
     this.rebuildSubscribedState()
   }
 
-  /** Has watched threads, all or some, read anew: their events can't be trusted to be complete. */
+  /**
+   * Makes views reload the watched threads, or only the given ones, since some of their events may have been
+   * missed.
+   */
   rebuildSubscribedState(threadIds?: ReadonlySet<string>): void {
     const { terminalThreadIds, runtimeThreadIds } = snapshotRendererEventInterests()
     const isMeant = (id: string) => isManagedHostEventInterest(id) && (!threadIds || threadIds.has(id))
@@ -71,7 +78,8 @@ export class ManagedIpcTransport {
       this.#dispatch({ type: 'thread-scrollback-resync', threadId }, undefined, 'loopback')
     }
     for (const threadId of runtimeThreadIds.filter(isMeant)) {
-      // Any event may be missing, also one that the conversation's changes lack.
+      // After a general loss, events may be missing even from the changes that the host would report for the
+      // history.
       if (!threadIds) forgetRuntimeHistoryScans(threadId)
       this.#dispatch({ type: 'thread-reset', threadId }, undefined, 'loopback')
     }
@@ -86,7 +94,7 @@ export class ManagedIpcTransport {
       try {
         listener(event, sequence, space)
       } catch (error) {
-        // The other listeners would miss the event for good.
+        // A failing listener must not keep the event from the others.
         captureRendererException(error, { featureArea: 'host-events' })
       }
     }

@@ -21,16 +21,16 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
   connectTimeoutMs?: number
   decodeRetryDelayMs?: number
   localRecoveryMaxAttempts?: number
-  /** Learns what the host can do, before the socket's address has to say it. */
+  /** Reads the host's capabilities before the socket's address declares what this window expects. */
   preflightBoundedCatalogChanges?: (
     base: string,
     accessToken: string,
     timeoutMs: number,
     signal: AbortSignal,
   ) => Promise<void>
-  /** True when it has applied new tokens. */
+  /** Resolves with true after applying new tokens. */
   renewSession?: () => Promise<boolean>
-  /** After either of these the session does nothing more: its creator replaces it. */
+  /** After either of these callbacks the session stops working, and its creator has to replace it. */
   onCredentialExhausted?: () => void
   onRecoveryExhausted?: () => void
 }
@@ -38,7 +38,10 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
 const MIN_BEARER_RECONNECT_INTERVAL_MS = 10_000
 const MAX_DECODE_RETRY_MS = 30_000
 
-/** One connection of a desktop window to its own back end: pairs, keeps its tokens fresh and its socket open. */
+/**
+ * A desktop window's connection to its own back end: pairs, renews the tokens and keeps the event socket
+ * open.
+ */
 export class ManagedLoopbackSession {
   readonly #deps: ManagedLoopbackSessionDeps
   readonly #ended = new AbortController()
@@ -90,7 +93,10 @@ export class ManagedLoopbackSession {
   readonly getAccessToken = (): string | undefined => this.#accessToken
   readonly getRefreshToken = (): string | undefined => this.#refreshToken
 
-  /** Whether the socket opened. Never rejects: what fails is tried again, or told to the creator. */
+  /**
+   * Resolves with whether the socket opened. Never rejects: failures are retried or reported to the creator's
+   * callbacks.
+   */
   async activate(): Promise<boolean> {
     if (this.#ended.signal.aborted || this.isActive || this.#isConnecting) return this.isActive
     this.#isConnecting = true
@@ -98,7 +104,7 @@ export class ManagedLoopbackSession {
       const ticket = await this.#obtainTicket()
       this.#ended.signal.throwIfAborted()
       clearTimeout(this.#decodeRetry)
-      // A socket that ends before it opens has been dealt with by then.
+      // If the socket closes before it opens, its close handler has already scheduled a retry.
       return await this.#socket.open(ticket)
     } catch (error) {
       if (error instanceof PairingCredentialRefusedError) this.#exhaustCredential()
@@ -115,14 +121,14 @@ export class ManagedLoopbackSession {
     if (this.#deps.renewSession) this.#renewal.schedule(accessTokenExpiresAt)
   }
 
-  /** The host refused a request for its token. Opening a new socket finds one that it takes. */
+  /** Call when the host rejected the access token of a request. Reconnecting obtains a valid one. */
   noteBearerRefused(): void {
     if (!this.isActive || Date.now() - this.#lastBearerRefusalAt < MIN_BEARER_RECONNECT_INTERVAL_MS) return
     this.#lastBearerRefusalAt = Date.now()
     this.#reconnect()
   }
 
-  /** The socket's address promised something that the host can't do. */
+  /** Reconnects because the socket's address declared a capability that the host doesn't have. */
   refreshCapabilityDeclaration(): void {
     this.#reconnect()
   }
@@ -135,7 +141,7 @@ export class ManagedLoopbackSession {
     this.#socket.dispose()
   }
 
-  /** With the token that is held, else with a renewed one, else by pairing. */
+  /** Gets a socket ticket with the current access token, else with a renewed one, else by pairing again. */
   async #obtainTicket(): Promise<string> {
     const withHeldToken = () =>
       this.#mintTicket().catch((error: unknown) => {
@@ -152,7 +158,7 @@ export class ManagedLoopbackSession {
     const { base, timeoutMs, signal } = this.#requests
     const { preflightBoundedCatalogChanges: preflight, preflightTimeoutMs = timeoutMs } = this.#deps
     const accessToken = this.#accessToken ?? ''
-    // Without an answer the address says what was known last.
+    // If the host doesn't answer, the address declares the capabilities that were known before.
     await preflight?.(base, accessToken, preflightTimeoutMs, signal).catch(() => undefined)
     return mintLoopbackSocketTicket(this.#requests, accessToken)
   }
@@ -167,7 +173,9 @@ export class ManagedLoopbackSession {
     if (this.#socket.drop()) this.#liveness.noteTransportFailure()
   }
 
-  /** Slower than after a lost connection: what flooded the page would do so again at once. */
+  /**
+   * Waits longer than after a lost connection, since the same flood of frames could overwhelm the page again.
+   */
   #retryAfterLostFrames(): void {
     const { decodeRetryDelayMs = 5000 } = this.#deps
     const delayMs = Math.min(decodeRetryDelayMs * 2 ** this.#decodeFailures++, MAX_DECODE_RETRY_MS)

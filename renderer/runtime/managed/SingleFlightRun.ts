@@ -1,9 +1,9 @@
-/** At most one run at a time; who comes meanwhile joins it. */
+/** Runs one task at a time. Concurrent callers join the running one. */
 export class SingleFlightRun {
   #generation = 0
   #pending: Promise<void> | undefined
 
-  /** Never rejects: the task deals with its own failures. */
+  /** Never rejects; the task has to handle its own errors. */
   run(task: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
     const generation = this.#generation
     const isCurrent = () => generation === this.#generation
@@ -15,7 +15,7 @@ export class SingleFlightRun {
       }))
   }
 
-  /** The next run begins afresh, while the one under way sees that it no longer counts. */
+  /** Lets the next call start a new run. The running task sees that `isCurrent` returns false. */
   invalidate(): void {
     this.#generation++
     this.#pending = undefined

@@ -2,12 +2,12 @@ import { createStore } from 'zustand'
 import type { Scope } from '../../contracts/wire/scopes.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
-/** The host below which environments of a machine are reached. */
+/** The host through which a machine's environments are reached. */
 export type EnvironmentParentRef =
   | { kind: 'managed'; hostDesktopId: string }
   | { kind: 'connection'; connectionId: string }
 
-/** Who the window's own back end is and what it can do, as it told over the present connection. */
+/** The identity and capabilities of the window's own back end, as reported over the current connection. */
 export interface ManagedAuthority {
   readonly ref: Extract<EnvironmentParentRef, { kind: 'managed' }>
   readonly endpoint: string
@@ -32,7 +32,7 @@ let lastHostKey: string | undefined
 export const getManagedAuthorityStatus = store.getState
 export const subscribeManagedAuthorityStatus: (listener: () => void) => () => void = store.subscribe
 
-/** Nothing while the back end has not told of itself, and in windows without one. */
+/** Returns undefined until the back end has described itself, and in windows without one. */
 export const getManagedAuthority = (): ManagedAuthority | undefined => authorityOf(store.getState())
 
 export function getManagedAuthorityFor({

@@ -21,7 +21,9 @@ export interface LoopbackHostRecord {
 const ATTEMPTS = 3
 const PAUSE_MS = 5000
 
-/** Asks the back end who it is; one read at a time for each connection. */
+/**
+ * Reads the back end's description and publishes it. Concurrent calls for the same connection share one read.
+ */
 export function runManagedAuthorityDescriptor(record: LoopbackHostRecord): Promise<void> {
   return (record.descriptorRun ??= fetchManagedAuthorityDescriptor(record).finally(() => {
     record.descriptorRun = undefined
@@ -48,7 +50,7 @@ function adoptDescriptor({ host, intake }: LoopbackHostRecord, descriptor: HostE
   const hasCatalogChanges = supportsBoundedCatalogChanges(descriptor)
   setRuntimeHistoryNoticesSupport(host.authority, supportsRuntimeHistoryNotices(descriptor))
   noteLoopbackBoundedCatalogChanges(endpoint, hasCatalogChanges)
-  // That ends this connection; the next one asks again.
+  // This closes the connection; the next one reads the description again.
   if (intake.boundedCatalogChangesDeclared && !hasCatalogChanges) return intake.refreshCapabilityDeclaration()
   publishManagedAuthority({
     ref: { kind: 'managed', hostDesktopId: descriptor.desktopId },

@@ -24,8 +24,8 @@ import { SingleFlightRun } from './SingleFlightRun.ts'
 import { setManagedLoopbackTerminalLeg } from '../../terminal/feed/terminalFeeds.ts'
 
 /*
- * Keeps a desktop window connected to its own back end. The shell says where that listens and gives a token to pair
- * with; a session mends its own socket, and when it gives up, the shell is asked again.
+ * Keeps a desktop window connected to its own back end. The shell provides the back end's address and a
+ * pairing token. A session reconnects its own socket; when it gives up, discovery asks the shell again.
  */
 
 const DISCOVERY_RETRY_MS = 30_000
@@ -33,7 +33,7 @@ const DISCOVERY_RETRY_MS = 30_000
 const guard = new SingleFlightRun()
 let transport: ManagedIpcTransport | undefined
 let intake: ManagedLoopbackSession | undefined
-/** While the intake's socket is open. */
+/** Set while the intake's socket is open. */
 let record: LoopbackHostRecord | undefined
 let nextSeq = 0
 let retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -43,12 +43,12 @@ export function bindManagedIpcTransport(next: ManagedIpcTransport): void {
   transport = next
 }
 
-/** Resolves when the first attempt to connect has ended, in whatever way. */
+/** Resolves when the first attempt to connect has ended, successfully or not. */
 export function startManagedLoopback(): Promise<void> {
   return guard.run(discover)
 }
 
-/** Without waiting for the next retry. */
+/** Connects now instead of waiting for the next retry. */
 export function restartManagedLoopbackDiscovery(): Promise<void> {
   cancelLoopbackDiscoveryRetry()
   return startManagedLoopback()
@@ -83,7 +83,8 @@ async function discover(isCurrent: () => boolean): Promise<void> {
   const startOver = () => {
     setManagedLoopbackUnavailable(true)
     endSession()
-    // A back end that refuses every fresh token would otherwise be asked without a pause.
+    // Wait before the retry if the session never became active. Otherwise a back end that rejects every new
+    // token would be contacted in a tight loop.
     if (wasActive) void startManagedLoopback()
     else scheduleLoopbackDiscoveryRetry()
   }

@@ -6,7 +6,10 @@ export function readPairingTokenFromUrl(link: string): string | undefined {
   return new URLSearchParams(fragment).get(PAIRING_LINK_KEYS.token) || undefined
 }
 
-/** Only such an address is given the pairing token. Anybody can have a name that begins with "127.". */
+/**
+ * Whether an address is on this machine. Only such an address receives the pairing token. Compare all four
+ * numbers, since anyone can register a host name that begins with "127.".
+ */
 export function isLoopbackUrl(address: string): boolean {
   return /^(?:\[::1\]|(?:.+\.)?localhost|127(?:\.\d+){3})$/.test(parseHttpUrl(address)?.hostname ?? '')
 }

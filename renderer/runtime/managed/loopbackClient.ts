@@ -3,7 +3,7 @@ import { RemoteHostClient } from '../client/remoteHostClient.ts'
 import { remoteHttpBridgeFetch } from '../httpBridge/remoteHttpBridgeFetch.ts'
 import type { ManagedLoopbackSession } from './ManagedLoopbackSession.ts'
 
-/** A client that always uses the session's present tokens. */
+/** Creates a client that shares the session's current tokens. */
 export function createLoopbackHostClient(
   endpoint: string,
   session: ManagedLoopbackSession,
@@ -18,7 +18,7 @@ export function createLoopbackHostClient(
   })
 }
 
-/** False when only pairing helps. */
+/** Returns false if the tokens can't be renewed, so that the session has to pair again. */
 export async function renewLoopbackSession(
   endpoint: string,
   session: ManagedLoopbackSession,

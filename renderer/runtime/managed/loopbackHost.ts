@@ -1,14 +1,17 @@
 import { createStore } from 'zustand'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
-/* What the rest of the window sees of the connection to its own back end. Only `discovery.ts` changes it. */
+/*
+ * The state of the connection to the window's own back end, as the rest of the window sees it. Only
+ * `discovery.ts` changes it.
+ */
 
-/** One unbroken connection. The next one has a new number. */
+/** A single connection. Each reconnect creates a new object with a new `seq`. */
 export interface ManagedLoopbackHost {
   readonly seq: number
   readonly endpoint: string
   readonly client: RemoteHostClient
-  /** Names the histories that it serves. */
+  /** Identifies the thread histories that this connection serves. */
   readonly authority: string
 }
 
@@ -20,7 +23,7 @@ const CATALOG_CHANGE_NOTICES = [
   'resync-required',
 ] as const
 
-/** Stands for the back end where paired hosts have their connection keys. */
+/** Represents the back end wherever a paired host would have its connection key. */
 export const managedLoopbackDesktopId = `managed-loopback:${crypto.randomUUID()}`
 
 export const managedRootAuthorityKey = (seq: number): string =>
@@ -37,7 +40,7 @@ export const subscribeManagedLoopbackHost: (
 export const publishManagedLoopbackHost = (host: ManagedLoopbackHost | null): void =>
   published.setState(host, true)
 
-/** The back end was lost or can't be reached, as opposed to a window that is still starting. */
+/** Whether the back end was lost or can't be reached. False while the window is still starting. */
 export const isManagedLoopbackUnavailable = unavailable.getState
 export const subscribeManagedLoopbackUnavailable: (listener: () => void) => () => void = unavailable.subscribe
 export const setManagedLoopbackUnavailable = (isUnavailable: boolean): void =>
@@ -48,7 +51,7 @@ export function subscribeCatalogChangeNotices(listener: (notice: CatalogChangeNo
   return () => noticeListeners.delete(listener)
 }
 
-/** Takes the type of any event. */
+/** Accepts the type of any event, and ignores the others. */
 export function notifyCatalogChangeNotice(type: string): void {
   const notice = CATALOG_CHANGE_NOTICES.find((each) => each === type)
   if (notice) for (const listener of Array.from(noticeListeners)) listener(notice)

@@ -1,7 +1,7 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { SCOPES } from '../../contracts/wire/scopes.ts'
 
-/** The window may do everything with its own back end. */
+/** The window has all permissions on its own back end. */
 export const DESKTOP_PAIRING_SCOPES = SCOPES
 
 export interface LoopbackRequestContext {
@@ -13,7 +13,7 @@ export interface LoopbackRequestContext {
 
 export interface LoopbackTokens {
   accessToken: string
-  /** Null: there is none any more. Absent: the one that is held stays. */
+  /** Null removes the current refresh token; undefined keeps it. */
   refreshToken?: string | null
   accessTokenExpiresAt?: string
 }
@@ -70,7 +70,7 @@ export async function mintLoopbackSocketTicket(
   return ticket
 }
 
-/** Reads the body of a success within the same deadline: one that stalls would hold up every later attempt. */
+/** Also applies the timeout to reading the body, since a stalled body would block every later attempt. */
 export async function fetchWithLoopbackTimeout(
   { fetchImpl, base, timeoutMs, signal }: LoopbackRequestContext,
   path: string,

@@ -9,10 +9,10 @@ import { routeProcedureCall } from '../routing/route.ts'
 import { getManagedLoopbackRoute, getRouteHost, type RemoteRouteHost } from '../routing/routeHost.ts'
 import { managedLoopbackDesktopId } from './loopbackHost.ts'
 
-/** Claims for the window's own back end whatever no paired host claims. */
+/** Creates a router that assigns everything to the window's own back end that no paired host owns. */
 export function createLoopbackRouteHost(client: RemoteHostClient): RemoteRouteHost {
   const own = (remoteId: string) => ({ desktopId: managedLoopbackDesktopId, remoteId })
-  // The router of paired hosts is looked up with each call: the connection may be there before it is.
+  // Look up the router of the paired hosts on each call, since it may be set after this connection opens.
   return {
     resolveThreadOwner: (id) => getRouteHost()?.resolveThreadOwner(id) ?? own(id),
     resolveProjectOwner: (id) => getRouteHost()?.resolveProjectOwner(id) ?? own(id),
@@ -28,7 +28,7 @@ export function isLoopbackDataPlaneCall(procedure: string): boolean {
   return isRoutableProcedure(procedure) && getManagedLoopbackRoute()?.isCurrent() === true
 }
 
-/** Nothing when the call can't go over the loopback. */
+/** Returns undefined if the call can't be sent over the loopback connection. */
 export function routeLoopbackDataPlaneCall(
   procedure: string,
   args: readonly unknown[],
@@ -44,7 +44,10 @@ export function routeLoopbackDataPlaneCall(
   )
 }
 
-/** A location without a host lies on this machine, and the router follows only those that name one. */
+/**
+ * Adds the back end's id to locations without a host. These are on this machine, but the router only follows
+ * locations that name a host.
+ */
 function withLoopbackLocations(payload: unknown): unknown {
   if (!isRecord(payload)) return payload
   const claim = (value: unknown) =>

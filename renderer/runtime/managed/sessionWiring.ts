@@ -33,7 +33,10 @@ import { noteGitEvent } from '../../git/actions/noteGitEvent.ts'
 import { noteDamagedData } from '../../remote/connect/noteDamagedData.ts'
 import { noteStalledHistory } from '../../threads/history/noteStalledHistory.ts'
 
-/** Joins a session's socket with the rest of the window: who watches what, and who gets which frames. */
+/**
+ * Connects a session's socket with the rest of the window: reports the watched threads to the host, and
+ * passes each frame to its consumers.
+ */
 export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: string) {
   return {
     endpoint,

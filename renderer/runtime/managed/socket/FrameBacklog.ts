@@ -5,10 +5,10 @@ import { yieldToOtherWork } from '../../yieldToOtherWork.ts'
 const SLICE_MS = 8
 const COMPACT_AFTER = 512
 
-/** Frames that came in batches, handed on in slices so that a flood doesn't freeze the page. */
+/** Processes batches of frames in short slices, so that a flood of them doesn't freeze the page. */
 export class FrameBacklog {
   readonly #route: (frame: DesktopFrame) => void
-  /** The acknowledgement of a batch stands behind its last frame. */
+  /** The acknowledgement of each batch follows its last frame. */
   #entries: (DesktopFrame | (() => void))[] = []
   #next = 0
   #isDraining = false
@@ -19,7 +19,7 @@ export class FrameBacklog {
 
   add(frames: readonly DesktopFrame[], acknowledge: () => void): void {
     for (const frame of frames) {
-      // A busy page must not take its host for dead.
+      // Handle pongs immediately, or a busy page would consider its host dead.
       if (frame.kind === 'pong') this.#route(frame)
       else this.#entries.push(frame)
     }
@@ -27,7 +27,10 @@ export class FrameBacklog {
     if (!this.#isDraining) void this.#drain()
   }
 
-  /** Drops the frames. Their batches are acknowledged all the same, or the worker would count them for ever. */
+  /**
+   * Drops the pending frames, but still acknowledges their batches, since the worker would otherwise count
+   * them as unprocessed forever.
+   */
   clear(): void {
     for (const entry of this.#entries.slice(this.#next))
       if (typeof entry === 'function') queueMicrotask(entry)

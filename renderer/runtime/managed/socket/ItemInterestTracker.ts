@@ -2,11 +2,14 @@ import { MAX_THREAD_ITEM_INTERESTS } from '../../connections/threadInterestWire.
 
 export const MANAGED_ITEM_INTERESTS_MAX = MAX_THREAD_ITEM_INTERESTS
 
-/** Picks the watched threads that a host is told of, and remembers those that had to go without events. */
+/**
+ * Selects the watched threads to report to a host, and remembers the ones over the limit, whose events are
+ * missed.
+ */
 export class ItemInterestTracker {
   #leftOut: ReadonlySet<string> = new Set()
 
-  /** `watched`: the newest first. */
+  /** `watched` is sorted from newest to oldest. */
   select(watched: readonly string[]): {
     threadIds: string[]
     droppedCount: number

@@ -11,24 +11,26 @@ import { routeSocketFrame, type SocketFramePorts } from './routeSocketFrame.ts'
 export interface LoopbackEventSocketDeps extends FrameSourceOptions, Omit<SocketFramePorts, 'onPong'> {
   endpoint: string
   declaresBoundedCatalogChanges?: (endpoint: string) => boolean
-  /** The watched threads, the newest first. */
+  /** The watched threads, newest first. */
   readItemInterests?: () => readonly string[]
   subscribeItemInterests?: (listener: () => void) => () => void
   onItemInterestsTruncated?: (droppedCount: number) => void
-  /** Whose events the host sends now; nothing without a socket. */
+  /** Receives the threads whose events the host sends now, or undefined without a socket. */
   onItemInterestsApplied?: (threadIds: readonly string[] | undefined) => void
   onTerminalReady?: (send: HostMessageSender) => void
   onTerminalLost?: () => void
-  /** Events are missing on either side of each change: whatever is watched must be read anew. */
+  /**
+   * Events can be missed before and after each change, so everything that is watched has to be read again.
+   */
   onActiveChanged: (isActive: boolean) => void
 }
 
 interface SocketOwner {
   liveness: SocketLivenessSupervisor
-  /** The socket ended by itself. */
+  /** The socket closed without being dropped by this window. */
   onClosed: (close: { code: number; reason: string }) => void
   onFrameDecoded: () => void
-  /** The socket was dropped because its frames could not be read in time. */
+  /** The socket was dropped because its frames couldn't be decoded fast enough. */
   onFramesLost: () => void
 }
 
@@ -40,7 +42,10 @@ interface CurrentSocket {
   sentInterests: readonly string[]
 }
 
-/** The event socket of a managed session. It never resumes: whatever is watched is read anew after each break. */
+/**
+ * The event socket of a managed session. It never resumes a stream of events: after each reconnect,
+ * everything that is watched is read again.
+ */
 export class LoopbackEventSocket {
   readonly #deps: LoopbackEventSocketDeps
   readonly #owner: SocketOwner
@@ -76,7 +81,7 @@ export class LoopbackEventSocket {
     return this.isOpen && this.#current?.declaresCatalogChanges === true
   }
 
-  /** False when the socket ended before it opened. */
+  /** Resolves with false if the socket closes before it opens. */
   open(ticket: string): Promise<boolean> {
     const { endpoint, declaresBoundedCatalogChanges } = this.#deps
     const declaresCatalogChanges = declaresBoundedCatalogChanges?.(endpoint) ?? false
@@ -114,7 +119,7 @@ export class LoopbackEventSocket {
     socket.settleOpen(true)
   }
 
-  /** Ends the socket without calling `onClosed`. False when there was none. */
+  /** Closes the socket without calling `onClosed`. Returns false if there was none. */
   drop(): boolean {
     const socket = this.#current
     if (!socket) return false
@@ -149,7 +154,7 @@ export class LoopbackEventSocket {
     const threadIds = this.#selectInterests()
     const sent = new Set(socket.sentInterests)
     const isKnown = threadIds.length === sent.size && threadIds.every((id) => sent.has(id))
-    // What was not sent stays to be sent: the next change tries again.
+    // Keep `sentInterests` if sending failed, so that the next change sends the list again.
     if (!isKnown && !this.#send(socket, { type: 'thread-item-interests', threadIds })) return
     socket.sentInterests = threadIds
     this.#deps.onItemInterestsApplied?.(threadIds)

@@ -8,22 +8,25 @@ import { LoopbackSocketWorkerHost } from './LoopbackSocketWorkerHost.ts'
 import { createLostEventMarker } from './markLostEvents.ts'
 
 export interface FrameSourceOptions {
-  /** With either of these the socket stays on the main thread. */
+  /** Setting either of these keeps the socket on the main thread. */
   socketFactory?: (url: string) => SocketHandle
   frameDecodePort?: Pick<ClientEngineLane, 'decodeDesktopFrame' | 'renew' | 'dispose'>
 }
 
 interface FrameReceiver {
-  /** Something came, whatever it was. */
+  /** Called for every message, whatever its content. */
   onActivity: () => void
   onFrame: (frame: DesktopFrame) => void
-  /** More came than could be read, and some of it is gone. */
+  /** Called when some frames were lost because they arrived faster than they could be decoded. */
   onLost: () => void
 }
 
 let laneCount = 0
 
-/** Opens sockets, one at a time, and reads their frames off the main thread: in a worker of their own where it can. */
+/**
+ * Opens one socket at a time and decodes its frames off the main thread. If possible, the socket itself runs
+ * in a worker, too.
+ */
 export class LoopbackFrameReader {
   readonly #receiver: FrameReceiver
   readonly #openSocket: (url: string) => SocketHandle
@@ -52,7 +55,7 @@ export class LoopbackFrameReader {
     })
   }
 
-  /** The caller sets `onopen` and `onclose`. */
+  /** The caller has to set `onopen` and `onclose`. */
   open(url: string): SocketHandle {
     const { onActivity, onLost } = this.#receiver
     this.clear()
@@ -72,7 +75,7 @@ export class LoopbackFrameReader {
     return socket
   }
 
-  /** Forgets what the last socket brought and nobody has seen yet. */
+  /** Drops the undelivered frames of the last socket. */
   clear(): void {
     this.#backlog.clear()
     this.#queue.reset()

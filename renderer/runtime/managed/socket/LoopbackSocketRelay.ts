@@ -10,7 +10,7 @@ import {
 } from './workerProtocol.ts'
 
 const FLUSH_DELAY_MS = 8
-/** What may wait here and on the page together. */
+/** Limits for the frames waiting in the worker and on the page together. */
 const MAX_TEXTS = 4096
 const MAX_BYTES = 16 * 1024 * 1024
 
@@ -23,7 +23,7 @@ interface Connection {
   flushTimer?: ReturnType<typeof setTimeout>
 }
 
-/** The worker's side: holds the socket, reads what comes, and hands it to the page in batches. */
+/** The worker's side of the socket: receives and decodes frames, and posts them to the page in batches. */
 export class LoopbackSocketRelay {
   readonly #openSocket: (url: string) => SocketHandle
   readonly #post: (report: LoopbackWorkerMessage<LoopbackWorkerReport>) => void
@@ -49,7 +49,7 @@ export class LoopbackSocketRelay {
     try {
       this.#current.socket.send(request.data)
     } catch {
-      // The page's pings find out that the socket is dead.
+      // The page's pings will detect the dead socket.
     }
   }
 

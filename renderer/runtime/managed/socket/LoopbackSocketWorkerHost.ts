@@ -8,25 +8,25 @@ import {
 } from './workerProtocol.ts'
 
 export interface WorkerSocketCallbacks {
-  /** Acknowledge when all frames are dealt with: the worker counts what the page still has to do. */
+  /** Call `acknowledge` when all frames are processed: the worker limits how many are pending on the page. */
   onDecodedBatch: (frames: DesktopFrame[], acknowledge: () => void) => void
   onOverflow: () => void
 }
 
-/** The page's side of a socket that a worker holds. Its handles never call `onmessage`. */
+/** The page's side of a socket that runs in a worker. Its handles never call `onmessage`. */
 export class LoopbackSocketWorkerHost {
   #worker: Worker | undefined
   #active: (WorkerSocketCallbacks & { socketId: number; handle: SocketHandle }) | undefined
   #nextSocketId = 1
   #isRetired = false
 
-  /** What stands in for the platform's workers may not be able to hold a socket. */
+  /** Whether the socket can run in a worker. A replacement of the native `Worker` may not support sockets. */
   canUseWorkerSocket(): boolean {
     if (this.#isRetired || typeof Worker === 'undefined' || typeof WebSocket === 'undefined') return false
     return Function.prototype.toString.call(Worker).includes('[native code]')
   }
 
-  /** Nothing when the socket has to be opened on the main thread. */
+  /** Returns undefined if the socket has to be opened on the main thread. */
   open(url: string, callbacks: WorkerSocketCallbacks): SocketHandle | undefined {
     if (!this.canUseWorkerSocket() || !this.#startWorker()) return undefined
     const socketId = this.#nextSocketId++
@@ -66,7 +66,7 @@ export class LoopbackSocketWorkerHost {
     }
     this.#worker.onmessage = ({ data }) => this.#take(data as LoopbackWorkerMessage<LoopbackWorkerReport>)
     this.#worker.onerror = (event) => {
-      // Dealt with here: it would otherwise reach the window as an uncaught error.
+      // Otherwise the event would also be reported as an uncaught error of the window.
       event.preventDefault()
       const handle = this.#active?.handle
       this.#isRetired = true

@@ -4,7 +4,7 @@ import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
 type EventFrame = Extract<DesktopFrame, { kind: 'event' }>
 type FrameEvent = EventFrame['event']
 
-/** Leaves out what says nothing, and what a later frame of the same batch says better. */
+/** Drops events without content, and events that a later one in the same batch replaces. */
 export function coalesceDesktopFrames(frames: readonly DesktopFrame[]): DesktopFrame[] {
   const kept: DesktopFrame[] = []
   const latestByKey = new Map<string, DesktopFrame>()
@@ -28,7 +28,10 @@ export function coalesceDesktopFrames(frames: readonly DesktopFrame[]): DesktopF
   return kept
 }
 
-/** Events with one key each tell the whole of the same matter. */
+/**
+ * Returns the key under which a later event replaces an earlier one. Such events always contain the complete
+ * state.
+ */
 export function desktopFrameCoalescingKey({ type, snapshot, status }: FrameEvent): string | undefined {
   switch (type) {
     case 'provider-usage':
@@ -54,7 +57,10 @@ function isEmptyRuntimeFrame({ event, omittedRuntimeThreadIds }: EventFrame): bo
 const hasNoEvents = (batch: unknown) =>
   isRecord(batch) && Array.isArray(batch.events) && batch.events.length === 0
 
-/** An interruption, an error or the end of a turn happens once, and must be seen by itself. */
+/**
+ * Whether two updates of a thread's state can be merged. Interruptions, errors and ends of turns can't: each
+ * of them must be delivered on its own.
+ */
 function isSameThreadState(earlier: FrameEvent, later: FrameEvent): boolean {
   return (
     earlier.type === 'thread-state' &&

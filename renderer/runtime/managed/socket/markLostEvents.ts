@@ -1,8 +1,8 @@
 import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
 
 /**
- * For the frames of one socket: puts a `resync-required` where a number is missing. It must see them before they are
- * coalesced, which leaves holes of its own.
+ * Returns a function that inserts a `resync-required` frame wherever a sequence number is missing. It must
+ * process a socket's frames before they are coalesced, which creates gaps of its own.
  */
 export function createLostEventMarker(): (frame: DesktopFrame) => DesktopFrame[] {
   let last: number | undefined

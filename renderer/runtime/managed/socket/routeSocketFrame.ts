@@ -6,9 +6,9 @@ export type ManagedHostEvent = Extract<DesktopFrame, { kind: 'event' }>['event']
 
 export interface SocketFramePorts {
   dispatch: (event: ManagedHostEvent, sequence: number | undefined, space: EventSpace) => void
-  /** Events of these threads, or of all watched ones, were missed. */
+  /** Called when events of these threads were missed, or of all watched threads if omitted. */
   requestRebuild: (threadIds?: ReadonlySet<string>) => void
-  /** Frames of terminals and of what agents see. */
+  /** Receives frames of terminals and of agent vision. */
   onServerFrame?: (frame: { type: string }) => void
   onPong: (id: string | undefined) => void
   onResyncRequired?: () => void

@@ -6,13 +6,13 @@ export type LoopbackWorkerRequest =
   | { type: 'connect'; url: string }
   | { type: 'send'; data: string }
   | { type: 'close' }
-  /** The page is through with the batch. */
+  /** The page has processed the batch. */
   | { type: 'ack'; batchId: number }
 
 export type LoopbackWorkerReport =
   | { type: 'open' }
   | { type: 'frames'; batchId: number; frames: DesktopFrame[] }
-  /** The socket was closed because the page fell behind. */
+  /** The worker closed the socket because the page fell too far behind. */
   | { type: 'overflow' }
   | { type: 'close'; code: number; reason: string }
 
