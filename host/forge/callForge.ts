@@ -4,22 +4,22 @@ import { HostError } from '../http/hostError.ts'
 import { runGh } from './gh.ts'
 
 export type ForgeCall = {
-  /** Sends a query or mutation and checks the answer's form. */
+  /** Sends a GraphQL query or mutation, and validates the answer. */
   query<Data>(query: string, variables: object, schema: z.ZodType<Data>): Promise<Data>
-  /** Asks by path, such as `repos/<owner>/<name>/…`, and answers the body as it came. */
+  /** Sends a REST request for a path such as `repos/<owner>/<name>/…`, and returns the raw body. */
   rest(path: string, options?: RestOptions): Promise<string>
 }
 
 type RestOptions = { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; accept?: string; body?: object }
 
-/** These reach the user as they stand, and translated where they equal one of the client's own texts. */
+/** Codes and messages of errors. Clients translate a message that equals one of their own texts. */
 const REFUSALS = {
   signedOut: ['forge_signed_out', 'The code forge refused the sign-in. Run gh auth login, then try again.'],
   limited: [
     'forge_rate_limited',
     'The code forge allows no more requests for now. Try again in a few minutes.',
   ],
-  /** Nobody knows whether the forge did what it was asked. */
+  /** The forge may or may not have processed the request. */
   unreachable: [
     'forge_unreachable',
     "The code forge can't be reached. Check your connection, then try again.",
@@ -49,16 +49,19 @@ const repositoryHidden = () =>
     "The code forge doesn't know this repository, or your account can't see it. Run gh auth login for one that can, then try again.",
   )
 
-/** The repository may be there for another account. Paths say no more than that something wasn't found. */
+/**
+ * Whether the repository may exist, but is hidden from this account. For REST paths, the forge only answers
+ * 404.
+ */
 export const mayBeHidden = (error: unknown): boolean =>
   error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)
 
-/** Asks through the user's `gh`, which signs in, and knows the forge's address and the way there. */
+/** Sends requests through the user's `gh`, which handles the sign-in, the forge's address and proxies. */
 export function callForge(program: string, env: Record<string, string>, isPatient = false): ForgeCall {
   return {
     async query(query, variables, schema) {
       const answer = await run(['graphql', '--input', '-'], JSON.stringify({ query, variables }))
-      // A gateway that gave up waiting doesn't know what became of the request.
+      // After a gateway timeout, the forge may still have processed the request.
       if (answer.status >= 500) throw forgeRefusal('unreachable')
       if (answer.status >= 300) throw refusalOf(answer)
       const parsed = AnswerSchema.safeParse(parseJson(answer.body))
@@ -68,7 +71,8 @@ export function callForge(program: string, env: Record<string, string>, isPatien
       if (error && (error.type?.startsWith('RATE_LIMIT') || LIMITED.test(error.message)))
         throw forgeRefusal('limited')
       const checked = schema.safeParse(data)
-      // A token of few rights is told nothing of what it may not read, such as checks, but all the rest.
+      // For tokens with few permissions, the forge omits what they may not read, such as checks, and returns
+      // the rest.
       const isReadInPart =
         checked.success && !query.startsWith('mutation') && errors.every(({ type }) => type === 'FORBIDDEN')
       if (error?.type === 'NOT_FOUND' && error.path?.join() === 'repository') throw repositoryHidden()
@@ -81,7 +85,7 @@ export function callForge(program: string, env: Record<string, string>, isPatien
       const options = ['--method', method, '--header', `Accept: ${accept}`, ...(body ? ['--input', '-'] : [])]
       const answer = await run([path, ...options], body && JSON.stringify(body))
       if (answer.status >= 300) throw refusalOf(answer)
-      // The connection broke within the answer: what came of it is not all.
+      // The connection broke during the answer, so the body is incomplete.
       if (!answer.succeeded) throw forgeRefusal('unreachable')
       return answer.body
     },
@@ -104,7 +108,7 @@ export function callForge(program: string, env: Record<string, string>, isPatien
   }
 }
 
-/** Those for many requests at once come with no header that says so. */
+/** Secondary rate limits have no header, so the message must be matched. */
 const LIMITED = /\b(API|secondary) rate limit\b/i
 
 function refusalOf({ status, body }: { status: number; body: string }): HostError {
@@ -112,7 +116,7 @@ function refusalOf({ status, body }: { status: number; body: string }): HostErro
   return new HostError(422, `forge_http_${status}`, message ?? REFUSALS.refused[1])
 }
 
-/** The exit code of `gh` when nobody is signed in to the host. */
+/** The exit code of `gh` when no account is signed in to the host. */
 const SIGNED_OUT = 4
 
 const MessageSchema = z.object({ message: z.string() })

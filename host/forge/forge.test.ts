@@ -14,7 +14,7 @@ const SEVERAL_ACCOUNTS = `github.com
   ✓ Logged in to github.com account grace (keyring)
   - Active account: true`
 
-/** A `gh` that lists one repository, named after the token it was given. */
+/** Starts a host with a fake `gh` that lists one repository, named after the token it was given. */
 async function hostWithGh(status: string) {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-gh-'))
   const script = `#!/bin/sh

@@ -9,7 +9,7 @@ import { createCiProcedures } from './ci/ciProcedures.ts'
 import { accountEnvironment, findGh, listAccounts, requireGh, runGh } from './gh.ts'
 import { createPullRequestProcedures } from './pullRequests/pullRequestProcedures.ts'
 
-/** What a code forge knows, asked through the user's `gh`. */
+/** Serves data from code forges, read through the user's `gh`. */
 export function createForgeModule(host: HostContext): HostModule {
   return {
     procedures: [
@@ -25,7 +25,7 @@ export function createForgeModule(host: HostContext): HostModule {
 
 const RepoLineSchema = z.tuple([z.string(), z.string().nullable(), z.boolean(), z.string().nullable()])
 
-/** Those of the account's organisations too, the last pushed first. */
+/** Lists the account's repositories, including those of its organisations, most recently pushed first. */
 async function listRepos(program: string, account: ForgeAccount) {
   const line = '.[] | [.full_name, .description, .private, .pushed_at] | tojson'
   const args = ['api', 'user/repos?per_page=100&sort=pushed', '--paginate', '--jq', line]

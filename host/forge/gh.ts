@@ -8,15 +8,15 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 
 const MAX_RUN_MS = 60_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
-/** A list of pull requests asks for every project together. */
+/** Limits concurrent processes: the list of pull requests queries every project at once. */
 const MAX_RUNNING = 4
-/** One place is always left for what somebody waits for. */
+/** Keeps one slot free for requests that the user is waiting for. */
 const MAX_PATIENT = MAX_RUNNING - 1
 
 type Environment = Record<string, string>
 export type GhResult = { succeeded: boolean; exitCode: number; output: string; errors: string }
 
-/** The user's own `gh`, with the accounts they signed in there. */
+/** Returns the path of the user's `gh`, whose signed-in accounts the host uses. */
 export function findGh({ agentPath }: Pick<HostContext, 'agentPath'>): string | undefined {
   return findExecutable('gh', agentPath)
 }
@@ -36,13 +36,13 @@ function startNext(): void {
 }
 
 export type GhOptions = {
-  /** Texts go in here: arguments are limited in length and seen by other programs. */
+  /** Passed on stdin, because arguments are limited in length and visible to other programs. */
   input?: string | undefined
-  /** For what is read by itself again and again. It lets a merge go first. */
+  /** For background polling. Lets requests that the user is waiting for go first. */
   isPatient?: boolean | undefined
 }
 
-/** Answers also when `gh` fails. */
+/** Runs `gh`. Also resolves if the command fails. */
 export async function runGh(
   program: string,
   args: readonly string[],
@@ -81,7 +81,7 @@ function runOnce(
         reject(new HostError(504, 'forge_timeout', 'GitHub took too long to answer. Try again.'))
       else resolve({ succeeded: !error, exitCode: error ? Number(error.code) : 0, output, errors })
     })
-    // It may end without reading; how it ends says why.
+    // `gh` may exit without reading its input. Its exit code then explains why.
     child.stdin?.on('error', () => undefined).end(input)
   })
 }
@@ -92,8 +92,8 @@ const LOGIN_KEPT_MS = 60_000
 const keptLogins = new Map<string, { readAt: number; login: Promise<string | undefined> }>()
 
 /**
- * Who acts on a forge unless an account is named. Comes from the settings of `gh` where it can: a list of accounts asks
- * the forge about each, and shows none while the forge can't be reached.
+ * Returns the account that `gh` uses for a forge by default. Reads it from `gh`'s settings if possible: `gh
+ * auth status` contacts the forge for every account, and lists none while it is unreachable.
  */
 export function activeLogin(program: string, host: string): Promise<string | undefined> {
   const key = JSON.stringify([program, host])
@@ -101,7 +101,7 @@ export function activeLogin(program: string, host: string): Promise<string | und
   if (kept && Date.now() - kept.readAt < LOGIN_KEPT_MS) return kept.login
   const login = readActiveLogin(program, host)
   keptLogins.set(key, { readAt: Date.now(), login })
-  // Somebody who signs in meanwhile must not wait.
+  // Don't cache a missing account, so that a new sign-in takes effect immediately.
   login.then(
     (found) => found ?? keptLogins.delete(key),
     () => keptLogins.delete(key),
@@ -114,7 +114,7 @@ export const forgetLogins = (): void => keptLogins.clear()
 const TOKEN_VARIABLES = ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_ENTERPRISE_TOKEN', 'GITHUB_ENTERPRISE_TOKEN']
 
 async function readActiveLogin(program: string, host: string): Promise<string | undefined> {
-  // A token in the environment acts for its own account, which the settings don't name.
+  // A token in the environment has its own account, which the settings don't contain.
   const environment = userEnvironment()
   if (!TOKEN_VARIABLES.some((name) => environment[name])) {
     const { succeeded, output } = await runGh(program, ['config', 'get', '--host', host, 'user'])
@@ -124,7 +124,7 @@ async function readActiveLogin(program: string, host: string): Promise<string | 
 }
 
 export async function listAccounts(program: string): Promise<SignedInAccount[]> {
-  // One expired account makes the command fail, and older versions print to the error stream.
+  // `gh auth status` fails if any account has expired, and older versions print to stderr.
   const { output, errors } = await runGh(program, ['auth', 'status'])
   const reports = `${output}\n${errors}`.split(/^(?=.*(?:Logged in|Failed to log in) to )/m)
   return reports.flatMap((report) => {
@@ -133,7 +133,10 @@ export async function listAccounts(program: string): Promise<SignedInAccount[]> 
   })
 }
 
-/** The account where the user had several to choose from. One that was the only one may be replaced by the next sign-in. */
+/**
+ * Returns the account if the user could choose between several. An only account isn't stored as a choice,
+ * since the next sign-in may replace it.
+ */
 export async function chosenAccount(
   program: string,
   account: ForgeAccount,
@@ -142,12 +145,15 @@ export async function chosenAccount(
   return new Set(known.map(({ login }) => login)).size > 1 ? account : undefined
 }
 
-/** Makes `gh` act as this account, without switching the one that the user's terminal has. */
+/**
+ * Returns the environment in which `gh` acts as this account, without switching the account in the user's
+ * terminal.
+ */
 export async function accountEnvironment(
   program: string,
   { host, login }: ForgeAccount,
 ): Promise<Environment> {
-  // Only a host that the user signed in to may ever be shown a token.
+  // Only pass tokens to hosts that the user has signed in to.
   const accounts = await listAccounts(program)
   const account = accounts.find((known) => known.host === host && known.login === login)
   const signedOut = new HostError(
@@ -155,7 +161,8 @@ export async function accountEnvironment(
     'forge_account_unknown',
     `${login} is not signed in to ${host}. Run gh auth login.`,
   )
-  // Without a connection none is listed. Then the request says so itself: nobody was signed out.
+  // Without a connection, `gh` lists no accounts. Let the request itself fail then: the user isn't signed
+  // out.
   if (!account && accounts.length > 0) throw signedOut
   if (account?.active) return { GH_HOST: host }
   const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])
@@ -163,7 +170,7 @@ export async function accountEnvironment(
   return { GH_HOST: host, GH_TOKEN: output.trim(), GH_ENTERPRISE_TOKEN: output.trim() }
 }
 
-/** Lets one run of git sign in as the account. Nothing of it stays in the repository. */
+/** Returns the environment in which Git signs in as this account. Nothing is stored in the repository. */
 export async function gitCredentialEnvironment(program: string, account: ForgeAccount): Promise<Environment> {
   return {
     ...(await accountEnvironment(program, account)),
@@ -171,14 +178,15 @@ export async function gitCredentialEnvironment(program: string, account: ForgeAc
   }
 }
 
-/** Has git ask nobody else about a host. */
+/** Makes Git use only this credential helper for the host. */
 export function onlyHelper(program: string, hostname: string, command: string): Environment {
   const start = Number(userEnvironment().GIT_CONFIG_COUNT) || 0
   const helper = `credential.https://${hostname}.helper`
   return {
     QUORVANE_GH: program,
     GIT_CONFIG_COUNT: String(start + 2),
-    // An empty helper first: the user's own would answer with whichever account they know, and keep what this one answers.
+    // The empty entry disables the user's own helpers, which could answer with another account or store this
+    // one's token.
     [`GIT_CONFIG_KEY_${start}`]: helper,
     [`GIT_CONFIG_VALUE_${start}`]: '',
     [`GIT_CONFIG_KEY_${start + 1}`]: helper,

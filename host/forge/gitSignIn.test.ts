@@ -6,7 +6,7 @@ import { testFolder } from '../git/testRepository.ts'
 import { hasGh } from '../testing/forge/startForge.ts'
 import { startHostWithForge } from '../testing/forge/startHostWithForge.ts'
 
-/** Signs in as git does over the network. */
+/** Requests and confirms credentials as Git does when it connects to a remote. */
 const HOOK = `#!/bin/sh
 printf 'protocol=https\\nhost=%s\\n\\n' $(cat .git/asked) | git credential fill >.git/answer || exit 1
 git credential approve <.git/answer
@@ -38,7 +38,7 @@ it.skipIf(!hasGh)(
     expect(await push('one')).toBe('password=own')
     for (const path of [own, kept]) rmSync(path)
     expect(await push('two')).toBe('password=made-up')
-    // Large files come only now.
+    // Git LFS downloads large files only during the checkout, which needs the sign-in as well.
     project.write({ '.git/answer': '' })
     await git(project.path, ['switch', 'two'])
     expect(answer()).toBe('password=made-up')

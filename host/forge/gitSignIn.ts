@@ -8,9 +8,10 @@ import { accountOfProject } from './reachForge.ts'
 const GITHUB = 'github.com'
 
 /**
- * Lets git reach the repository's remotes as `gh` does. Who signs in there by SSH, or has never pushed from a terminal, has no
- * other sign-in for what was cloned from a list. The user's own goes first, so nothing is lent until a host has refused that,
- * unless another account was chosen for the project.
+ * Returns the environment that lets Git sign in to the repository's remotes through `gh`. Users who sign in
+ * by SSH, or have never pushed from a terminal, have no other credentials for a repository that they cloned
+ * from a list. Git first tries the user's own credentials: `gh` is only used for the host that has refused
+ * these (`refusedBy`), or if the user chose another account for the project.
  */
 export async function gitSignIn(
   host: HostContext,
@@ -22,7 +23,7 @@ export async function gitSignIn(
   if (!program || !repository) return {}
   const urls = (await readRemotes(repository)).map(({ url, fullUrl = url }) => parseUrl(fullUrl))
   const names = new Set(urls.flatMap((url) => (url?.protocol === 'https:' && !url.port ? url.hostname : [])))
-  // They become part of a command.
+  // The names become part of a shell command.
   const hostnames = [...names].filter((name) => /^[\w.-]+$/.test(name))
   for (const hostname of hostnames) {
     const chosen = await accountOfProject(host, folder, hostname)
@@ -33,7 +34,10 @@ export async function gitSignIn(
   return onlyHelper(program, refusedBy, helperFor(refusedBy))
 }
 
-/** A token in the environment is for one company's forge, but `gh` would hand it to any host. */
+/**
+ * Returns the credential helper's command. `gh` would send a token from the environment, which is meant for
+ * one company's forge, to any host, so only hosts in its settings are allowed.
+ */
 function helperFor(hostname: string): string {
   const isKnown = `"$QUORVANE_GH" config get --host ${hostname} user 2>/dev/null | grep -q .`
   const answer = '"$QUORVANE_GH" auth git-credential "$@"'

@@ -1,6 +1,6 @@
 import { git } from '../git/git.ts'
 
-/** The user's branches that are called something else where they are pushed, with the names that they have there. */
+/** Maps local branches to their names on the remote, where these differ. */
 export async function readPushedNames(folder: string): Promise<ReadonlyMap<string, string>> {
   const format = '--format=%(refname)%00%(push)%00%(push:remotename)'
   const refs = (await git(folder, ['for-each-ref', format, 'refs/heads'])).split('\n').map((line) => {
@@ -9,6 +9,7 @@ export async function readPushedNames(folder: string): Promise<ReadonlyMap<strin
     return [ref.slice('refs/heads/'.length), push.startsWith(place) ? push.slice(place.length) : ''] as const
   })
   const own = new Set(refs.map(([name]) => name))
-  // One that was begun at another branch, such as main, may still follow that, and isn't what it is known for.
+  // A branch that was created from another one, such as main, may still track that. This isn't its own name
+  // on the remote.
   return new Map(refs.filter(([, theirs]) => theirs !== '' && !own.has(theirs)))
 }

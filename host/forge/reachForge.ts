@@ -13,34 +13,43 @@ import { accountEnvironment, activeLogin, findGh, forgetLogins, listAccounts, re
 
 export type ForgeRequest = {
   projectLocation: ProjectLocation
-  /** With the account as the client knows a pull request's source. Absent: found out by the project's remote. */
+  /**
+   * The repository and account in the `source` of a pull request. If omitted, they are determined by the
+   * project's remotes.
+   */
   forgeRepository?: string | undefined
   forgeAccount?: { host: string; login: string } | undefined
-  /** Its own remote counts before the usual one. */
+  /** Prefers the remote of this branch to the project's default one. */
   branch?: string | undefined
 }
 
 export type RemoteRepository = { remote: string; owner: string; name: string }
 
-/** The repository on a forge that a project's remote names, and the way to ask about it. */
+/** A repository on a code forge, determined by a project's remotes, with the functions to query it. */
 export type ForgeReach = ForgeCall & {
   folder: string
-  /** The git remote that leads there. */
+  /** The name of the Git remote for this repository. */
   remote: string
   owner: string
   name: string
-  /** Where the user's branches are pushed, when that is a fork. */
+  /** The user's fork, if branches are pushed there. */
   fork?: RemoteRepository | undefined
-  /** Where each of the user's branches is, if in a repository that was added to the clone. */
+  /** The repository of each local branch that is pushed to an additional remote. */
   branches: ReadonlyMap<string, RemoteRepository>
   /** `<owner>/<name>`. */
   repository: string
   account: PrAccount
-  /** Where the repository was forked from, if it is a fork and nobody was told where its pull requests go. */
+  /**
+   * Returns the repository that this one was forked from, unless the user has already chosen one for pull
+   * requests.
+   */
   findParent(): Promise<ForgeReach | undefined>
 }
 
-/** `isPatient`: nobody waits for what is asked, so it lets everything else go first. */
+/**
+ * Finds the project's repository on its forge. Set `isPatient` for background requests, which let all others
+ * go first.
+ */
 export async function reachForge(
   host: HostContext,
   request: ForgeRequest,
@@ -75,7 +84,10 @@ export async function reachForge(
     throw error
   })
 
-  /** Whoever has an account for work and one of their own sees each repository with one of them. */
+  /**
+   * Retries with another signed-in account if the repository is hidden from the active one. Users with a work
+   * and a private account often see each repository with only one of them.
+   */
   const ask = async <Answer>(work: (call: ForgeCall) => Promise<Answer>): Promise<Answer> => {
     try {
       return await work(current)
@@ -121,7 +133,10 @@ export async function reachForge(
   return reachOf(place)
 }
 
-/** Worktrees lie elsewhere, but belong to the same repository. */
+/**
+ * Returns the account that the user chose for the project. Compares repositories instead of folders, since
+ * worktrees are elsewhere.
+ */
 export async function accountOfProject({ catalog }: HostContext, folder: string, hostname: string) {
   const { commonDir } = await requireRepository(folder)
   for (const { location, ghAccount } of catalog.projects()) {
@@ -132,7 +147,10 @@ export async function accountOfProject({ catalog }: HostContext, folder: string,
   return undefined
 }
 
-/** Whether to look for pull requests at all. Somebody who is signed out is told so, and doesn't lose sight of them. */
+/**
+ * Whether the project may have pull requests. Also true for github.com while the user is signed out, so that
+ * the client can ask for the sign-in instead of hiding them.
+ */
 export async function hasForge(host: HostContext, folder: string): Promise<boolean> {
   const program = findGh(host)
   const found = program && (await findRemotes(folder).catch(() => undefined))
@@ -141,11 +159,17 @@ export async function hasForge(host: HostContext, folder: string): Promise<boole
   return hostname === 'github.com' || (await activeLogin(program, hostname)) !== undefined
 }
 
-/** Who sees a repository that is hidden from the account that is active, if anybody does. Rights come and go. */
+/**
+ * The account that can see a repository which is hidden from the active one, or undefined if none can.
+ * Expires, since permissions change.
+ */
 const knownReaders = new Map<string, { login: string | undefined; lookedAt: number }>()
 const LOOK_AGAIN_MS = 5 * 60_000
 
-/** Rejects when it can't be known whether the active account sees it: nothing may go out under another one by mistake. */
+/**
+ * Finds another account that can see the repository. Throws unless it is certain that the active one can't,
+ * so that nothing is sent under the wrong account.
+ */
 async function findReader(
   program: string,
   active: { host: string; login: string },
@@ -173,11 +197,11 @@ async function findReader(
 const SEES = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { id } }`
 
 type Remotes = {
-  /** Where the branch is pushed, or else the project itself. */
+  /** The repository to which the branch is pushed, or else the project's default one. */
   reached: Found
-  /** Where `gh` was told that pull requests go. */
+  /** The repository that the user chose for pull requests with `gh repo set-default`. */
   told: Found | undefined
-  /** The project's own, if the branch is pushed elsewhere. */
+  /** The project's default repository, if the branch is pushed to another one. */
   usual: Found | undefined
   all: (Found | undefined)[]
 }
@@ -206,7 +230,7 @@ async function findRemotes(folder: string, branch?: string): Promise<Remotes> {
   }
 }
 
-/** The remote that has each branch, or that one alone. */
+/** Maps every local branch, or only the given one, to its remote. */
 async function remotesOfBranches(folder: string, only?: string): Promise<Map<string, string>> {
   const fields = ['refname', 'upstream:remotename', 'upstream:remoteref', 'push:remotename']
   const format = `--format=${fields.map((field) => `%(${field})`).join('%00')}`
@@ -219,7 +243,7 @@ async function remotesOfBranches(folder: string, only?: string): Promise<Map<str
     refs.flatMap(([ref = '', followed = '', theirs, to = '']) => {
       const branch = /^refs\/heads\/(.+)/.exec(ref)?.[1]
       if (branch === undefined) return []
-      // One that was begun at another branch may go on following that, wherever it is pushed.
+      // A branch that was created from another one may still track that, although it is pushed elsewhere.
       const isPushed = theirs !== ref && names.has(`refs/remotes/${to}/${branch}`)
       return [[branch, isPushed ? to : followed] as const]
     }),
@@ -250,8 +274,9 @@ async function chooseRepository(
   call: ForgeCall,
   wanted: string | undefined,
 ): Promise<Found> {
-  // A fork mostly sends its pull requests elsewhere, and `gh` has asked the user where. Unasked, nothing of a clone of a fork
-  // may go to strangers; but who has added a fork to their clone wants to contribute to that.
+  // Find the target of pull requests from a fork. The user may have chosen it in `gh`. If not, a clone of a
+  // fork must not send anything to the original unasked. But a user who has added their fork to a clone of
+  // the original wants to contribute to the original.
   const base = told ?? (usual && (await isForkOf(usual, reached, call)) ? usual : undefined)
   const ofFork =
     base && !isSameRepository(base, reached)
@@ -284,7 +309,7 @@ const NamesSchema = z.object({
 })
 type Names = z.infer<typeof NamesSchema>['repository']
 
-/** Windows ask all the time, and names hardly ever change. */
+/** Cached because windows poll constantly, while names hardly ever change. */
 const knownNames = new Map<string, Names>()
 
 async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): Promise<Names> {
@@ -294,10 +319,13 @@ async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): 
   return names
 }
 
-/** When the forge last knew nothing of a repository: forks are deleted, and their remotes stay. */
+/** When the forge last didn't find a repository. Remotes of deleted forks often stay in the clone. */
 const missedAt = new Map<string, number>()
 
-/** Remotes keep the name that a repository had when it was cloned, and the forge goes on answering to that. */
+/**
+ * Returns the repository with its current name. Remotes keep the name from the time of cloning, which the
+ * forge redirects.
+ */
 async function underPresentName(one: Found, call: ForgeCall): Promise<Found> {
   const key = `${one.hostname}/${one.owner}/${one.name}`
   if (Date.now() - (missedAt.get(key) ?? -Infinity) < LOOK_AGAIN_MS) return one
@@ -314,7 +342,7 @@ async function isForkOf(base: Found, fork: Found, call: ForgeCall): Promise<bool
   return parent !== undefined && isSameRepository(parent, await underPresentName(base, call))
 }
 
-/** With the fork, where the user's branches are. */
+/** Returns the parent of a fork, together with the fork that holds the user's branches. */
 async function parentOf(fork: Found, call: ForgeCall): Promise<Found | undefined> {
   const [owner, name] = (await namesOf(fork, call)).parent?.nameWithOwner.split('/') ?? []
   return owner && name ? { ...fork, owner, name, fork: await underPresentName(fork, call) } : undefined
@@ -322,7 +350,7 @@ async function parentOf(fork: Found, call: ForgeCall): Promise<Found | undefined
 
 type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }
 
-/** The forge takes names in any case. */
+/** Names on the forge are case-insensitive. */
 const isSameRepository = (one: RemoteRepository, other: RemoteRepository) =>
   `${one.owner}/${one.name}`.toLowerCase() === `${other.owner}/${other.name}`.toLowerCase()
 

@@ -12,7 +12,7 @@ import { readDefinition } from './readDefinition.ts'
 
 const RUNS_SHOWN = 50
 
-/** Workflows, their runs, and what can be done with them. */
+/** Procedures to list, start, cancel and delete workflow runs. */
 export function createCiProcedures(host: HostContext): Procedure[] {
   type CiRequest = { projectLocation: ProjectLocation; ghAccount?: ForgeAccount | undefined }
   async function reach({ projectLocation, ghAccount }: CiRequest) {
@@ -42,7 +42,8 @@ export function createCiProcedures(host: HostContext): Procedure[] {
           read(`actions/${of}runs?per_page=${size}&page=${page + 1}`, RunsSchema),
         ),
       )
-      // One that began meanwhile moves the rest on, and the last of a page would come twice.
+      // A run that starts meanwhile shifts the pages, so the last run of one page may appear again on the
+      // next.
       const runs = new Map(pages.flatMap((page) => page.workflow_runs).map((run) => [run.id, run]))
       return { runs: [...runs.values()].slice(0, limit).map((run) => runRecord(run)) }
     }),
@@ -64,14 +65,15 @@ export function createCiProcedures(host: HostContext): Procedure[] {
       const shownRef = ref ?? defaultBranch
       const file = path.split('/').map(encodeURIComponent).join('/')
       const source = await readText(`contents/${file}?ref=${encodeURIComponent(shownRef)}`)
-      // Workflows that the forge itself made have no file.
+      // Workflows that the forge itself created have no file.
       if (source === undefined && ref !== undefined)
         refuse('forge_workflow_missing', 'This branch does not have the workflow. Choose another branch.')
       return { definition: { workflowId, ref: shownRef, defaultBranch, ...readDefinition(source ?? '') } }
     }),
     procedure('ghDispatchWorkflow', async ({ workflowId, ref, inputs, ...request }) => {
       const { read, rest } = await reach(request)
-      // The remote may have a name from before a rename, and `gh` follows no redirect with a body.
+      // `gh` follows no redirects for requests with a body, and the remote may still have the repository's
+      // former name.
       const { full_name: repository, default_branch: usual } = await read('', RepositorySchema)
       const path = `repos/${repository}/actions/workflows/${workflowId}/dispatches`
       await rest(path, { method: 'POST', body: { ref: ref ?? usual, inputs } })
@@ -84,9 +86,9 @@ export function createCiProcedures(host: HostContext): Procedure[] {
   ]
 }
 
-/** As many as the forge puts on a page. */
+/** The forge's maximum page size. */
 const PAGE_SIZE = 100
-/** A run has 256 jobs of a matrix, and may have several of those. */
+/** One matrix can have 256 jobs, and a run can have several matrices. */
 const MAX_PAGES = 10
 
 function restOf({ repository, rest }: ForgeReach) {
@@ -104,7 +106,7 @@ function restOf({ repository, rest }: ForgeReach) {
       while (pages.length < MAX_PAGES && pages.length * PAGE_SIZE < pages[0]!.total_count)
       return pages
     },
-    /** Nothing when there is no such file. */
+    /** Returns undefined if the file doesn't exist. */
     async readText(path: string): Promise<string | undefined> {
       try {
         return await rest(place(path), { accept: 'application/vnd.github.raw' })
@@ -117,7 +119,7 @@ function restOf({ repository, rest }: ForgeReach) {
   }
 }
 
-/* The forge leaves out with null what has not happened yet. */
+/* The forge returns null for whatever hasn't happened yet. */
 
 const word = z
   .string()

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import type { ActionsWorkflowDefinition } from '../../../renderer/contracts/records/git/actionsRun.ts'
 import { readYamlEntries } from '../../readYamlEntries.ts'
 
-/** With the most inputs that the forge takes, and a paragraph about each. */
+/** Enough for the maximum number of inputs, each with a long description. */
 const MAX_EVENTS_LENGTH = 32 * 1024
 
 type Read = Pick<ActionsWorkflowDefinition, 'dispatchable' | 'triggers' | 'inputs'>
@@ -16,11 +16,11 @@ const InputSchema = z
     default: scalar.optional().catch(undefined),
     options: z.array(scalar.transform(String)).catch([]),
   })
-  // An input may be no more than its name.
+  // An input may consist of its name only.
   .catch({ type: 'string', description: '', required: false, default: undefined, options: [] })
 const ByHandSchema = z.object({ inputs: z.record(z.string(), InputSchema).catch({}) }).catch({ inputs: {} })
 
-/** What a workflow's file says about its start. The forge has no answer to that. */
+/** Reads a workflow's triggers and inputs from its file, because the forge has no API for them. */
 export function readDefinition(source: string): Read {
   const events = readEvents(source)
   const byHand = ByHandSchema.parse(events.workflow_dispatch)
@@ -42,7 +42,7 @@ export function readDefinition(source: string): Read {
   }
 }
 
-/** One event, a list of them, or each with its own settings. */
+/** `on` may hold a single event, a list, or an object with the settings of each event. */
 function readEvents(source: string): Record<string, unknown> {
   const read = readYamlEntries(source, ['on'], MAX_EVENTS_LENGTH)
   const on = read?.hasFault ? undefined : read?.fields.on
@@ -53,6 +53,6 @@ function readEvents(source: string): Record<string, unknown> {
 
 function usualValue({ type, default: value, options }: z.infer<typeof InputSchema>) {
   if (type === 'boolean') return value === undefined ? undefined : String(value) === 'true'
-  // The forge's own form has the first option chosen.
+  // Preselect the first option, like the forge's own form.
   return type === 'choice' ? String(value ?? options[0] ?? '') || undefined : value
 }

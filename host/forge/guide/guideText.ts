@@ -49,9 +49,12 @@ const GuideSchema = z.object({
 
 const MAX_EXCERPT_LINES = 40
 
-/** What an agent quotes is taken from the changes themselves: it may remember them wrongly. */
+/**
+ * Parses the agent's review guide. Excerpts are read from the diff itself, since the agent may misquote the
+ * code.
+ */
 export function readGuide(answer: string, diff: string): PrReviewGuide {
-  // Models like to put a fence or a sentence around it.
+  // Models often add a code fence or a sentence around the JSON.
   const guide = GuideSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
   if (!guide) throw new Error('The agent did not answer with a guide.')
   const lines = newLinesByFile(diff)

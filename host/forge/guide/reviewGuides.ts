@@ -18,10 +18,13 @@ import { guidePrompt, readGuide } from './guideText.ts'
 
 type Stored = { guide: PrReviewGuide; headSha: string; diffHash: string }
 
-/** A large change takes an agent minutes to read. */
+/** An agent needs minutes to read a large change. */
 const LIMIT_MS = 5 * 60_000
 
-/** Guides through pull requests. Agents write them in the background, and clients ask from time to time. */
+/**
+ * Procedures for review guides of pull requests. Agents write the guides in the background, while clients
+ * poll for the result.
+ */
 export function createReviewGuideProcedures(
   host: HostContext,
   agents: AgentRegistry,
@@ -72,7 +75,7 @@ export function createReviewGuideProcedures(
       const name = nameOf(forge, request.prNumber)
       const { pr } = await readDetails(forge, request.prNumber)
       if (!writing.has(name)) {
-        // Refused now, while somebody is there to read why.
+        // Check this before starting in the background, so that the user sees the error.
         agents.require(request.agentKind)
         requireRoomFor(host, 'maxActiveGenerationHelpers', writing.size)
         writing.add(name)
@@ -80,7 +83,7 @@ export function createReviewGuideProcedures(
         write(forge, request, pr.headSha)
           .catch((error: unknown) => {
             failed.add(name)
-            // The first line is ours; the agent's last words after it may hold secrets.
+            // Log only the first line, which the host wrote. The agent's output below it may contain secrets.
             log('forge', `No review guide: ${String(error).split('\n')[0]}`)
           })
           .finally(() => writing.delete(name))

@@ -23,12 +23,12 @@ const PullRequestSchema = z.object({
 })
 const FindSchema = z.object({ repository: z.object({ pullRequest: PullRequestSchema }) })
 
-/** Every change needs the forge's own id, and most depend on what the pull request is like by now. */
+/** Reads the pull request's id, which every change needs, and its current state. */
 export async function findPullRequest({ query, owner, name }: ForgeReach, number: number) {
   return (await query(FIND, { owner, name, number }, FindSchema)).repository.pullRequest
 }
 
-/** Runs a mutation of which nothing but its success matters. */
+/** Runs a mutation, and ignores its result. */
 export async function mutate(forge: ForgeReach, mutation: string, input: object): Promise<void> {
   const type = `${mutation[0]!.toUpperCase()}${mutation.slice(1)}Input`
   const text = `mutation($input: ${type}!) { done: ${mutation}(input: $input) { clientMutationId } }`
@@ -39,8 +39,9 @@ const LOOKS = 5
 const BETWEEN_LOOKS_MS = 1000
 
 /**
- * What stands in the way of a merge is worked out only when somebody asks, and anew after each merge into the same base. Until
- * then the forge says that it doesn't know, and would let an administrator past every rule.
+ * Reads the pull request, and waits until the forge knows whether it can be merged. The forge only determines
+ * that on request, and again after each merge into the same base. Until then it reports `UNKNOWN`, and would
+ * let an administrator bypass every rule.
  */
 async function findWithObstacles(forge: ForgeReach, number: number) {
   let found = await findPullRequest(forge, number)
@@ -58,13 +59,14 @@ type Merge = {
   method: PrMergeMethod
   admin: boolean
   expectedHeadSha?: string
-  /** Asked last: it takes seconds to learn what stands in the way. */
+  /** Checked right before the merge, since determining the merge status takes seconds. */
   isStillWanted?(): boolean
 }
 
 /**
- * The forge lets an administrator merge past the repository's rules without a question, so they are looked at here. One
- * that is merged already at the expected commit was merged by a request whose answer got lost.
+ * Merges a pull request. The forge lets administrators bypass the repository's rules without asking, so the
+ * rules are checked here first. Succeeds if the pull request is already merged at the expected commit: the
+ * answer to an earlier request may have been lost.
  */
 export async function mergePullRequest(
   forge: ForgeReach,
@@ -80,7 +82,7 @@ export async function mergePullRequest(
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
   if (isStillWanted && !isStillWanted()) return
   const wanted = { pullRequestId: id, expectedHeadOid: headRefOid }
-  // The queue has a method of its own.
+  // Merge queues have their own merge method.
   const merge =
     found.isMergeQueueEnabled && !admin
       ? mutate(forge, 'enqueuePullRequest', wanted)
@@ -94,14 +96,14 @@ export async function mergePullRequest(
 const refuseOldHead = () =>
   refuse('forge_head_changed', 'The pull request has new commits. Reload it before you merge.')
 
-/** Clients offer to merge as an administrator when they read "base branch policy". */
+/** Clients offer to merge as an administrator if the message contains "base branch policy". */
 export const OBSTACLES: Record<string, string> = {
   BLOCKED: 'The base branch policy prohibits the merge: a review or a check is missing.',
   BEHIND: 'The base branch policy prohibits the merge: the branch is not up to date with its base.',
   DIRTY: 'The pull request conflicts with its base branch. Resolve the conflicts first.',
 }
 
-/** Whoever merges by hand may do so all the same, where the forge doesn't insist on them. */
+/** Only prevents automatic merges. Users can still merge manually, unless the forge requires these checks. */
 export const CHECKS_LEFT = "Some checks haven't passed."
 
 const STILL_UNKNOWN = 'The forge is still checking whether this can be merged. Try again in a moment.'

@@ -37,9 +37,9 @@ const CREATE = `mutation($input: CreatePullRequestInput!) {
 const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
 
 /**
- * Opens a pull request for a branch that was pushed, in the repository that it was pushed to or was
- * forked from. When the two branches have an open one already, that is the answer: whoever lost the
- * first answer asks again.
+ * Opens a pull request for a pushed branch, in the repository that it was pushed to or in the one that was
+ * forked from. If the two branches already have an open pull request, returns that, so that a client which
+ * lost the answer can retry.
  */
 export async function createPullRequest(
   host: HostContext,
@@ -51,7 +51,7 @@ export async function createPullRequest(
   const head = (await readPushedNames(forge.folder)).get(branch) ?? branch
   const { owner, name, fork } = forge
 
-  // A stranger's fork may have a branch of the same name.
+  // Ignore forks of other people, which may have a branch of the same name.
   const find = async (target: string) => {
     const { repository } = await forge.query(FIND, { owner, name, head, base: target }, FoundSchema)
     return { repository, open: repository.pullRequests.nodes.find((one) => !isFromElsewhere(one, forge)) }
@@ -70,7 +70,7 @@ export async function createPullRequest(
     if (!missing) throw error
     const renamed = missing === 'Base' ? await findPresentName(forge, base) : undefined
     if (renamed) return (await find(renamed)).open ?? create(repository.id, renamed)
-    // Worktrees often come from a branch that is itself still in work.
+    // The base may be a local branch that was never pushed, as often with worktrees.
     const absent = missing === 'Base' ? base : head
     return refuse('forge_branch_missing', `The branch "${absent}" isn't on the remote yet. Push it first.`)
   })
@@ -80,8 +80,9 @@ export async function createPullRequest(
 const BranchSchema = z.object({ name: z.string() })
 
 /**
- * The main branch may have been renamed on the forge, and still have its former name in the clone. Pushed, it would come back
- * there beside the new one. The forge leads on from a former name, but only who reads a branch.
+ * Returns the current name of a branch that was renamed on the forge, typically the main branch. The clone
+ * may still use the former name, and pushing that would create the old branch again. The forge only redirects
+ * former names when a branch is read.
  */
 async function findPresentName(
   { repository, rest }: ForgeReach,
@@ -95,16 +96,18 @@ async function findPresentName(
 }
 
 /**
- * Who has a fork of their own mostly contributes to what it came from, and nobody looks into the fork. But some go their own
- * way, and nothing of theirs may go to strangers unasked: `gh` asks, too.
+ * Throws if the repository is the user's own fork and it is unclear where its pull requests should go. Most
+ * people contribute to the original, but some develop their fork independently, and their work must not be
+ * sent to strangers without asking. `gh` asks in this case, too.
  */
 async function refuseUnseen(forge: ForgeReach, hasEarlier: boolean): Promise<void> {
-  // Some tokens may not ask.
+  // Some tokens may not read the fork's parent.
   const parent = await forge.findParent().catch(() => undefined)
   if (!parent) return
-  // Without a remote for the original, earlier ones tell that the user means the fork.
+  // If the clone has no remote for the original, earlier pull requests in the fork show that the user means
+  // the fork.
   if (parent.remote === forge.remote && hasEarlier) return
-  // The remote may still name the user as they were called once.
+  // Compare the fork's current owner, since the remote may still contain the user's former name.
   if (parent.fork?.owner.toLowerCase() !== forge.account.login.toLowerCase()) return
   refuse(
     'forge_base_unknown',

@@ -62,7 +62,7 @@ type Review = {
 
 const EVENTS = { comment: 'COMMENT', approve: 'APPROVE', 'request-changes': 'REQUEST_CHANGES' } as const
 
-/** All of it or nothing: the forge takes a review and its comments as one. */
+/** Submits a review with all its comments, or nothing: the forge accepts them in a single request. */
 export async function submitReview(forge: ForgeReach, number: number, review: Review): Promise<void> {
   const { decision, body, expectedHeadSha, comments = [] } = review
   if (decision !== 'approve' && !body.trim() && comments.length === 0) {
@@ -94,20 +94,25 @@ export async function submitReview(forge: ForgeReach, number: number, review: Re
 
 type Sent = { key: string; before: readonly Written[] }
 
-/** What may still arrive, with what was there before it. Whoever then sends it again must not say it twice. */
+/**
+ * Submissions with an unknown outcome, with the comments that existed before them. A retry uses these to
+ * detect whether the first attempt arrived.
+ */
 const unsure = new Map<string, readonly Written[]>()
 
 const keyOf = ({ account, repository }: ForgeReach, number: number, said: object) =>
   JSON.stringify([account, repository, number, said])
 
-/** What was there before the last try; what is there now if that did not end in doubt. */
+/** Returns the comments from before an earlier attempt with an unknown outcome, or else the current ones. */
 function takeUnsure({ key, before }: Sent): readonly Written[] {
   const earlier = unsure.get(key)
   unsure.delete(key)
   return earlier ?? before
 }
 
-/** The forge may have done what it was asked although its answer got lost. Asking again would do it twice. */
+/**
+ * After a lost connection, checks whether the submission arrived anyway. Sending it again would duplicate it.
+ */
 async function orWhatArrived<Found>(
   error: unknown,
   { key, before }: Sent,
@@ -159,8 +164,8 @@ const FoundCommentSchema = z.object({
 })
 
 /**
- * Nothing for one that stands elsewhere: whoever may work on this project need not have a say in others. Names don't
- * tell, since a remote may still have the one from before the repository was renamed.
+ * Returns null for comments outside this pull request, since access to this project doesn't imply access to
+ * others. Compares ids, because the remote may still have the repository's former name.
  */
 async function findComment({ query, owner, name }: ForgeReach, number: number, id: string) {
   const { node, repository } = await query(FIND_COMMENT, { id, owner, name, number }, FoundCommentSchema)

@@ -1,7 +1,7 @@
 import type { PrListSummary, PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import { git, gitSucceeds, runGit } from '../../git/git.ts'
 
-/** Leaves out the pull requests of colleagues whose branches are merely called like one of the user's own. */
+/** Removes pull requests of other people whose branch merely has the same name as one of the user's own. */
 export async function leaveOutNamesakes(
   folder: string,
   listed: readonly PrListSummary[],
@@ -22,7 +22,7 @@ export async function leaveOutNamesakes(
     const own = branches.get(ref)
     if (!own || own.commit === pr.headSha || own.followed.endsWith(`/${headBranch}`)) return false
     if (pr.state !== 'open' && pr.state !== 'draft') return !(await sharesWork(folder, ref, pr))
-    // Agents push without setting what the branch follows.
+    // Agents often push without setting an upstream branch.
     const pushed = `refs/remotes/${pr.source?.remote ?? 'origin'}/${headBranch}`
     return !(await gitSucceeds(folder, ['merge-base', '--fork-point', pushed, ref]))
   }
@@ -31,7 +31,10 @@ export async function leaveOutNamesakes(
   return listed.filter((one) => !namesakes.has(one))
 }
 
-/** What was merged with its commits is a part of main by now, and thus of any branch that was begun there since. */
+/**
+ * Whether the branch contains commits of the pull request that aren't in its base. Commits that were merged
+ * into the base don't count: every branch created since then has them.
+ */
 async function sharesWork(folder: string, branch: string, pr: PrSummary): Promise<boolean> {
   const shared = await runGit(folder, ['merge-base', branch, pr.headSha])
   if (shared.exitCode !== 0) return false

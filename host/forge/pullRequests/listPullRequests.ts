@@ -15,14 +15,17 @@ import {
 } from './records.ts'
 
 type Wanted = {
-  /** All when absent. */
+  /** Lists all states if omitted. */
   states?: ('OPEN' | 'CLOSED' | 'MERGED')[] | undefined
   branch?: string | undefined
-  /** For those who ask all the time: the forge counts. What is missing then is asked for by its branch. */
+  /**
+   * Reads only the first page, because the forge limits requests. Clients that poll look up missing pull
+   * requests by their branch.
+   */
   isPoll?: boolean
 }
 
-/** Open ones are work and all of them count; of the others, the newest are enough to find something again. */
+/** Open pull requests are all relevant. Of the others, the newest are enough to find something again. */
 const MAX_PAGES = { open: 10, others: 2 }
 
 const LIST = `query($owner: String!, $name: String!, $states: [PullRequestState!], $branch: String, $after: String) {
@@ -37,7 +40,7 @@ const ListSchema = z.object({ repository: RepositorySchema.extend({ pullRequests
 
 type List = z.infer<typeof ListSchema>
 
-/** The last changed first. */
+/** Lists pull requests, most recently updated first. */
 export async function listPullRequests(
   forge: ForgeReach,
   { states, branch, isPoll = false }: Wanted,
@@ -59,10 +62,12 @@ export async function listPullRequests(
   return { listed, hasMore: true }
 }
 
-/** With the place of the repository where it was found. */
+/** `place` is the repository in which the pull request was found. */
 type FoundForBranch = { pr: PrSummary | undefined; listed: PrListSummary[]; place: ForgeReach }
 
-/** The pull request of a branch as the user calls it. From a fork, it may go to where that was forked from. */
+/**
+ * Finds the pull request of a local branch. For a fork, also searches the repository that it was forked from.
+ */
 export async function findForBranch(forge: ForgeReach, branch: string): Promise<FoundForBranch> {
   const theirs = (await readPushedNames(forge.folder)).get(branch) ?? branch
   const find = async (place: ForgeReach): Promise<FoundForBranch> => {
@@ -72,7 +77,7 @@ export async function findForBranch(forge: ForgeReach, branch: string): Promise<
   }
   const found = await find(forge)
   if (found.pr && isOpen(found.pr)) return found
-  // Not everybody who may see a fork may see the other.
+  // Not everyone who can see the fork can see the original.
   const parent = await forge.findParent().catch(() => undefined)
   const above = parent && (await find(parent).catch(() => undefined))
   return above?.pr && (!found.pr || isOpen(above.pr)) ? above : found
@@ -80,7 +85,7 @@ export async function findForBranch(forge: ForgeReach, branch: string): Promise<
 
 export const isOpen = ({ state }: PrSummary) => state === 'open' || state === 'draft'
 
-/** The one that counts for each branch of this repository: an open one before those that have ended. */
+/** Selects one pull request for each branch of this repository, preferring open ones. */
 export function byBranch(
   listed: readonly PrListSummary[],
   pushedNames: ReadonlyMap<string, string> = new Map(),

@@ -36,7 +36,7 @@ export async function setLabels(
   const names = [...new Set([...add, ...remove])]
   if (names.length === 0) return
   const { id: labelableId } = await findPullRequest(forge, number)
-  // Names go in as variables, whatever they hold.
+  // Pass the names as variables, since they may contain any characters.
   const variables = Object.fromEntries(names.map((label, index) => [`l${index}`, label]))
   const declared = names.map((_, index) => `$l${index}: String!`).join(' ')
   const asked = names.map((_, index) => `l${index}: label(name: $l${index}) { id }`).join(' ')
@@ -73,7 +73,7 @@ const TeamsSchema = z.object({
   }),
 })
 
-/** People, then teams. Who may not see the teams gets none. */
+/** Lists people, then teams. Teams are omitted if the account may not see them. */
 export async function listReviewers({ query, owner, name }: ForgeReach, text: string | undefined) {
   const variables = { owner, name, query: text }
   const [people, teams] = await Promise.all([
@@ -106,8 +106,9 @@ const RequestsSchema = z.object({
 type Reviewer = { id: string; team?: boolean | undefined }
 
 /**
- * To take somebody off, the forge wants the whole list, so what others asked for is sent along. Not to add somebody:
- * teams that the account can't see would be lost.
+ * Adds and removes reviewers. The forge can only remove one by replacing the whole list, so the remaining
+ * ones are sent along. Additions use `union` instead, since replacing the list would drop teams that the
+ * account can't see.
  */
 export async function requestReviewers(
   forge: ForgeReach,
@@ -123,7 +124,7 @@ export async function requestReviewers(
   const added = add.map(({ id, team }) => ({ id, kind: team ? 'Team' : 'User' }))
   const idsOf = (kind: string) => [...kept, ...added].filter((one) => one.kind === kind).map(({ id }) => id)
   const ids = { userIds: idsOf('User'), teamIds: idsOf('Team') }
-  // Servers of companies may be too old to know these.
+  // Older GitHub Enterprise servers don't know `botIds`.
   const bots = held.some(({ kind }) => kind === 'Bot') && { botIds: idsOf('Bot') }
   const input = { pullRequestId: pullRequest.id, ...ids, ...bots, union: remove.length === 0 }
   await mutate(forge, 'requestReviews', input)

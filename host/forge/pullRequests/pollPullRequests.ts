@@ -12,7 +12,10 @@ import { byBranch, findForBranch, isOpen, listPullRequests } from './listPullReq
 type Poll = ProcedurePayload<'ghPollPullRequests'>
 type Problem = { kind: string; executionHost: string }
 
-/** Clients ask every few seconds. After a refusal that asking again won't mend, the forge is left alone for a while. */
+/**
+ * Clients poll every few seconds. After an error that retrying won't fix, the host stops asking the forge for
+ * a while.
+ */
 const PAUSE_MS = 2 * 60_000
 
 export function createPollPullRequests(host: HostContext) {
@@ -25,7 +28,7 @@ export function createPollPullRequests(host: HostContext) {
     if (pause && !retry && Date.now() < pause.until) return blocked(pause.problem)
     try {
       const forge = await reachForge(host, { projectLocation, branch }, true)
-      // Without a branch this is for the branches of all worktrees, and one that is merged still shows there.
+      // Otherwise include merged pull requests, which worktrees still show for their branch.
       const states = state === 'open' ? (['OPEN'] as const) : undefined
       if (branch) {
         const { pr, listed } = await findForBranch(forge, branch)
@@ -38,7 +41,8 @@ export function createPollPullRequests(host: HostContext) {
       ])
       paused.delete(folder)
       const prs = Object.entries(byBranch(await leaveOutNamesakes(folder, listed), names))
-      // Where a fork has one that has ended, the original may have an open one. Clients ask for each that they miss here.
+      // A closed pull request in the fork may hide an open one in the original, so leave it out. Clients then
+      // ask for that branch separately.
       const isFork = prs.some(([, pr]) => !isOpen(pr)) && (await forge.findParent().catch(() => undefined))
       const sure = isFork ? prs.filter(([, pr]) => isOpen(pr)) : prs
       return { status: 'ready', prs: Object.fromEntries(sure), pullRequests: listed }

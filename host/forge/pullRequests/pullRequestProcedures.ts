@@ -23,9 +23,12 @@ import { viewedFiles } from './viewedFiles.ts'
 
 const FORGE_STATES = { open: 'OPEN', closed: 'CLOSED', merged: 'MERGED' } as const
 
-/** Most operations have two names: `forge…` for clients that know a pull request's source, `gh…` for all others. */
+/**
+ * Most operations have two names: `forge…` for clients that know a pull request's source, `gh…` for all
+ * others.
+ */
 export function createPullRequestProcedures(host: HostContext): Procedure[] {
-  /** The same work under each name, once it is known where the repository lives. */
+  /** Registers the same operation under several names, and resolves the repository first. */
   function on<Name extends CallableName>(
     names: readonly [Name, ...CallableName[]],
     work: (forge: ForgeReach, payload: ProcedurePayload<Name>) => Promise<ProcedureResult<Name>>,
@@ -38,7 +41,10 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
   }
   const viewed = (forge: ForgeReach, number: number) => viewedFiles(host.store, forge, number)
 
-  /** Clients ask for all projects, and one without a forge has no pull requests. */
+  /**
+   * Clients request the list for every project, so a project without a forge gets an empty one instead of an
+   * error.
+   */
   async function list(request: ForgeRequest, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
     const forge = await reachForge(host, request, true).catch((error: unknown) => {
       if (error instanceof HostError && error.code === 'forge_no_remote') return undefined

@@ -83,7 +83,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await ofFix()).toEqual([1, 1])
     project.git('branch', 'fix')
     expect(await ofFix()).toEqual([undefined, undefined])
-    // Pushed, though it follows nothing.
+    // The branch was pushed without setting an upstream.
     project.git('update-ref', 'refs/remotes/origin/fix', 'fix')
     expect(await ofFix()).toEqual([1, 1])
   })
@@ -109,7 +109,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     const fork = forge.serve('shop', shop.folder, 'Robin')
     project.git('remote', 'set-url', 'origin', 'https://github.com/Robin/shop.git')
     expect((await call('ghPollPullRequests', { branch: 'fix' })).prs).toEqual({})
-    // One in the fork itself has ended long ago.
+    // An old pull request within the fork itself.
     fork.open({ title: 'Try it', head: 'fix' }).state = 'MERGED'
     expect((await call('ghPollPullRequests', { branch: 'fix' })).prs.fix).toMatchObject({ state: 'merged' })
     openOne({ isCrossRepository: true, headRepository: fork.nameWithOwner })
@@ -131,7 +131,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     const { pullRequests } = await call('ghListPullRequests', {})
     const remotes = pullRequests.map(({ pr }) => [pr.number, pr.headRemote])
     expect(Object.fromEntries(remotes)).toEqual({ 1: 'upstream', 2: undefined, 3: undefined })
-    // One of the user's own may have the same name.
+    // A pull request of the user's own may have the same branch name.
     expect((await call('ghPollPullRequests', {})).prs.fix).toMatchObject({ number: 3 })
   })
 
@@ -173,7 +173,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
 
     const newest = { expectedHeadSha: world.shop.resolve('fix')! }
     world.shop.rules.needsReview = true
-    // As right after another merge.
+    // Right after another merge, the forge doesn't know the merge status yet.
     world.shop.rules.looksUntilKnown = 2
     await expect(merge(newest)).rejects.toThrow(/base branch policy/)
     world.shop.rules.looksUntilKnown = 5
@@ -181,7 +181,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     await merge({ ...newest, admin: true })
     expect(world.shop.git('show', 'main:total.txt')).toBe('43\n')
     const after = world.shop.resolve('main')
-    await merge(newest) // The first answer may have got lost.
+    await merge(newest) // A client retries the merge if it lost the first answer.
     expect(world.shop.resolve('main')).toBe(after)
   })
 
@@ -204,7 +204,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     await world.call(name, { ...pr, ...fields } as never)
     expect([...opened.comments, ...opened.reviews]).toMatchObject([{ body: 'Looks good' }])
 
-    // With the forge gone altogether the user is told of a failure, and sends it again.
+    // If the forge becomes unreachable, the user sees an error and sends the comment again.
     let isGone = false
     world.forge.failWhen(({ body }) => {
       const isCut = isGone || isSending(body)

@@ -5,7 +5,7 @@ import { HostError } from '../../http/hostError.ts'
 import { type ForgeReach, refuse } from '../reachForge.ts'
 
 const ACCEPT = 'application/vnd.github.diff'
-/** As the forge prints it, whatever the user's settings ask for. */
+/** Options that produce the forge's diff format, regardless of the user's Git settings. */
 const DIFF = [
   'diff',
   '--no-ext-diff',
@@ -15,32 +15,33 @@ const DIFF = [
   '--find-renames',
 ]
 
-/** Everything that a pull request changes, as git prints it. */
+/** Returns the full diff of a pull request. */
 export async function readDiff(forge: ForgeReach, number: number): Promise<string> {
   const path = `repos/${forge.repository}/pulls/${number}`
   try {
     return await forge.rest(path, { accept: ACCEPT })
   } catch (error) {
-    // The forge prints no diff above some size. The commits are to be had all the same.
+    // The forge returns 406 for large diffs. The commits can still be fetched and compared here.
     if (!(error instanceof HostError && error.code === 'forge_http_406')) throw error
   }
   const { state, base } = JSON.parse(await forge.rest(path)) as {
     state: string
     base: { ref: string; sha: string }
   }
-  // Once merged, the branch has the same changes, if it is still there.
+  // After a merge, the base branch contains the same changes, or may be deleted. Use the recorded base
+  // commit.
   return diffByGit(forge, number, state === 'open' ? `refs/heads/${base.ref}` : base.sha)
 }
 
 async function diffByGit({ folder, remote }: ForgeReach, number: number, base: string): Promise<string> {
-  // Two windows may ask at once, and each removes its own.
+  // Two windows may request the diff at once, so each uses and deletes its own refs.
   const own = `refs/quorvane/pull/${number}/${randomUUID()}`
   const wanted = [`+refs/pull/${number}/head:${own}/head`, `+${checkRef(base)}:${own}/base`]
   await git(folder, [
     'fetch',
     '--quiet',
     '--no-tags',
-    // Where the remote is mirrored, the user's own branch would be replaced as well.
+    // Ignore the remote's configured refspecs: in a mirror, these would overwrite the user's own branches.
     '--refmap=',
     '--no-write-fetch-head',
     '--',

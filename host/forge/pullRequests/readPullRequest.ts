@@ -86,7 +86,7 @@ const CommitSchema = z
     return { ...commit, ...(author && login && { author: { login, avatarUrl: author.avatarUrl } }) }
   })
 
-/** A team goes by its name with the organisation's before it. */
+/** Teams are identified by their full name, `<organisation>/<team>`. */
 export const REVIEWER = `__typename ... on User { id login avatarUrl } ... on Bot { id login avatarUrl }
   ... on Team { id combinedSlug teamAvatarUrl: avatarUrl }`
 export const ReviewerSchema = z
@@ -108,7 +108,7 @@ export const ReviewerSchema = z
   })
 export const RequestSchema = z.object({ requestedReviewer: ReviewerSchema })
 
-/** What happened, by the schema's name for it: our word, and what else there is to say. */
+/** Maps the forge's event types to ours, with the additional fields to query. */
 const EVENTS: Record<string, [kind: PrTimelineEvent['kind'], fields?: string]> = {
   ClosedEvent: ['closed'],
   ReopenedEvent: ['reopened'],
@@ -207,8 +207,8 @@ const CheckSchema = z
   })
 
 /**
- * A workflow may run again on the same commit, such as for a new title, and the forge goes on listing what that has replaced.
- * Jobs of one run may share a name.
+ * Drops checks of earlier runs. The forge still lists these when a workflow runs again on the same commit,
+ * for example after a change of title. Several jobs of one run may share a name.
  */
 function withoutReplaced(checks: readonly ReadCheck[]): PrCheck[] {
   const keyOf = ({ name, run }: ReadCheck) => JSON.stringify([run?.workflow.id, run?.event, name])
@@ -220,14 +220,16 @@ function withoutReplaced(checks: readonly ReadCheck[]): PrCheck[] {
   )
 }
 
-/** The forge shows the comments of an unfinished review among the others, to their author alone. */
+/**
+ * Drops comments of a review that the user hasn't submitted yet. The forge includes them for their author.
+ */
 const SubmittedSchema = z
   .object({ nodes: z.array(z.object({ state: z.string() }).and(CommentSchema)) })
   .transform(({ nodes: all }) =>
     all.flatMap(({ state, ...comment }) => (state === 'PENDING' ? [] : [comment])),
   )
 
-/** The lists of a pull request, which come in pages. */
+/** The paginated lists of a pull request. */
 const LISTS = {
   comments: { field: 'comments(first: 100, after: $after)', nodes: COMMENT, schema: CommentSchema },
   reviews: {
@@ -276,7 +278,10 @@ type NodeOf<Name extends ListName> = z.output<(typeof LISTS)[Name]['schema']>
 
 const NOTHING = { nodes: [], pageInfo: { hasNextPage: false, endCursor: null } }
 
-/** Those of the newest commit, which lie too deep for the table. A token of few rights is told only that there are some. */
+/**
+ * The checks of the newest commit. They are nested too deeply for `LISTS`. For tokens that may not read
+ * checks, the forge returns null for each.
+ */
 const CHECKS = {
   name: 'checks',
   field: `checks: commits(last: 1) { nodes { commit { statusCheckRollup {
@@ -373,7 +378,7 @@ export async function readDetails(
     ...(mergedBy && { mergedBy }),
     commits,
     comments,
-    // One that is still being written is nobody else's business, and the forge can't submit it from here.
+    // A pending review is only visible to its author, and the forge can't submit it from here.
     reviews: reviews.filter(({ state }) => state !== 'PENDING'),
     checks: withoutReplaced(checks.filter((check) => check !== null)),
     labels: read.labels?.nodes ?? [],
@@ -409,7 +414,7 @@ function readOn<Name extends ListName>(
 type Page<Node> = { nodes: Node[]; pageInfo: { hasNextPage: boolean; endCursor: string | null } }
 type List<Node> = { name: string; field: string; schema: z.ZodType<Page<Node>> }
 
-/** All pages of a list, behind those that are there already. */
+/** Reads the remaining pages of a list, and returns them together with the first. */
 async function readPages<Node>(
   { query, owner, name: repository }: ForgeReach,
   number: number,

@@ -11,8 +11,8 @@ import {
 import type { ForgeReach, RemoteRepository } from '../reachForge.ts'
 
 /*
- * What is asked of a pull request wherever it appears. Each part is a piece of a query, the form of its answer, and what
- * clients get of it. States are checked as plain text: the forge adds new ones.
+ * The parts of a pull request that several queries share: the query text, a schema for the answer, and the
+ * conversion for clients. States are parsed as plain strings, since the forge adds new ones.
  */
 
 export const REACTIONS = [
@@ -41,7 +41,7 @@ const Actor = z
     ...(kind === 'Bot' && { isBot: true }),
   }))
   .nullable()
-/** An account that was deleted since is nobody: the forge shows a ghost in its place. */
+/** The forge returns null for deleted accounts, and shows them as "ghost". */
 export const ActorSchema = Actor.transform((actor): PrAuthor => actor ?? { login: 'ghost' })
 export const ActorOrNoneSchema = Actor.transform((actor): PrAuthor | undefined => actor ?? undefined)
 
@@ -66,7 +66,7 @@ export const LabelSchema = z
   .object({ name: z.string(), color: z.string(), description: z.string().nullable() })
   .transform(({ description, ...label }) => ({ ...label, ...(description && { description }) }))
 
-/** What a repository allows decides what can be done with its pull requests. */
+/** The repository's settings, which determine the available actions on its pull requests. */
 export const REPOSITORY = 'viewerCanAdminister mergeCommitAllowed squashMergeAllowed rebaseMergeAllowed'
 export const RepositorySchema = z.object({
   viewerCanAdminister: z.boolean(),
@@ -139,7 +139,10 @@ const CHECKS: Record<string, string> = { ERROR: 'FAILURE', EXPECTED: 'PENDING' }
 
 type HeadOf = Pick<Summary, 'isCrossRepository' | 'headRepository' | 'headRefName'>
 
-/** Whether the branch is somebody else's. From the user's own fork it isn't, though the forge says so. */
+/**
+ * Whether the branch belongs to someone else. Branches in the user's own fork don't, although the forge
+ * reports them as cross-repository.
+ */
 export function isFromElsewhere(head: HeadOf, forge: Pick<ForgeReach, 'fork' | 'branches'>): boolean {
   return forge.fork ? !isIn(forge.fork, head) : head.isCrossRepository && !ownFork(head, forge)
 }
@@ -171,7 +174,7 @@ export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach):
   return {
     ...same,
     isCrossRepository,
-    // Not every clone of a fork has a remote for the original.
+    // The branch is in the original repository. Omit the remote if the clone only has one for the fork.
     ...(isInOriginal && forge.remote !== forge.fork?.remote && { headRemote: forge.remote }),
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,

@@ -5,7 +5,10 @@ import type { ForgeReach } from '../reachForge.ts'
 
 type Marks = Record<string, string>
 
-/** Which files the account has looked at, and what they were like then. Kept here, so that all its devices share them. */
+/**
+ * The files that the account has marked as viewed, each with a fingerprint of its content then. Stored on the
+ * host, so that all of the user's devices share the marks.
+ */
 export function viewedFiles(
   store: Store,
   { account, repository }: Pick<ForgeReach, 'account' | 'repository'>,
@@ -19,7 +22,7 @@ export function viewedFiles(
   })
   return {
     list: () => answer(read()),
-    /** Null removes the mark. */
+    /** Pass null to remove the mark. */
     mark: (path: string, fingerprint: string | null) =>
       store.transaction(() => {
         const { [path]: _, ...others } = read()

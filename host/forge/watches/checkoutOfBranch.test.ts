@@ -43,18 +43,19 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   await checkout(running)
   expect(existsSync(ready)).toBe(false)
 
-  // The agent would publish what the user keeps for later.
+  // The agent would push commits that the user hasn't published yet.
   folder.git('-C', worktreePath!, 'commit', '--quiet', '--allow-empty', '--message=Half done')
   await expect(checkout(running)).rejects.toThrow(/never pushed/)
   folder.git('push', '--quiet', remote, 'cakes')
   expect(await checkout(running)).toMatchObject({ worktreePath })
 
-  // Rewritten elsewhere, it is no work that only this machine has.
+  // The local commits had been pushed before the branch was rewritten elsewhere, so they don't exist only
+  // here.
   folder.git('push', '--quiet', '--force', remote, 'main:cakes')
   folder.git('fetch', '--quiet')
   expect(await checkout(running)).toMatchObject({ worktreePath })
 
-  // Called otherwise here, it is still the one.
+  // The local branch may have another name.
   folder.git('config', 'push.default', 'upstream')
   folder.git('branch', '--quiet', '--set-upstream-to', 'origin/cakes', 'cakes')
   folder.git('branch', '--move', 'cakes', 'sweets')

@@ -15,21 +15,24 @@ import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
 import { readPushedNames } from '../pushedNames.ts'
 
-/** An agent can do without the rest of it. */
+/** After this time, the agent starts without the rest of the setup. */
 const SETUP_LIMIT_MS = 10 * 60_000
-/** Lies in git's own folder of a worktree until the set-up script has ended there. */
+/** A file in the worktree's Git folder that exists until the setup script has finished. */
 const SETUP_MARK = 'quorvane-setup'
-/** Lies there for good in one that was made here. */
+/** A file in the worktree's Git folder that permanently marks worktrees created here. */
 const MADE_MARK = 'quorvane-watch'
 
-/** Where a branch of the forge is checked out, if anywhere. It may have another name here. */
+/** Finds the worktree in which a remote branch is checked out. The local branch may have another name. */
 export async function findCheckout(project: Project, headBranch: string) {
   const folder = locationHostPath(project.location)
   const [worktrees, names] = await Promise.all([listWorktrees(folder), readPushedNames(folder)])
   return worktrees.find(({ branch }) => branch === headBranch || names.get(branch) === headBranch)
 }
 
-/** Where an agent can work on a branch: wherever it is checked out, else in a new worktree. None is the project's folder. */
+/**
+ * Returns where an agent can work on the branch: its existing checkout, or else a new worktree. Without a
+ * `worktreePath`, the agent works in the project's folder.
+ */
 export async function checkoutOfBranch(
   host: Pick<HostContext, 'catalog' | 'settings'>,
   project: Project,
@@ -45,7 +48,7 @@ export async function checkoutOfBranch(
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
   const place = { worktreePath: path, worktreeBranch: name }
   const setupScript = project.scripts?.setupScript
-  // The end of a host may have cut it off.
+  // A restart of the host may have interrupted the setup.
   const mark = join((await requireRepository(path)).gitDir, SETUP_MARK)
   if (!setupScript?.trim() || (known && !existsSync(mark))) return place
   writeFileSync(mark, '')
@@ -60,8 +63,9 @@ export async function checkoutOfBranch(
 }
 
 /**
- * The user may go on typing there, and the agent would commit that as its own. New files alone are no sign: many lie about for
- * good. What is left in the worktree of a thread is mostly its agent's, and must not keep the next one away for ever.
+ * Throws if the checkout has uncommitted changes. The user may still be editing there, and the agent would
+ * commit these changes as its own. Untracked files don't count, since many are never committed. Worktrees of
+ * threads are exempt: their changes are mostly an agent's, and would block the next one forever.
  */
 async function requireNoEdits(
   { catalog }: Pick<HostContext, 'catalog'>,
@@ -81,8 +85,9 @@ const hasEdits = async (root: string) =>
   (await git(root, ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty'])) !== ''
 
 /**
- * Before a merge that nobody watches. Whoever merges by hand is asked about such commits. Uncommitted changes count as well,
- * except in a worktree that the watch has made: there, its set-up may leave some.
+ * Throws if an automatic merge would leave out local commits or uncommitted changes. A user who merges
+ * manually is asked about unpushed commits instead. Worktrees created for the watch may have uncommitted
+ * changes, since their setup can leave some.
  */
 export async function requireNothingLeftOut(
   project: Project,
@@ -98,25 +103,28 @@ export async function requireNothingLeftOut(
   throw new HostError(409, 'uncommitted_changes', message)
 }
 
-/** The agent pushes the branch, and would publish whatever the user keeps there for later. */
+/** Throws if the branch has unpushed commits, which the agent would publish when it pushes. */
 async function requireAllPushed(
   folder: string,
   { name, ...place }: { remote: string; branch: string; name: string },
   refusal = UNPUSHED,
 ): Promise<void> {
   const ours = `refs/heads/${name}`
-  // What a backup elsewhere has may not be for others yet.
+  // Check only this remote: commits pushed to a backup may not be public yet.
   const theirs = `--remotes=${checkRemote(place.remote)}`
   const isPushed = async () =>
     (await git(folder, ['rev-list', '--max-count=1', ours, '--not', theirs])) === ''
   if (await isPushed()) return
-  // They may have been pushed from elsewhere.
+  // The commits may have been pushed from another machine.
   await fetchBranch(folder, place)
   if ((await isPushed()) || (await wasThere(folder, ours, place))) return
   throw new HostError(409, 'unpushed_commits', refusal)
 }
 
-/** A rebase on the forge or another machine takes the place of what was pushed. This checkout is merely behind then. */
+/**
+ * Whether the local branch was pushed earlier and then rewritten on the forge or another machine. The
+ * checkout is only outdated then.
+ */
 async function wasThere(
   folder: string,
   ours: string,
@@ -134,7 +142,7 @@ const LEFT_OUT =
   'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
-  // Told where to, git can't replace the user's own branch, as the settings of a mirror ask for.
+  // With an explicit refspec, Git can't overwrite the user's own branch, as it would in a mirror.
   const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
   await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
 }

@@ -17,7 +17,7 @@ type Causes = {
   remarks?: readonly Remark[]
 }
 
-/** Others wrote what stands here, so it is quoted and called what it is. */
+/** Logs and review comments are untrusted, so the prompt quotes them and names their source. */
 export function fixPrompt(
   watch: PrWatch,
   pr: PrSummary,

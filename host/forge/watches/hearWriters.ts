@@ -7,11 +7,14 @@ import type { SeenPullRequest } from './planWatch.ts'
 
 const PermissionSchema = z.object({ permission: z.string() })
 
-/** Each look would ask again. Rights come and go, though. */
+/** Caches permissions between checks, but not for long, since they change. */
 const ASK_AGAIN_MS = 10 * 60_000
 const known = new Map<string, { mayWrite: boolean | undefined; askedAt: number }>()
 
-/** Members of an organisation and invited collaborators may have no right but to read. */
+/**
+ * Keeps `isByMember` only for people who may push. Members of an organisation and invited collaborators may
+ * have read access only.
+ */
 export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Promise<SeenPullRequest> {
   const { pr, details, threads, viewer } = seen
   const said = [...details.comments, ...details.reviews, ...threads.flatMap(({ comments }) => comments)]
@@ -20,8 +23,9 @@ export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Pro
   const rights = new Map(
     await Promise.all([...people].map(async (login) => [login, await readRight(forge, login)] as const)),
   )
-  // Only who may write is told. Others push to a fork of their own. Their reviews tell it of reviewers; of who merely comments
-  // nothing does, and they would hear of nobody.
+  // The forge only reveals permissions to accounts that may push. Other accounts, which use a fork, can still
+  // learn them for reviewers. For people who only commented, nothing is known, so their membership has to be
+  // enough: otherwise every comment would be ignored.
   const isTold = [...rights.values()].every((mayWrite) => mayWrite !== undefined)
   const reviewers = isTold ? undefined : await readReviewers(forge, pr.number)
   for (const one of byMembers) {
@@ -31,7 +35,7 @@ export async function hearWriters(forge: ForgeReach, seen: SeenPullRequest): Pro
   return seen
 }
 
-/** Nothing where GitHub doesn't tell the user. */
+/** Whether the person may push, or undefined if GitHub doesn't reveal that to the user's account. */
 async function readRight(
   { account, repository, rest }: ForgeReach,
   login: string,
@@ -80,7 +84,7 @@ const ReviewersSchema = z.object({
 
 async function readReviewers({ owner, name, query }: ForgeReach, number: number) {
   const answer = await query(REVIEWERS, { owner, name, number }, ReviewersSchema).catch((error: unknown) => {
-    // A company's own forge may be too old to know.
+    // Older GitHub Enterprise servers don't know this field.
     if (isForgeRefusal(error, 'refused')) return undefined
     throw error
   })

@@ -10,38 +10,49 @@ import { CHECKS_LEFT, OBSTACLES } from '../pullRequests/changePullRequest.ts'
 import { fixPrompt, type Remark } from './fixPrompt.ts'
 import type { StoredWatch } from './watchStore.ts'
 
-/** A pull request as the forge shows it now. */
+/** The current state of a pull request on the forge. */
 export type SeenPullRequest = {
   pr: PrSummary
   details: PrDetails
   threads: readonly PrReviewThread[]
-  /** The user has begun a review on the forge, and is yet to submit it. */
+  /** Whether the user has a pending review on the forge. */
   isReviewing?: boolean
-  /** As whom the host reads it. Agents answer under this name too, and must not start the next one by that. */
+  /**
+   * The account that the host uses. Agents also reply under this name, which must not start another agent.
+   */
   viewer: string
 }
 
 export type WatchPlan =
   | { kind: 'wait'; trouble?: string }
-  /** Merged or closed. */
+  /** The pull request was merged or closed. */
   | { kind: 'end' }
   | { kind: 'fix'; causes: readonly string[]; prompt: string }
-  /** At the head that was looked at. */
+  /** Merge the commit that was checked. */
   | { kind: 'merge' }
 
-/** Checks turn up one after the other, so a new head without a failure is not yet one that has passed. */
+/** Checks appear one after another, so a new commit hasn't passed just because none has failed yet. */
 const SETTLE_MS = 60_000
 const isSettled = (head: StoredWatch['head'], now: number) =>
   head !== undefined && now - head.seenAt >= SETTLE_MS
 
 export const CHECKS = 'checks'
-/** An agent's commits have new checks, which would bring the next agent when they fail, all night long. */
+/**
+ * Limits consecutive attempts to fix checks. An agent's commits trigger new checks, and each failure would
+ * start another agent, all night long.
+ */
 const MAX_CHECK_FIXES = 5
-/** The other side may have an agent answering, too. People write more than once while one is at work. */
+/**
+ * Limits the answers to comments, since the other side may also have an agent answering. Higher than for
+ * checks, because people often write several comments while one agent works.
+ */
 const MAX_COMMENT_FIXES = 10
 const remarkCause = ({ id }: Remark) => `comment:${id}`
 const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
-/** A new head has new checks, but the same comments: an agent that leaves one unanswered must not be sent for ever. */
+/**
+ * Whether a cause stays handled after new commits. Those have new checks, but the same comments, and an agent
+ * that leaves a comment unanswered must not be started again and again.
+ */
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
 const GIVEN_UP_COMMENTS =
@@ -51,13 +62,16 @@ const LEFT_QUEUE =
   'The pull request left the merge queue without a merge. Find out why, or switch the automation off and on to have it merged.'
 
 /**
- * Anybody may comment on a public pull request. The agent commits and pushes with nobody watching, so it hears only of those
- * who may do that themselves.
+ * Whether to pass a comment to the agent, which commits and pushes unattended. Anyone can comment on a public
+ * pull request, so only people with that permission themselves count.
  */
 const isHeard = (viewer: string) => (said: Pick<PrComment, 'author' | 'isByMember'>) =>
   said.isByMember === true || said.author.login === viewer
 
-/** Programs that report, or thank, wait for nobody: answered each time, two of them would never come to an end. */
+/**
+ * Drops trailing comments of bots, such as reports or thanks, which need no answer. Two bots could otherwise
+ * answer each other forever.
+ */
 const untilLastPerson = (comments: readonly PrComment[]) =>
   comments.slice(0, comments.findLastIndex(({ author }) => !author.isBot) + 1)
 
@@ -67,8 +81,8 @@ const heardThreads = ({ threads, viewer }: Pick<SeenPullRequest, 'threads' | 'vi
     .filter(({ comments }) => comments.length > 0)
 
 /**
- * What others say in the conversation, or with a review. Programs report there, and the user talks with people; neither
- * asks for an agent.
+ * Returns the comments in the conversation and in reviews that may need an agent. Bots only post reports
+ * there, and the user talks to other people.
  */
 function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'viewer'>): Remark[] {
   const reviews = details.reviews.filter(
@@ -79,17 +93,20 @@ function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'vie
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
-/** Whose lines have changed since, be it for the thread's sake or for another. */
+/** Open threads whose lines have changed since, whether or not that was because of the comment. */
 const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
   heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
 
-/** What nobody but people can tell to have been dealt with. */
+/** Comments for which only people can tell whether they have been dealt with. */
 const listUnsure = (seen: SeenPullRequest): Remark[] => [
   ...listRemarks(seen),
   ...outdatedThreads(seen).map(({ comments }) => comments.at(-1)!),
 ]
 
-/** What was said before the watch. Each is listed once, at the first look that knows of it. */
+/**
+ * The comments from before the watch. Each list is stored once, at the first check. Records of earlier
+ * versions may lack one.
+ */
 export const listOld = (
   { oldRemarks, oldThreads }: Pick<StoredWatch, 'oldRemarks' | 'oldThreads'>,
   seen: SeenPullRequest,
@@ -98,7 +115,10 @@ export const listOld = (
   oldThreads: oldThreads ?? outdatedThreads(seen).map(({ comments }) => comments.at(-1)!.id),
 })
 
-/** Why an agent did not deal with what somebody has said. Other threads and checks tell themselves whether they are still open. */
+/**
+ * Returns why an agent didn't deal with a comment. Only needed for comments whose state the forge doesn't
+ * know, unlike that of checks and other threads.
+ */
 export function remarkFailure(
   { failures = {} }: Pick<StoredWatch, 'failures'>,
   seen: SeenPullRequest,
@@ -110,28 +130,32 @@ export function remarkFailure(
 const UNFINISHED = new Set(['', 'IN_PROGRESS', 'PENDING', 'QUEUED', 'EXPECTED', 'WAITING', 'REQUESTED'])
 const outcomeOf = ({ conclusion, state }: PrCheck) => (conclusion || state).toUpperCase()
 const isUnfinished = (check: PrCheck) => UNFINISHED.has(outcomeOf(check))
-/** A cancelled one says nothing about the changes. */
+/** Cancelled checks don't count, since they say nothing about the changes. */
 const isFailed = (check: PrCheck) =>
   outcomeOf(check) === 'ERROR' ||
   (outcomeOf(check) !== 'CANCELLED' && FAILED_CHECK_CONCLUSIONS.has(outcomeOf(check)))
 
-/** The forge marks its own programs. Those that run in its checks commit under names like "GitHub Action". */
+/** The forge marks its own apps as bots. Workflows often commit under names like "GitHub Action". */
 const PROGRAM = /\bbot\b|^github[- ]actions?$/i
 
-/** Who commits as nobody in particular may well be a person. */
+/** Whether a program made the newest commit. Commits without an author may be by a person. */
 export const isHeadByProgram = ({ pr, details }: Pick<SeenPullRequest, 'pr' | 'details'>): boolean =>
   PROGRAM.test(details.commits.find(({ oid }) => oid === pr.headSha)?.author?.login ?? '')
 
 /**
- * Others may have agents on the same pull request, whose commits must not keep ours going. Whoever goes by a full name is
- * unknown to the forge, and may be the user.
+ * Whether someone else made the newest commit. Another person's agent may work on the same pull request, and
+ * its commits must not reset the limits of ours. A full name instead of a login means that the forge doesn't
+ * know the author, who may be the user.
  */
 export function isHeadByOther({ pr, details, viewer }: Omit<SeenPullRequest, 'threads'>): boolean {
   const { login = viewer } = details.commits.find(({ oid }) => oid === pr.headSha)?.author ?? {}
   return login !== viewer && !login.includes(' ')
 }
 
-/** Agents can't mend everything, such as a secret that the forge lacks. What the user pushes may. */
+/**
+ * Returns the number of consecutive attempts to fix checks. Agents can't fix everything, such as a missing
+ * secret on the forge. The count starts again once all checks have passed or the user has pushed.
+ */
 export function countCheckFixes(
   { checkFixes = 0, head }: Pick<StoredWatch, 'checkFixes' | 'head'>,
   { pr, details: { checks } }: Pick<SeenPullRequest, 'pr' | 'details'>,
@@ -148,7 +172,10 @@ export function countCheckFixes(
 export const hasGivenUpChecks = ({ checkFixes = 0 }: Pick<StoredWatch, 'checkFixes'>): boolean =>
   checkFixes >= MAX_CHECK_FIXES
 
-/** Two people's agents would answer each other for ever, but the user is free to go on. */
+/**
+ * Returns how often agents have answered comments since the user last took part. Without a limit, two
+ * people's agents would answer each other forever.
+ */
 export function countCommentFixes(
   { commentFixes = 0, ownReplies: known = {} }: Pick<StoredWatch, 'commentFixes' | 'ownReplies'>,
   { ownReplies, isPushedByUser }: { ownReplies: Readonly<Record<string, boolean>>; isPushedByUser: boolean },
@@ -158,8 +185,9 @@ export function countCommentFixes(
 }
 
 /**
- * People often review what their agents wrote, and both use one account. Agents reply, so a thread that was only begun is
- * the user's. A reply is the agent's when one was at work as it turned up.
+ * Determines for each reply under the user's account whether the user wrote it. People often review the work
+ * of their agents, and both use the same account. A reply counts as the agent's if one was working when it
+ * appeared. Threads with a single comment are always the user's, since agents only reply.
  */
 export function sortOwnReplies(
   { ownReplies: known }: Pick<StoredWatch, 'ownReplies'>,
@@ -169,7 +197,8 @@ export function sortOwnReplies(
   const replies = heardThreads(seen).filter(
     ({ comments }) => comments.length > 1 && comments.at(-1)!.author.login === seen.viewer,
   )
-  // What was there before the watch may be either, and an agent for nothing costs more than a reminder.
+  // Replies from before the watch could be by either. Count them as the agent's: starting an agent for
+  // nothing costs more than a reminder by the user.
   const isByUser = known !== undefined && !isAgentAtWork
   return Object.fromEntries(
     replies.map((thread) => [commentCause(thread), known?.[commentCause(thread)] ?? isByUser]),
@@ -184,7 +213,7 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
 
   const isRunning = details.checks.some(isUnfinished)
   const failed = details.checks.filter(isFailed)
-  // All that fail are one piece of work, so the last has to end first.
+  // One agent fixes all failed checks together, so wait until every check has ended.
   if (failed.length > 0 && !isRunning && !isHandled(CHECKS) && !hasGivenUpChecks(stored))
     return { kind: 'fix', causes: [CHECKS], prompt: fixPrompt(watch, pr, { failed }) }
 
@@ -215,7 +244,7 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
-  // No agent is sent for those of programs, and people may forget theirs.
+  // No agent is started for threads by bots, and people may forget to resolve theirs.
   const isOpen = open.length > 0 || seen.isReviewing === true
   if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined
@@ -226,7 +255,10 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
 const needsReview = ({ reviewDecision }: PrSummary) =>
   reviewDecision === 'CHANGES_REQUESTED' || reviewDecision === 'REVIEW_REQUIRED'
 
-/** What keeps it from being merged until the user sees to it. Reviewers are merely waited for. */
+/**
+ * Returns what blocks the merge until the user acts. A missing review isn't an obstacle, since it only takes
+ * time.
+ */
 function findObstacle({ pr, details }: SeenPullRequest): string | undefined {
   const status = pr.mergeable === 'CONFLICTING' ? 'DIRTY' : pr.mergeStateStatus
   if (status === 'DIRTY' || status === 'BEHIND') return OBSTACLES[status]

@@ -30,7 +30,7 @@ const comment = (login: string, body: string): PrReviewThread => ({
   ],
 })
 
-/** A watched pull request on a host whose clock, forge and agents are moved by hand. */
+/** Watches a pull request on a host whose clock, forge and agents are controlled by the test. */
 function setUp(order: Partial<PrWatch> = {}) {
   const records = createWatchStore(openStore(':memory:'))
   const forge = {
@@ -142,9 +142,9 @@ function setUp(order: Partial<PrWatch> = {}) {
     facts,
     runs,
     merged,
-    /** Threads that are gone from sight. */
+    /** The threads that the watcher marked as done. */
     putAway,
-    /** While the forge is asked for a merge that it refuses. */
+    /** The errors shown while the forge was asked for a merge that it then refused. */
     toldMeanwhile,
     watch: () => watcher.find('p', 7),
     switchOffAndOn() {
@@ -165,12 +165,12 @@ function setUp(order: Partial<PrWatch> = {}) {
     },
     switchOff: () => watcher.remove('p', 7),
     change: (fields: Partial<StoredWatch>) => save({ ...records.find('p', 7)!, ...fields }),
-    /** While the forge works out whether it can merge. */
+    /** Sets a callback to run while the forge determines whether it can merge. */
     meanwhile: (act: () => void) => (beforeMerge = act),
     refuseCheckout: (error: Error | undefined) => (refusal = error),
     refuseMerge: (error: Error | undefined) => (mergeRefusal = error),
     useCheckout: (isUsed: boolean | 'asks') => (isInUse = isUsed),
-    /** Looks as often as the host would in this time. */
+    /** Advances the clock by a number of polls. */
     async pass(polls = 1) {
       for (let poll = 0; poll < polls; poll += 1) {
         const look = wake
@@ -221,7 +221,7 @@ it('sends no agent after agent for checks that none can mend, until somebody els
   for (const run of runs) {
     run.onPrompted()
     forge.sha = `by ${run.threadId}`
-    // The others turn up later.
+    // The other checks appear later.
     forge.checks = { lint: 'SUCCESS' }
     run.end({ status: 'succeeded' })
     await pass(2)
@@ -289,7 +289,7 @@ it('soon sees that the user has seen to the commits that were never pushed', asy
   forge.checks.unit = 'FAILURE'
   await pass(200)
   expect(watch()?.lastError).toBe('Never pushed.\nAnother agent is sent later.')
-  // The forge doesn't hear of commits that were taken off the branch.
+  // The forge isn't notified when commits are taken off the local branch.
   refuseCheckout(undefined)
   await pass(10)
   expect(runs).toHaveLength(1)

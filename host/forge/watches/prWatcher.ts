@@ -27,12 +27,12 @@ import type { StoredWatch, WatchStore } from './watchStore.ts'
 export const POLL_MS = 30_000
 const MINUTE_MS = 60_000
 const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
-/** Until the user has done something here of which the forge may never hear. */
+/** The delay before a retry if the user has to act on this machine first. The forge may never report that. */
 const REST_FOR_USER_MS = 4 * MINUTE_MS
 const WAIT_FOR_USER = new Set(['unpushed_commits', 'uncommitted_changes'])
 
 type Checkout = NonNullable<RunRequest['place']> & {
-  /** It was made just now, and the project's own script could not set it up. */
+  /** Whether the project's setup script failed in the new worktree. */
   isSetupFailed?: boolean
 }
 
@@ -46,37 +46,40 @@ const GIVEN_UP =
 type FixEnd = {
   fixError?: string | undefined
   failure?: string | undefined
-  /** No fault of the task: the agent is signed out, for instance, or its plan is used up. */
+  /**
+   * Whether the agent couldn't work for reasons unrelated to the task, such as a missing sign-in or an
+   * exhausted plan.
+   */
   couldNotWork?: boolean
-  /** What came of its thread, if it got as far as that. */
+  /** Whether the agent changed files. Missing if no thread was started. */
   thread?: 'changed' | 'unchanged'
   waitsForUser?: boolean
 }
 
-/** What watching needs of the world. */
+/** What the watcher needs from the rest of the host. Replaced in tests. */
 export type WatchWorld = {
   read(project: Project, watch: PrWatch): Promise<SeenPullRequest>
-  /** Does nothing if it is no longer wanted once the forge can be asked. */
+  /** Merges the pull request, unless `isStillWanted` returns false once the forge is ready. */
   merge(
     project: Project,
     watch: PrWatch,
     terms: { expectedHeadSha: string; method: PrMergeMethod; isStillWanted(): boolean },
   ): Promise<void>
-  /** Whether some other agent is changing the branch's checkout now, or would, had it an answer. */
+  /** Whether another agent is working in the branch's checkout, or waits there for an answer (`asks`). */
   isInUse(project: Project, watch: PrWatch): Promise<boolean | 'asks'>
-  /** Where an agent works on the branch. */
+  /** Prepares the folder in which an agent can work on the branch. */
   checkout(project: Project, watch: PrWatch, signal: AbortSignal): Promise<Checkout>
   work(request: RunRequest): Promise<RunEnd>
-  /** Marks the thread of such work as done, unless somebody has gone on there. */
+  /** Marks the run's thread as done, unless the user has continued it. */
   putAway(run: { id: string; threadId: string }): void
-  /** Whether the agent failed with this for the limits of its account's plan. */
+  /** Whether this error means that the account's plan is used up. */
   isPlanUsedUp(kind: string, error: string): boolean
   isAgentThere(kind: string): boolean
 }
 
 /**
- * Looks at each watched pull request in turn. What a thread was started for is stored before its agent hears of it, so
- * that no restart does it twice.
+ * Checks the watched pull requests regularly, starts agents to fix them, and merges them. The reason for
+ * starting an agent is stored before the agent gets its prompt, so that a restart doesn't repeat the work.
  */
 export function createPrWatcher(
   host: Pick<HostContext, 'catalog' | 'signals' | 'settings' | 'log'>,
@@ -95,30 +98,30 @@ export function createPrWatcher(
   }
 
   async function lookAtAll(): Promise<void> {
-    // One after the other: nobody waits, and the forge counts requests.
+    // Check one after another: no user is waiting, and the forge limits requests.
     for (const { watch } of records.all()) if (!isClosed) await lookAt(watch.projectId, watch.prNumber)
     wakeIn(POLL_MS)
   }
 
-  /** Never fails: what goes wrong stands in the watch. */
+  /** Checks one pull request. Never rejects: errors are stored in the watch. */
   function lookAt(projectId: string, prNumber: number): Promise<void> {
     const key = keyOf({ projectId, prNumber })
     const running = looks.get(key)
     if (running) return running
     const look = advance(projectId, prNumber)
       .catch((error: unknown) => {
-        // The next look will tell more.
+        // Such failures are temporary, and the next check retries.
         if (isForgeRefusal(error, 'unreachable', 'timedOut', 'limited')) return
         change(projectId, prNumber, ({ watch }) => ({ watch: { ...watch, lastError: textOf(error) } }))
       })
-      // A full disk takes no note either, and must not end all further looks.
+      // On a full disk, storing the error fails as well. That must not stop further checks.
       .catch((error: unknown) => host.log('forge', `A watched pull request: ${textOf(error)}`))
       .finally(() => looks.delete(key))
     looks.set(key, look)
     return look
   }
 
-  /** The watch may have been changed or removed while something was waited for. */
+  /** Updates the stored watch, which may have been changed or removed during an `await`. */
   function change(
     projectId: string,
     prNumber: number,
@@ -152,7 +155,7 @@ export function createPrWatcher(
       const isNewHead = head?.sha !== headSha
       const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
       const isPushedByUser = isOwnHead && !isByAgent
-      // Commits that were never pushed may have been all that kept agents away.
+      // Agents may only have been blocked by unpushed commits, so a new commit ends the delay.
       const isRestOver = isOwnHead && last.rest !== undefined
       const lastingError = isRestOver ? undefined : fixError
       const ownReplies = sortOwnReplies(last, seen, isByAgent)
@@ -187,16 +190,16 @@ export function createPrWatcher(
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId) return
     if (plan.kind === 'wait') return void tell(plan.trouble)
-    // Whoever opened the pull request is often still at it. Two agents would undo each other's work, and a merge would leave out
-    // what is yet to come.
+    // Another agent, often the one that opened the pull request, is still working on the branch. A second one
+    // would interfere with it, and a merge would leave out its next changes.
     if (isInUse) return void tell(isInUse === 'asks' ? ASKS : undefined)
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()
-      // A longer one was planned by a clock that was ahead.
+      // A longer delay was calculated while the system clock was ahead.
       const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
       return isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
     }
-    // Why the forge refused it holds until it has been asked again, which takes a while.
+    // Keep showing why the forge last refused the merge until it has answered again, which takes a while.
     if (lastTold !== ASKS) tell(lastTold)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
@@ -207,7 +210,7 @@ export function createPrWatcher(
     tellWindows(watch, after)
     if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
     if (!isStillWanted()) return
-    // The forge's merge queue may send it back with something to mend.
+    // The forge may only have put the pull request into its merge queue, which can still reject it.
     change(projectId, prNumber, ({ head, watch: now }) => ({
       head: head && { ...head, wasQueued: true },
       watch: { ...now, lastError: undefined },
@@ -226,13 +229,13 @@ export function createPrWatcher(
     const [threadId, runId] = [randomUUID(), randomUUID()]
     const stop = new AbortController()
     const note = (next: (stored: StoredWatch) => Partial<StoredWatch>) => change(projectId, prNumber, next)
-    // Newer commits may have come meanwhile, and nobody has looked at their checks.
+    // If the branch has newer commits by now, their checks aren't handled yet.
     const noteCause = () =>
       note(({ head, failures }) => {
         const handled = head?.sha === headSha ? plan.causes : plan.causes.filter(outlastsHead)
         return {
           head: head && { ...head, handled: [...head.handled, ...handled] },
-          // Should the host be killed, nobody would note it later.
+          // Stored in advance, in case the host is killed. Overwritten when the agent has finished.
           failures: withFailure(failures, STOPPED),
         }
       })
@@ -249,9 +252,9 @@ export function createPrWatcher(
 
     async function fix(): Promise<FixEnd> {
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
-      // An agent that begins now would keep the host from ending. The next one sends another.
+      // The host is shutting down, and a new agent would delay that. The fix starts again after the restart.
       if (stop.signal.aborted) return {}
-      // Its set-up takes minutes, in which the user may have switched this off, or merged.
+      // The setup takes minutes, in which the user may have disabled the watch or merged the pull request.
       if (!records.find(projectId, prNumber)) return {}
       const end = await world.work({
         threadId,
@@ -278,7 +281,8 @@ export function createPrWatcher(
           iterations: 0,
         },
       })
-      // One that asks the user something goes on with the answer, which may never come.
+      // A run also ends when the agent asks the user a question. Treat it as unfinished, since the answer may
+      // never come.
       return {
         fixError: end.status === 'failed' ? end.error : isSetupFailed ? SETUP_FAILED : undefined,
         failure: failureOf(end),
@@ -290,7 +294,7 @@ export function createPrWatcher(
         thread: end.changedFiles?.length ? 'changed' : 'unchanged',
       }
     }
-    /** What is still to be done stays open for an agent that can work, which nobody is there to send. */
+    /** Marks the work as still to be done, and delays the next agent. */
     const leaveOpen = (
       { head, rest, ...now }: StoredWatch,
       { waitsForUser, thread }: FixEnd,
@@ -325,14 +329,14 @@ export function createPrWatcher(
           failures: withFailure(now.failures, failure),
           watch: { ...now.watch, lastError: fixError, activeThreadId: activeThreadOf(now.watch) },
         }))
-        // The first has told the user. A week without a login would else leave a failed thread for every four hours. Work that is
-        // half done stays in sight.
+        // The user has seen the first failure. Hide repeated ones, or a week without a sign-in would leave a
+        // failed thread every four hours. Threads with changed files stay visible.
         if (isRepeated && thread === 'unchanged') world.putAway({ id: runId, threadId })
       })
     fixes.set(key, { threadId, stop, ended })
   }
 
-  /** One that waits for the user is still at it. */
+  /** Returns the watch's thread as long as its agent is working or waits for the user. */
   function activeThreadOf({ activeThreadId, ...watch }: PrWatch): string | undefined {
     if (activeThreadId === undefined || fixes.has(keyOf(watch))) return activeThreadId
     const status = host.catalog.thread(activeThreadId)?.status
@@ -345,7 +349,7 @@ export function createPrWatcher(
       other.prNumber === watch.prNumber &&
       other.reviewScope?.repository === watch.reviewScope?.repository &&
       other.reviewScope !== undefined
-    // Projects may share a repository. The first watch counts.
+    // Several projects may share a repository. Only the first watch is active.
     const [first] = records.all().filter((stored) => isSame(stored.watch))
     if (first && first.watch.projectId !== watch.projectId) return 'duplicate-project-watches'
     if (!world.isAgentThere(watch.agentKind)) return 'agent-unavailable'
@@ -362,18 +366,19 @@ export function createPrWatcher(
 
   return {
     find: (projectId: string, prNumber: number) => records.find(projectId, prNumber)?.watch,
-    /** Keeps what was done for a watch that only changes its level. */
+    /** Saves a watch. If it exists already, only its settings change, and its history is kept. */
     save(order: PrWatch): PrWatch {
       const before = records.find(order.projectId, order.prNumber)
       const { lastError } = before?.watch ?? {}
-      // Switched off and on again, it must not send a second agent into the checkout of the first.
+      // If the user disables and re-enables the watch, keep its running agent, so that no second one starts
+      // in the same checkout.
       const activeThreadId = fixes.get(keyOf(order))?.threadId ?? before?.watch.activeThreadId
       const watch = { ...order, ...(lastError && { lastError }), ...(activeThreadId && { activeThreadId }) }
-      // Who sets it anew may have signed in, or chosen another agent.
+      // Retry immediately, since the user may have signed in or chosen another agent.
       records.save({ ...before, rest: undefined, watch })
       return watch
     },
-    /** The thread of a fix goes on: it is the user's. */
+    /** Stops watching. A running agent continues, since its thread belongs to the user. */
     remove: (projectId: string, prNumber: number) => records.remove(projectId, prNumber),
     changeAgent(projectId: string, agent: Pick<PrWatch, 'agentKind' | 'config'>): void {
       for (const stored of records.all())

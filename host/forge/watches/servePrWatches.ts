@@ -26,7 +26,7 @@ const OrderSchema = z.object(prWatchMembers())
 const ScopedOrderSchema = OrderSchema.extend({ reviewScope: PrReviewScopeSchema })
 const AgentSchema = z.object({ projectId: nonEmpty, agentKind: nonEmpty, config: ModelSelectionSchema })
 
-/** Pull requests that agents mend and the host merges while nobody looks. */
+/** Serves watches: pull requests that agents fix and the host merges without the user's involvement. */
 export function servePrWatches(
   parts: ThreadParts,
   clock: Clock = systemClock,

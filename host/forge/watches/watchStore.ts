@@ -1,38 +1,44 @@
 import type { PrWatch } from '../../../renderer/contracts/records/automation/prWatch.ts'
 import type { Store } from '../../store/openStore.ts'
 
-/** A standing order with what the host has done about it. Clients are told the order alone. */
+/** A watch with its history. Clients only get `watch`. */
 export type StoredWatch = {
   watch: PrWatch
   head?: {
     sha: string
-    /** When this host first saw it. */
+    /** When this host first saw the commit. */
     seenAt: number
-    /** Why threads were started on it. Each cause gets one. */
+    /** The causes for which an agent was started on this commit. Each is handled once. */
     handled: string[]
-    /** The forge was asked to merge it. It may have put it into its merge queue, and taken it out again. */
+    /** Whether the forge was asked to merge this commit. Its merge queue may have rejected it since. */
     wasQueued?: boolean
   }
-  /** Whether an agent was changing the branch at the last look. */
+  /** Whether an agent was working on the branch at the last check. */
   wasInUse?: boolean | undefined
   /**
-   * By cause, whether the user wrote a reply that stands under the name which agents use too. Absent before the first
-   * look.
+   * For each reply under the user's account, whether the user wrote it rather than an agent. Missing before
+   * the first check.
    */
   ownReplies?: Readonly<Record<string, boolean>>
-  /** What had been said in the conversation before the first look. It may have been dealt with long ago. */
+  /** Ids of comments from before the first check, which may have been dealt with long ago. */
   oldRemarks?: readonly string[]
-  /** The same on lines that have changed since. Older records lack it. */
+  /** The same for threads whose lines have changed since. Missing in records of earlier versions. */
   oldThreads?: readonly string[]
-  /** Of the last thread. What goes wrong on the way to the forge is told as long as it lasts. */
+  /**
+   * The error of the last fix. Errors in reaching the forge aren't stored here, since they only show while
+   * they last.
+   */
   fixError?: string | undefined
-  /** How often in a row agents were sent to mend checks that have not all passed since. */
+  /** Consecutive attempts to fix checks that haven't all passed since. */
   checkFixes?: number
-  /** How often agents were sent to answer others since the user last took part. */
+  /** How often agents have answered comments since the user last took part. */
   commentFixes?: number
-  /** No agent is sent before that time: so many in a row could not work. Whether one of them has left a thread in sight. */
+  /**
+   * After several agents in a row couldn't work, the time until which none is started. `isShown` is set once
+   * a failed thread is visible to the user.
+   */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined
-  /** By cause, why the agent that was sent for it did not end its work. The forge may not know that it is still open. */
+  /** For each cause, why its agent didn't finish. The forge may not know that the work is still open. */
   failures?: Readonly<Record<string, string>>
 }
 
