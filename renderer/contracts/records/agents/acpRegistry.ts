@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 
-/* Agents that speak the Agent Client Protocol, as a public registry lists them and as a host has installed them. */
+/* Agents that use the Agent Client Protocol, as listed in a public registry and as installed on a host. */
 
 const launch = () => ({ args: z.array(text).optional(), env: z.record(text, text).optional() })
 
@@ -20,7 +20,7 @@ export const AcpRegistryAgentSchema = lazy(() => {
     distribution: z.object({
       npx: packageLaunch.optional(),
       uvx: packageLaunch.optional(),
-      /** By platform. */
+      /** Keyed by platform. */
       binary: z.record(text, z.object({ archive: z.url(), cmd: nonEmpty, ...launch() })).optional(),
     }),
   })
@@ -49,13 +49,13 @@ export const InstalledAcpAgentSchema = lazy(() =>
     version: nonEmpty,
     icon: text.optional(),
     installedAt: nonEmpty,
-    /** The agent kind that drives it. */
+    /** The agent kind that runs this agent. */
     adapterKind: nonEmpty,
     installKind: z.enum(['first-class', 'generic']),
     installations: z
       .object({
         native: AcpInstallationSchema.optional(),
-        /** By distribution. */
+        /** Keyed by distribution. */
         wsl: z.record(nonEmpty, AcpInstallationSchema).optional(),
       })
       .optional(),

@@ -3,7 +3,7 @@ import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { AgentEnvironmentSchema } from './agentEnvironment.ts'
 import { AgentStatusSchema, GlobalPackageManagerSchema, ProviderMetadataSchema } from './agentStatus.ts'
 
-/* What hosts answer when they look after the agents of their machine. */
+/* What hosts return when they check, update or extend the agents on their machine. */
 
 const probe = () => ({ version: z.literal(1), agentKind: textUnits(1, 128) })
 
@@ -35,7 +35,7 @@ export const AgentUpdateResultSchema = lazy(() =>
   z.object({
     ok: flag,
     output: text.optional(),
-    /** How the host updated the agent, or that no way applies. */
+    /** How the host updated the agent. `unsupported` if no method applies. */
     strategy: z
       .enum(['built-in', ...GlobalPackageManagerSchema.options, 'brew', 'winget', 'installer', 'unsupported'])
       .optional(),

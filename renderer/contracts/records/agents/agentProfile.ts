@@ -5,7 +5,10 @@ export const ProfileVariableSchema = lazy(() =>
   z.object({
     value: text,
     sensitive: flag.default(false),
-    /** With the mask as its value: the name under which the host has the secret, when that was another. */
+    /**
+     * Set if `value` is the mask: the name under which the host stores the secret, in case the user has
+     * renamed the variable.
+     */
     storedAs: nonEmpty.optional(),
   }),
 )
@@ -14,23 +17,29 @@ export type ProfileVariable = z.infer<typeof ProfileVariableSchema>
 export const ProfileEnvironmentSchema = lazy(() => z.record(nonEmpty, ProfileVariableSchema))
 export type ProfileEnvironment = z.infer<typeof ProfileEnvironmentSchema>
 
-/** An agent set up a second time, with a configuration and variables of its own. Open for what newer hosts add. */
+/**
+ * Another configuration of an agent, with its own settings and environment variables. Keeps unknown members,
+ * which newer hosts may have added.
+ */
 export const AgentProfileSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
     /** The agent kind that the profile runs. */
     driver: nonEmpty,
     displayName: text.optional(),
-    /** Read with the driver's own schema, so that a driver we don't know keeps its configuration. */
+    /**
+     * Validated later with the driver's own schema, so that the configuration of an unknown driver isn't
+     * lost.
+     */
     config: z.record(text, z.unknown()).default({}),
-    /** Absent means on. */
+    /** Absent means enabled. */
     enabled: flag.optional(),
     environment: ProfileEnvironmentSchema.optional(),
   }),
 )
 export type AgentProfile = z.infer<typeof AgentProfileSchema>
 
-/** A profile acts as an agent kind of its own. */
+/** The agent kind of a profile. Profiles are treated as agents of their own. */
 export function agentProfileKind(profile: Pick<AgentProfile, 'driver' | 'id'>): string {
   return `${profile.driver}:${profile.id}`
 }

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { AgentProfileSchema, ProfileEnvironmentSchema } from './agentProfile.ts'
 
-/** A change of a paired host's agent profiles. */
+/** A change to the agent profiles of a paired host. */
 export const AgentProfileCommandSchema = lazy(() => {
   const profile = { instanceId: nonEmpty }
   return z.discriminatedUnion('kind', [
@@ -20,7 +20,7 @@ export const AgentProfileCommandSchema = lazy(() => {
 })
 export type AgentProfileCommand = z.infer<typeof AgentProfileCommandSchema>
 
-/** Every profile of the host by its id, after the command if there was one. */
+/** All profiles of the host, by id. The answer to a command includes its change. */
 export const AgentProfilesAnswerSchema = lazy(() =>
   z.looseObject({ profiles: z.record(nonEmpty, AgentProfileSchema) }),
 )

@@ -1,12 +1,13 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 
-/*
- * What the profiles of single agents store as their configuration. Each parser throws on a record it does not accept;
- * callers then show the profile as unreadable and leave the record as it is.
- */
+/* The configurations that profiles of specific agents store. Each parser throws if it can't read a record.
+   Callers then show the profile as unreadable and leave the record unchanged. */
 
-/** A server on the user's own machine that runs the model. A context alias is a base model with a longer memory. */
+/**
+ * A model server on the user's own machine. `baseModel` is set if `model` is an alias of it with a larger
+ * context.
+ */
 const localRoute = () => ({
   endpoint: nonEmpty,
   model: nonEmpty,
@@ -35,7 +36,7 @@ export function parseClaudeProfileConfig(config: unknown): ClaudeProfileConfig {
   return ClaudeProfileConfigSchema.parse(config)
 }
 
-/** A home folder of its own for the agent, or a local model. */
+/** Needs either a separate home folder for the agent or a local model. */
 const CodexProfileConfigSchema = lazy(() =>
   z
     .looseObject({ homeDir: nonEmpty.optional(), local: LocalModelRouteSchema.optional() })
@@ -56,7 +57,7 @@ export function parseGeminiProfileConfig(config: unknown): GeminiProfileConfig {
 
 const OpencodeProfileConfigSchema = lazy(() =>
   z.discriminatedUnion('connection', [
-    /** With the agent's own sign-ins. */
+    /** Uses the agent's own sign-ins. */
     z.looseObject({ connection: z.literal('agent') }),
     z.looseObject({ connection: z.literal('local'), ...localRoute() }),
   ]),
@@ -67,7 +68,10 @@ export function parseOpencodeProfileConfig(config: unknown): OpencodeProfileConf
   return OpencodeProfileConfigSchema.parse(config)
 }
 
-/** What labels need of a profile, which must not fail over the rest of its record. */
+/**
+ * The settings that labels need. Read on their own, so that an otherwise invalid record doesn't break the
+ * labels.
+ */
 export type ProfileSettings = { homeDir?: string }
 
 export function readCodexProfileSettings(config: unknown): ProfileSettings {

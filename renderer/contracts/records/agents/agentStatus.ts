@@ -7,7 +7,7 @@ import { PresentationModeSchema } from '../threads/threadConfig.ts'
 export const AuthStateSchema = lazy(() => z.enum(['authenticated', 'missing', 'unknown']))
 export type AuthState = z.infer<typeof AuthStateSchema>
 
-/** The account an agent is signed in with. */
+/** The account with which an agent is signed in. */
 export const ProviderMetadataSchema = lazy(() =>
   z.object({
     authenticatedAs: nonEmpty.optional(),
@@ -23,7 +23,7 @@ export type ProviderMetadata = z.infer<typeof ProviderMetadataSchema>
 
 const authMethod = () => ({ id: nonEmpty, name: nonEmpty, description: text.nullish() })
 
-/** A way to sign in. One without a type is handled by the agent itself. */
+/** A way to sign in. Without a type, the agent itself handles it. */
 export const AuthMethodSchema = lazy(() =>
   z.union([
     z.object({
@@ -36,7 +36,7 @@ export const AuthMethodSchema = lazy(() =>
           label: text.nullish(),
           optional: flag.optional(),
           secret: flag.optional(),
-          /** Whether the host holds a value for it. Not every host tells. */
+          /** Whether the host has a value for the variable. Not every host reports this. */
           isSet: flag.optional(),
         }),
       ),
@@ -54,7 +54,7 @@ export type AuthMethod = z.infer<typeof AuthMethodSchema>
 
 export const GlobalPackageManagerSchema = lazy(() => z.enum(['npm-global', 'pnpm-global', 'bun-global']))
 
-/** Every way in which a host may bring an agent up to date. */
+/** All methods by which a host can update an agent. */
 export const AgentUpdateSourcesSchema = lazy(() => {
   const command = z.object({ binary: nonEmpty, args: z.array(text) })
   return z.object({
@@ -72,10 +72,10 @@ export const AgentUpdateSourcesSchema = lazy(() => {
 })
 export type AgentUpdateSources = z.infer<typeof AgentUpdateSourcesSchema>
 
-/** What a status and each of its runtimes say about signing in. */
+/** The sign-in members that a status and each of its runtimes have. */
 const signIn = () => ({
   loginCommand: nonEmpty.optional(),
-  /** The form of the command that the user sees. */
+  /** The command as it is shown to the user. */
   loginCommandDisplay: nonEmpty.optional(),
   preferTerminalLogin: flag.optional(),
   authMethods: z.array(AuthMethodSchema).optional(),
@@ -98,13 +98,16 @@ export const AgentRuntimeVariantSchema = lazy(() =>
 )
 export type AgentRuntimeVariant = z.infer<typeof AgentRuntimeVariantSchema>
 
-/** Which runtime a session belongs to, told by how its id begins. */
+/** Determines the runtime of a session from the prefix of its id. */
 export const SessionRuntimeRoutingSchema = lazy(() =>
   z.object({ prefixes: z.record(nonEmpty, nonEmpty), fallbackRuntime: nonEmpty.optional() }),
 )
 export type SessionRuntimeRouting = z.infer<typeof SessionRuntimeRoutingSchema>
 
-/** One agent in one environment of a host: installed, signed in, up to date, and what it can do. */
+/**
+ * One agent in one environment of a host: whether it is installed, signed in and up to date, and what it can
+ * do.
+ */
 export const AgentStatusSchema = lazy(() =>
   z.object({
     ...signIn(),
@@ -115,21 +118,23 @@ export const AgentStatusSchema = lazy(() =>
     executablePath: text.optional(),
     version: text.optional(),
     update: AgentUpdateSourcesSchema.optional(),
-    /** The agent's own program is there, but runs only once this adapter is installed. */
+    /** Registry id of an adapter. The agent's own program is installed, but needs this adapter to run. */
     requiredRegistryAgentId: nonEmpty.optional(),
-    /** The host is bringing its program or adapter, for whichever window. */
+    /** Whether the host is installing the agent's program or adapter, no matter which window asked for it. */
     isInstalling: flag.optional(),
-    /** Why the host's last try to do so failed. */
+    /** Why the host's last attempt to install it failed. */
     installFailure: nonEmpty.optional(),
-    /** Agent settings that this host stores but has no way to hand to the agent. */
+    /** Keys of agent settings that this host stores but can't pass to the agent. */
     unusedSettings: z.array(nonEmpty).optional(),
-    /** What it is told goes to a model server of the user's own. */
+    /**
+     * Whether the agent's model runs on the user's own server, so that no company gets to read the prompts.
+     */
     hasLocalModel: flag.optional(),
     authState: AuthStateSchema,
     acpSessionEstablished: flag.optional(),
-    /** Why it gave no answer when the host last asked it, in the agent's own words. */
+    /** The agent's own error message, if it didn't answer the host's last query. */
     startFailure: nonEmpty.optional(),
-    /** Where a mode is absent, `authState` holds for it. */
+    /** The sign-in state in each presentation mode. `authState` applies to an absent one. */
     presentationAuthStates: z
       .object({ terminal: AuthStateSchema.optional(), gui: AuthStateSchema.optional() })
       .optional(),
@@ -145,7 +150,7 @@ export const AgentStatusSchema = lazy(() =>
 )
 export type AgentStatus = z.infer<typeof AgentStatusSchema>
 
-/** `windows` holds the statuses of the host's native environment on every platform. */
+/** `windows` has the statuses of the host's native environment on every platform, not only on Windows. */
 export const AgentStatusesSchema = lazy(() =>
   z.object({
     windows: z.array(AgentStatusSchema).default([]),

@@ -3,12 +3,12 @@ import { flag, lazy, text } from '../../kit.ts'
 import { AgentStatusSchema } from './agentStatus.ts'
 import { SlashCommandEntrySchema } from './capabilities.ts'
 
-/** What a paired host tells about its agents. `windows` holds its native environment on every platform. */
+/** The agents of a paired host. `windows` has those of its native environment on every platform. */
 export const AgentStatusReportSchema = lazy(() =>
   z.looseObject({
     windows: z.array(AgentStatusSchema),
     wsl: z.array(AgentStatusSchema).default([]),
-    /** More agents may follow. */
+    /** Whether the host is still looking for agents, so that more may follow. */
     detecting: flag.optional(),
     updatedAt: z.union([text, z.number()]).optional(),
   }),

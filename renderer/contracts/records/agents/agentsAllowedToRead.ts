@@ -2,7 +2,7 @@ import type { Thread } from '../threads/thread.ts'
 import type { AgentStatus } from './agentStatus.ts'
 import { PRACTICE_AGENT_KIND } from './practiceAgentKind.ts'
 
-/** A thread, or whatever else shows a text to an agent. */
+/** An agent that has read a text, with the model that it used. */
 export type Reader = { agentKind: string; model?: string | undefined }
 
 export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'config'>): Reader => ({
@@ -11,14 +11,15 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
 })
 
 /**
- * Whom `auto` may show what these have read. What was meant for a model of the user's own alone must not end up with a
- * company.
+ * Returns the agents that the setting `auto` may choose for a text that these readers have already seen. If
+ * only models on the user's own machine have seen it, it must not reach a company.
  */
 export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
   all: readonly Reader[],
 ): readonly AgentStatus[] {
-  // What was practised in a folder has told no company of it.
+  // The practice agent sends nothing to a company. That it has read a text doesn't mean that a company knows
+  // it.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
   const allowed = statuses.map((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
@@ -30,13 +31,15 @@ export function agentsAllowedToRead(
 }
 
 /**
- * Some agents, such as OpenCode, have models of many providers, called "provider/model", and any of them may be the user's
- * own machine. The agent's own service is like those of others.
+ * Restricts an agent's models to the providers that have already read the text. Some agents, such as
+ * OpenCode, have models of many providers, named "provider/model", and any provider may be a server on the
+ * user's own machine. The agent's own service counts as a company.
  */
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
   const providers = read.map(providerOf)
-  // One that can't do any task leaves it to others, unless a provider may be the user's own machine.
+  // An agent that can't do one-shot tasks leaves them to others. That isn't allowed if one of its providers
+  // may be the user's own machine.
   if (!capabilities.supportsOneShot)
     return providers.every((name) => !name || COMPANIES.has(name))
       ? status
@@ -44,12 +47,12 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
   const models = capabilities.models.filter(({ id }) => providers.includes(providerOf(id)))
   if (models.length === 0) return status
-  // Where nothing suits the task better, the first does it.
+  // Models that have read the text come first: the first one is used if none suits the task better.
   models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))
   return { ...status, capabilities: { ...capabilities, models } }
 }
 
-/** As the agents call them. */
+/** Providers that are companies, by the names that agents give them. */
 const COMPANIES: ReadonlySet<string> = new Set([
   'amazon-bedrock',
   'anthropic',

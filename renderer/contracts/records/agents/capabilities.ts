@@ -6,10 +6,8 @@ import {
   type PresentationMode,
 } from '../threads/threadConfig.ts'
 
-/*
- * What an agent says it can do. Hosts write these records; the client only reads them. A member that a host leaves
- * out takes its default here, so that readers never test for absent lists.
- */
+/* What an agent can do, as its host reports it. Members that the host leaves out get their defaults here,
+   so that readers never have to check for absent lists. */
 
 const textMap = lazy(() => z.record(text, text))
 const idList = lazy(() => z.array(nonEmpty))
@@ -29,7 +27,7 @@ export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>
 
-/** Values of other settings that a choice within the family makes meaningless. */
+/** Values of other settings that have no effect once a member of the family is chosen. */
 export const RedundantValuesSchema = lazy(() =>
   z.strictObject({
     effort: z.array(text).optional(),
@@ -51,8 +49,8 @@ export const ModelFamilySelectorSchema = lazy(() =>
 export type ModelFamilySelector = z.infer<typeof ModelFamilySelectorSchema>
 
 /**
- * Several concrete models that a picker offers as one. `bindings` says for effort and fast whether the chosen member
- * fixes the value (`model`) or the thread configuration does (`config`).
+ * Several concrete models that a picker shows as one. `bindings` says for effort and fast whether the chosen
+ * member determines the value (`model`) or the thread's configuration does (`config`).
  */
 export const ModelFamilySchema = lazy(() =>
   z.object({
@@ -65,7 +63,7 @@ export const ModelFamilySchema = lazy(() =>
       .array(
         z.object({
           model: nonEmpty,
-          /** Selector id to option id. */
+          /** Maps selector ids to option ids. */
           selections: textMap,
           effort: text.optional(),
           fast: flag.optional(),
@@ -90,13 +88,13 @@ export const SlashCommandEntrySchema = lazy(() =>
     skillScope: z.enum(['global', 'project']).optional(),
     pluginId: nonEmpty.optional(),
     pluginName: nonEmpty.optional(),
-    /** Of the only project whose agents have it. */
+    /** The project's folder, if the command only exists in one project. */
     folder: nonEmpty.optional(),
   }),
 )
 export type SlashCommandEntry = z.infer<typeof SlashCommandEntrySchema>
 
-/** A setting of the agent's own. It reaches the agent as environment variables. */
+/** A setting that only this agent has. It is passed to the agent as environment variables. */
 export const AgentSettingDefSchema = lazy(() => {
   const common = { key: nonEmpty, label: nonEmpty, description: text, platforms: z.array(text).optional() }
   return z.discriminatedUnion('type', [
@@ -112,7 +110,7 @@ export const AgentSettingDefSchema = lazy(() => {
 })
 export type AgentSettingDef = z.infer<typeof AgentSettingDefSchema>
 
-/** The settings under which this agent asks for no permissions. */
+/** The settings with which this agent doesn't ask for permissions. */
 export const BypassPermissionsSchema = lazy(() =>
   z.object({
     approvalPolicy: text.optional(),
@@ -122,7 +120,7 @@ export const BypassPermissionsSchema = lazy(() =>
 )
 export type BypassPermissions = z.infer<typeof BypassPermissionsSchema>
 
-/** When MCP servers can reach the agent in one presentation mode. */
+/** Whether the agent can get MCP servers in a presentation mode: never, only at launch, or always. */
 export const McpReachSchema = lazy(() => z.enum(['none', 'launch', 'always']))
 export type McpReach = z.infer<typeof McpReachSchema>
 export const McpScopeSchema = lazy(() =>
@@ -133,7 +131,7 @@ export const McpScopeSchema = lazy(() =>
 )
 export type McpScope = z.infer<typeof McpScopeSchema>
 
-/** Commands whose arguments can serve as a thread's title prompt. */
+/** Slash commands whose arguments can be used to generate a thread's title. */
 export const ThreadTitleCommandSchema = lazy(() =>
   z.object({
     command: nonEmpty,
@@ -143,7 +141,7 @@ export const ThreadTitleCommandSchema = lazy(() =>
 )
 export type ThreadTitleCommand = z.infer<typeof ThreadTitleCommandSchema>
 
-/** What an agent may declare differently for one presentation mode. */
+/** The capabilities that an agent can declare separately for each presentation mode. */
 function buildPresentationShape() {
   const options = z.array(CapabilityOptionSchema)
   return {
@@ -205,7 +203,7 @@ export const ProviderCapabilitiesSchema = lazy(() =>
     presentationMode: PresentationModeSchema.default('terminal'),
     settingDefs: z.array(AgentSettingDefSchema).default([]),
 
-    /** Can run one-shot tasks such as writing a title or a commit message. */
+    /** Whether the agent can run one-shot tasks, such as writing a title or a commit message. */
     supportsOneShot: flag.optional(),
     utilityRank: count.optional(),
     supportsReadOnlyOneShotWorkspace: flag.optional(),
@@ -215,7 +213,7 @@ export const ProviderCapabilitiesSchema = lazy(() =>
     readsImageAttachmentsFromHost: flag.optional(),
     liveVoice: z.object({ transport: z.literal('webrtc'), dataChannel: nonEmpty }).optional(),
     mcpScope: McpScopeSchema.optional(),
-    /** The built-in MCP servers that the agent's host has; all of them where it doesn't say. */
+    /** The built-in MCP servers that the agent's host has. Absent means all of them. */
     builtInMcpServers: z.array(nonEmpty).optional(),
     agentSettingsDefaults: z.record(text, z.union([flag, text])).optional(),
     mcpConfigSource: z.enum(['thread', 'agentSettings']).optional(),
@@ -232,12 +230,15 @@ export const ProviderCapabilitiesSchema = lazy(() =>
 )
 export type ProviderCapabilities = z.infer<typeof ProviderCapabilitiesSchema>
 
-/** A mode for which the agent declares nothing gets no MCP servers: nobody has seen them work there. */
+/**
+ * If the agent declares nothing for a mode, it gets no MCP servers there, because they are untested in that
+ * mode.
+ */
 export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: PresentationMode): McpReach {
   return scope?.[mode] ?? 'none'
 }
 
-/** Whether an agent can hand tasks to other agents, which is what leading a crew takes. */
+/** Whether an agent can delegate tasks to other agents, which leading a crew requires. */
 export function allowsCrossagentMcp(
   capabilities: Pick<ProviderCapabilities, 'mcpConfigSource' | 'crossagentMcpRouting' | 'mcpScope'>,
   mode: PresentationMode,
@@ -247,25 +248,26 @@ export function allowsCrossagentMcp(
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
 
-/** Whether an agent asks for nothing in the mode or under the policy that has this id. */
+/** Whether the mode or policy with this id lets an agent do everything without asking. */
 export const allowsEverything = (id: string): boolean =>
   /bypass|yolo|full.?access|dangerous|^never$/i.test(id)
 
 const FOR_QUESTIONS = /^ask$/i
 
 /**
- * How agents call the mode in which they ask first, the surest names before others: next to `agent` or `code`, `ask` is for
- * questions to the agent, which then changes nothing.
+ * Names of the policies under which agents ask before they change anything, the most reliable ones first.
+ * `ask` is last, because beside `agent` or `code` it is a mode for questions, in which the agent changes
+ * nothing.
  */
 const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 
-/** The policy under which an agent is known to ask before it changes anything. */
+/** The policy under which the agent asks before it changes anything, if one is known. */
 export const askingPolicy = ({
   approvalPolicies,
 }: Pick<ProviderCapabilities, 'approvalPolicies'>): string | undefined =>
   ASKS_FIRST.flatMap((name) => approvalPolicies.filter(({ id }) => name.test(id)))[0]?.id
 
-/** The policy under which an agent asks for most. None when it has no choice but to do everything. */
+/** The policy under which the agent asks most. Undefined if it can only run without asking. */
 export function carefulPolicy({
   approvalPolicies,
   bypassPermissions,
@@ -274,7 +276,10 @@ export function carefulPolicy({
   return askingPolicy({ approvalPolicies: careful }) ?? careful[0]?.id
 }
 
-/** For who may change nothing: a mode in which an agent can't is surer than one in which it asks. */
+/**
+ * The policy for an agent that must not change anything. A mode in which it can't is safer than one in which
+ * it asks.
+ */
 export const readingPolicy = (
   capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>,
 ): string | undefined =>

@@ -1,9 +1,10 @@
-/* Agent settings of Codex, as texts. An empty one leaves the choice to the agent's own configuration. */
+/* Keys of agent settings for Codex. Their values are strings, and an empty one leaves the choice to the
+   agent's own configuration. */
 
 export const CODEX_SUBAGENT_MODEL_KEY = 'subagentModel'
 export const CODEX_SUBAGENT_EFFORT_KEY = 'subagentEffort'
 export const CODEX_MAX_SUBAGENTS_KEY = 'maxSubagents'
-/** The effort while it plans. */
+/** The reasoning effort in plan mode. */
 export const CODEX_FURTHER_EFFORT_KEY = 'planEffort'
 export const CODEX_AGENT_DEFAULT_KEYS = [
   CODEX_SUBAGENT_MODEL_KEY,
@@ -12,7 +13,7 @@ export const CODEX_AGENT_DEFAULT_KEYS = [
   CODEX_FURTHER_EFFORT_KEY,
 ] as const
 
-/* No settings: `getAgentConfigDefaults` tells under these what sub-agents would inherit. */
+/* Not settings: under these keys, `getAgentConfigDefaults` returns the values that sub-agents inherit. */
 export const CODEX_PARENT_MODEL_KEY = 'parentModel'
 export const CODEX_PARENT_EFFORT_KEY = 'parentEffort'
 

@@ -1,9 +1,9 @@
 import { parseTokenCount, parseTokenCountList } from '../../helpers/tokenCounts.ts'
 
-/** A size of context that an agent offers for its threads. The id is what a thread stores as `contextSize`. */
+/** A context size that an agent offers for its threads. Threads store the id as their `contextSize`. */
 export type ContextWindow = { id: string; label: string; tokens: number }
 
-/** The sizes that one agent can take, and those that it offers until the user says otherwise. */
+/** The context sizes that an agent accepts, and those that it offers until the user changes them. */
 export type ContextWindowRules = { min: number; max: number; defaults: readonly ContextWindow[] }
 
 export const CONTEXT_WINDOWS_SETTING = 'contextWindows'
@@ -20,7 +20,7 @@ export const CODEX_CONTEXT_WINDOWS: ContextWindowRules = {
   defaults: [contextWindow(272_000), contextWindow(1_000_000)],
 }
 
-/** `200000`, `200k` or `1M`. */
+/** Accepts `200000`, `200k` or `1M`. */
 export function parseContextWindow(
   text: string,
   { min, max }: ContextWindowRules,

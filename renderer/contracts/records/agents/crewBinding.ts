@@ -9,7 +9,10 @@ import {
   type CrewRole,
 } from '../threads/threadConfig.ts'
 
-/** The usable roles: each id and each label once (case aside), texts tidied, and only what makes a valid role. */
+/**
+ * Returns the valid roles with trimmed texts. If several have the same id, or the same label in any case,
+ * only the first is kept.
+ */
 export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
   const seenIds = new Set<string>()
   const seenLabels = new Set<string>()
@@ -17,7 +20,7 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
     const label = collapseWhitespace(role.label)
     const labelKey = label.toLowerCase()
     if (seenIds.has(role.id) || seenLabels.has(labelKey)) return []
-    // Marked before the check: a broken role still blocks a later one of the same name.
+    // Added before the check, so that an invalid role also blocks a later one with the same name.
     seenIds.add(role.id)
     seenLabels.add(labelKey)
     const brief = collapseWhitespace(role.brief ?? '')
@@ -34,7 +37,10 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
   })
 }
 
-/** The crew that a thread runs with. One written by a newer client counts as none here. */
+/**
+ * The crew with which a thread runs. Undefined if a newer client wrote it in a format that this one can't
+ * read.
+ */
 export function crewBindingFromConfig(config?: { crew?: CrewMember | undefined }): CrewBinding | undefined {
   const binding = CrewBindingSchema.safeParse(config?.crew)
   if (!binding.success) return undefined
@@ -42,7 +48,7 @@ export function crewBindingFromConfig(config?: { crew?: CrewMember | undefined }
   return roles.length > 0 ? { ...binding.data, roles } : undefined
 }
 
-/** A copy of the crew's roles, so that later edits of the crew leave running threads alone. */
+/** Copies the crew's roles, so that later edits of the crew don't affect running threads. */
 export function crewBindingFromSavedCrew(crew: Crew): CrewBinding {
   const roles = normalizeCrewRoles(crew.roles.map((role) => OpenCrewRoleSchema.parse(role)))
   if (roles.length === 0) throw new Error('Saved crew has no valid roles')
@@ -69,7 +75,7 @@ export function uniqueCrewRoleId(usedIds: Iterable<string>, label: string): stri
   return id
 }
 
-/** Equal for crews that do the same work, whatever saved crew they came from. */
+/** The same for crews with the same name, policy and roles, whichever saved crew they came from. */
 export function crewBindingSignature(binding?: CrewBinding): string {
   return binding ? canonicalJson({ name: binding.name, policy: binding.policy, roles: binding.roles }) : ''
 }

@@ -1,6 +1,6 @@
 import type { AgentSettings } from '../../settings/machineSettings.ts'
 
-/** Numbers are stored as texts. The empty text leaves the choice to the agent. */
+/** Numbers are stored as strings. An empty string leaves the choice to the agent. */
 export const DEEPSEEK_DEFAULTS = Object.freeze({
   codeMode: false,
   applyPatch: false,
@@ -22,7 +22,7 @@ export const DEEPSEEK_DEFAULTS = Object.freeze({
 export type DeepseekSettingKey = keyof typeof DEEPSEEK_DEFAULTS
 export const DEEPSEEK_SETTING_KEYS = Object.keys(DEEPSEEK_DEFAULTS) as DeepseekSettingKey[]
 
-/** Stands in a status's `unusedSettings` where the host doesn't manage the agent's model providers. */
+/** Listed in a status's `unusedSettings` if the host doesn't manage the agent's model providers. */
 export const MODEL_PROVIDERS_KEY = 'modelProviders'
 
 export const DEEPSEEK_NUMBER_LIMITS = {
@@ -42,7 +42,7 @@ const CHOICES: Partial<Record<DeepseekSettingKey, string[]>> = {
 
 export type DeepseekSettings = Record<DeepseekSettingKey, boolean | string>
 
-/** What is absent or invalid reads as its default. */
+/** Replaces absent or invalid values with their defaults. */
 export function readDeepseekSettings(stored: AgentSettings | undefined): DeepseekSettings {
   const values = DEEPSEEK_SETTING_KEYS.map((key) => [key, readValue(key, stored?.[key])])
   return Object.fromEntries(values) as DeepseekSettings

@@ -1,16 +1,15 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 
-/*
- * What a profile of the Devin agent stores. Older builds read format 1 and would drop `cloudDefaults` without a word,
- * so choices for the cloud need format 2. Members that this build doesn't know are kept: a newer one wrote them.
- */
+/* The configuration of a profile of the Devin agent. Older versions of the app read format 1 and would
+   silently drop `cloudDefaults`, so choices for the cloud need format 2. Unknown members are kept, because
+   a newer version wrote them. */
 
 const common = () => ({
   auth: z.discriminatedUnion('kind', [
     /** The machine's own sign-in. */
     z.object({ kind: z.literal('native-default') }),
-    /** A sign-in of this profile alone. */
+    /** A separate sign-in for this profile. */
     z.object({ kind: z.literal('isolated-owner') }),
     /** The sign-in of another profile. */
     z.object({ kind: z.literal('owner-reference'), ownerId: nonEmpty }),
@@ -38,7 +37,7 @@ const FormatTwoSchema = lazy(() =>
       cloudDefaults: z
         .looseObject({
           repositories: z.array(textUnits(1, 512)).max(100).optional(),
-          /** Empty: the agent's own persona. */
+          /** Empty for the agent's own persona. */
           persona: textUnits(0, 512).optional(),
           platform: text.optional(),
         })
@@ -53,7 +52,10 @@ export type DevinProfileConfigReadResult =
   | { status: 'invalid'; reason: string }
   | { status: 'unsupported-format'; formatVersion: unknown; reason: string }
 
-/** The one way to read such a record. It never throws, and leaves what it cannot use as it is stored. */
+/**
+ * Always use this to read a stored configuration. It never throws, and the caller can leave a record that it
+ * can't use as it is.
+ */
 export function readDevinProfileConfig(stored: unknown): DevinProfileConfigReadResult {
   const record = typeof stored === 'object' && stored !== null ? stored : {}
   const formatVersion = 'format' in record ? record.format : undefined
@@ -84,7 +86,7 @@ export function readDevinProfileConfig(stored: unknown): DevinProfileConfigReadR
   }
 }
 
-/** Whether other profiles can share this profile's sign-in: it must have one of its own. */
+/** Whether other profiles can share this profile's sign-in. Only a separate one can be shared. */
 export function isDevinLoginOwner(profile: { config?: unknown }): boolean {
   const result = readDevinProfileConfig(profile.config)
   return result.status === 'ok' && result.config.auth.kind === 'isolated-owner'

@@ -2,18 +2,16 @@ import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { PresentationModeSchema } from '../threads/threadConfig.ts'
 
-/*
- * What the settings remember about the user's choices of models, and about which agent should get which task when
- * agents hand work to each other.
- */
+/* What the settings remember about the user's choices of models, and about which agent should get which
+   task when agents delegate work. */
 
-/** A favourite or recently used model; known by kind, model and mode together. */
+/** A favourite or recently used model, identified by kind, model and mode together. */
 export const ModelPickSchema = lazy(() =>
   z.object({
     agentKind: nonEmpty,
     modelId: nonEmpty,
     presentationMode: PresentationModeSchema.default('terminal'),
-    /** Only where an older model id named the effort too. */
+    /** Only set if an older model id included the effort. */
     effort: text.optional(),
     lastUsedAt: count.optional(),
   }),
@@ -34,7 +32,7 @@ export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 
 export const TaskTagSchema = lazy(() => textUnits(1, 32))
 
-/** What a learned selection was learned for, and which parts of it somebody named rather than left to chance. */
+/** The task tags for which a selection was learned, and which parts of it were chosen explicitly. */
 const learnedFrom = () => ({
   tags: z.array(TaskTagSchema).max(5).optional(),
   explicitFields: z.object({ provider: flag, model: flag, effort: flag, fast: flag }).optional(),
@@ -45,7 +43,7 @@ export type CrossagentSelectionUsage = z.infer<typeof CrossagentSelectionUsageSc
 
 const id = lazy(() => textUnits(1, 256))
 
-/** Names one learned selection in the procedures that edit them. */
+/** Identifies a learned selection in the procedures that edit them. */
 export const CrossagentMemoryEntryKeySchema = lazy(() =>
   z.object({ agentKind: id, modelId: id, effort: text.optional(), fast: flag, ...learnedFrom() }),
 )
@@ -60,7 +58,9 @@ const routingTarget = () => ({
 export const RoutingTargetSchema = lazy(() => z.object(routingTarget()))
 export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
 
-/** Sends tasks with these tags to one agent, whatever was learned. The tags name the override. */
+/**
+ * Sends tasks with these tags to one agent, regardless of what was learned. The tags identify the override.
+ */
 export const RoutingOverrideSchema = lazy(() =>
   z.object({
     tags: z.array(TaskTagSchema).min(1).max(5),
@@ -73,11 +73,11 @@ export const RoutingOverrideSchema = lazy(() =>
 )
 export type RoutingOverride = z.infer<typeof RoutingOverrideSchema>
 
-/** The choices last made for one model. */
+/** The user's last choices for one model. */
 export const ModelPreferenceSchema = lazy(() => z.object({ effort: text.optional(), fast: flag.optional() }))
 export type ModelPreference = z.infer<typeof ModelPreferenceSchema>
 
-/** What a check of the agent's hook plugin found it to support. */
+/** What the agent's hook plugin supports, according to the last check. */
 export const HookSupportSchema = lazy(() =>
   z.object({
     agentBinaryVersion: text,

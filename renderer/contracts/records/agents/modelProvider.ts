@@ -7,12 +7,12 @@ export const MODEL_PROVIDER_PROTOCOLS = [
   'anthropic-messages',
 ] as const
 
-/** A service that an agent may take models from. Its key is kept by the host and never sent back. */
+/** A service from which an agent can get models. The host stores its API key and never returns it. */
 export const ModelProviderSchema = lazy(() =>
   z.object({
     id: nonEmpty,
     name: nonEmpty,
-    /** Empty for a provider that the host knows by its id. */
+    /** Empty for a provider that the host already knows by its id. */
     baseURL: text,
     protocol: z.enum(MODEL_PROVIDER_PROTOCOLS),
     modelIds: z.array(nonEmpty),

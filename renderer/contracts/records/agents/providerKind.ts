@@ -1,4 +1,4 @@
-/** The agents that we know by name. Others come from a public registry and share one kind. */
+/** The agents that the app supports by name. All others come from a public registry and share one kind. */
 export const PROVIDER_KINDS = [
   'antigravity',
   'claude',
@@ -23,27 +23,33 @@ export type ProviderKind = (typeof PROVIDER_KINDS)[number]
 
 const REGISTRY_AGENT_KIND = 'acp-generic'
 
-/** Kinds under which stored data may still name an agent. */
+/** Former kinds that stored data may still contain. */
 const formerKinds: ReadonlyMap<string, ProviderKind> = new Map([
   ['acp-generic:antigravity-acp', 'antigravity'],
   ['opencode2', 'opencode'],
 ])
 
 /**
- * The kind by which everything about an agent is looked up. A profile (`codex:work`) gives the kind it runs, a
- * registry agent (`acp-generic:goose`) the shared kind. What follows the result and one colon is the profile's or
- * agent's own id.
+ * Returns the kind under which everything about an agent is looked up. For a profile (`codex:work`), that is
+ * the agent it runs; for a registry agent (`acp-generic:goose`), the shared kind. The rest after the colon is
+ * the id of the profile or agent.
  */
 export function normalizeProviderKind(kind: string): string {
   return formerKinds.get(kind) ?? kind.slice(0, (kind + ':').indexOf(':'))
 }
 
-/** Registry agents without a module of their own: one icon for all, told apart by a letter. */
+/**
+ * Whether this is a registry agent that the app doesn't support by name. They all share one icon, with a
+ * letter to tell them apart.
+ */
 export function isGenericAgentKind(kind: string): boolean {
   return normalizeProviderKind(kind) === REGISTRY_AGENT_KIND
 }
 
-/** Registries mark agents by their protocol, which says nothing to a reader. May leave nothing. */
+/**
+ * Removes the protocol's name, which registries add to labels but means nothing to users. Empty if only the
+ * kind is left.
+ */
 export function genericAgentDisplayName(label: string, kind: string): string {
   const name = label.trim().replace(/\s*\(?\bACP\)?$/i, '')
   return name === kind ? '' : name

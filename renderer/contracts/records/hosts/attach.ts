@@ -6,7 +6,10 @@ import { HostCapabilitiesSchema } from './hostCapabilities.ts'
 
 const MAX_URL_LENGTH = 8192
 
-/** An address and nothing else: whatever a link could smuggle in would end up in every request. */
+/**
+ * Whether the value is an address without credentials, query or fragment. A link could otherwise add them to
+ * every request.
+ */
 function isPlainHttpAddress(value: string): boolean {
   const url = parseUrl(value)
   return (
@@ -19,7 +22,7 @@ function isPlainHttpAddress(value: string): boolean {
   )
 }
 
-/** What the desktop shell hands to a window that belongs to a server of its own. */
+/** The connection details that the desktop shell passes to a window with a server of its own. */
 export const StandaloneAttachInfoSchema = lazy(() =>
   z.strictObject({
     profileNamespace: textUnits(1, 4096),
@@ -30,13 +33,13 @@ export const StandaloneAttachInfoSchema = lazy(() =>
     ),
     ownerGeneration: z.guid(),
     remoteProtocolVersion: z.literal(PROTOCOL_VERSION),
-    /** Carries the pairing token, and the certificate's fingerprint where there is one. */
+    /** Contains the pairing token and, if there is one, the fingerprint of the certificate. */
     pairingUrl: textUnits(1, MAX_URL_LENGTH).refine((value) => URL.canParse(value), 'must be a URL'),
     capabilities: HostCapabilitiesSchema.optional(),
   }),
 )
 export type StandaloneAttachInfo = z.infer<typeof StandaloneAttachInfoSchema>
 
-/** The desktop host's own loopback server. */
+/** The address and pairing link of the desktop host's own loopback server. */
 export const ManagedLoopbackBootstrapSchema = lazy(() => z.object({ endpoint: z.url(), pairingUrl: z.url() }))
 export type ManagedLoopbackBootstrap = z.infer<typeof ManagedLoopbackBootstrapSchema>

@@ -1,7 +1,8 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* The embedded browser as its host reports it. The host owns all of it; windows keep mirrors. */
+/* The state of the embedded browser, as its host reports it. The host owns this state; windows only mirror
+   it. */
 
 export const BrowserDeviceEmulationSchema = lazy(() =>
   z.object({
@@ -18,7 +19,7 @@ export type BrowserDeviceEmulation = z.infer<typeof BrowserDeviceEmulationSchema
 
 export const browserZoomFactor = lazy(() => z.number().min(0.25).max(5))
 
-/** Pages of the client itself that a tab may show in place of a web page. */
+/** Pages of the client itself that a tab can show instead of a web page. */
 export const BrowserInternalPageSchema = lazy(() => z.enum(['downloads', 'passwords']))
 export type BrowserInternalPage = z.infer<typeof BrowserInternalPageSchema>
 
@@ -74,7 +75,7 @@ export const BrowserStateSchema = lazy(() =>
   z.object({
     tabs: z.array(BrowserTabSchema),
     activeTabId: text.nullable(),
-    /** The browser lives in a window of its own. */
+    /** Whether the browser is in a separate window. */
     extracted: flag.optional(),
     bookmarks: z.array(BrowserBookmarkSchema).optional(),
     bookmarkBarVisible: flag.optional(),
@@ -111,7 +112,7 @@ export const BrowserDownloadSchema = lazy(() =>
 )
 export type BrowserDownload = z.infer<typeof BrowserDownloadSchema>
 
-/** Without its password, which is asked for one by one. */
+/** A saved login without its password, which the client requests separately. */
 export const BrowserCredentialSchema = lazy(() =>
   z.object({
     id: text,
@@ -138,7 +139,7 @@ export const BrowserPickedElementSchema = lazy(() =>
 )
 export type BrowserPickedElement = z.infer<typeof BrowserPickedElementSchema>
 
-/** How picking an element of a page ended. The attachment is a picture of the element. */
+/** The result of picking an element on a page. The attachment is an image of the element. */
 export const BrowserPickerOutcomeSchema = lazy(() =>
   z.object({
     ok: flag,
@@ -154,7 +155,7 @@ export const BrowserPickerOutcomeSchema = lazy(() =>
 )
 export type BrowserPickerOutcome = z.infer<typeof BrowserPickerOutcomeSchema>
 
-/** Another browser on this machine whose passwords and cookies can be taken over. */
+/** Another browser on this machine from which passwords and cookies can be imported. */
 export const BrowserImportSourceSchema = lazy(() =>
   z.object({
     id: text,
@@ -163,7 +164,7 @@ export const BrowserImportSourceSchema = lazy(() =>
     profileLabel: text,
     supportsPasswords: flag,
     supportsCookies: flag,
-    /** Some of it can only be read by that browser itself. */
+    /** Whether some of its data can only be read by that browser itself. */
     hasAppBoundData: flag,
   }),
 )
@@ -183,7 +184,7 @@ export type BrowserImportResult = z.infer<typeof BrowserImportResultSchema>
 
 export type BrowserHistoryEntry = { url: string; title: string }
 
-/** What a host reports about its browser while a window listens. */
+/** Events that a host sends about its browser while a window is listening. */
 export const BrowserEventSchema = lazy(() =>
   z.discriminatedUnion('type', [
     z.object({ type: z.literal('state'), state: BrowserStateSchema }),

@@ -6,17 +6,20 @@ import { GitSummarySchema } from '../git/gitStatus.ts'
 import { ProjectSchema, WorkspaceSchema } from '../projects/project.ts'
 import { ThreadSchema } from '../threads/thread.ts'
 
-/* A host's projects and threads: as a whole, and in pages. */
+/* A host's projects and threads, as one snapshot or in pages. */
 
 const summaries = {
   runtimeSummariesByThread: z.record(nonEmpty, z.unknown()).default({}),
   gitSummariesByThread: z.record(nonEmpty, GitSummarySchema).optional(),
 }
 const nextCursor = text.nullable()
-/** Says that the host keeps the promises of bounded reads. */
+/** Confirms that the host supports bounded reads. */
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
-/** `snapshotSeq` is the last event that the rows include, counted in `snapshotEpoch`. */
+/**
+ * `snapshotSeq` is the number of the last event that the rows include. Events are numbered anew in each
+ * `snapshotEpoch`.
+ */
 const shell = {
   threads: z.array(ThreadSchema),
   projects: z.array(ProjectSchema),
@@ -40,7 +43,7 @@ export const BoundedShellSnapshotSchema = lazy(() =>
 )
 export type BoundedShellSnapshot = z.infer<typeof BoundedShellSnapshotSchema>
 
-/** Fixed by the first page of a walk over every row: rows that came later are not in the walk. */
+/** Fixed by the first page when a client reads all rows. Rows that are created later aren't included. */
 const inventoryFrontier = nonEmpty.optional()
 
 export const BoundedThreadListPageSchema = lazy(() =>
@@ -63,7 +66,7 @@ const ids = lazy(() => z.array(nonEmpty).max(MEMBERSHIP_MAX_IDS))
 export const CatalogMembershipRequestSchema = lazy(() => z.object({ threadIds: ids, projectIds: ids }))
 export type CatalogMembershipRequest = z.infer<typeof CatalogMembershipRequestSchema>
 
-/** Of the ids that were asked about. A client deletes the rows that are missing here. */
+/** Those of the requested ids that still exist. The client deletes its rows of the others. */
 export const CatalogMembershipSchema = z.looseObject({
   reads,
   existingThreadIds: z.array(nonEmpty),

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { DeviceControlSchema } from './device.ts'
 
-/* Hosts hand these values to the platform's command-line tools. */
+/* Hosts pass these values to the platform's command-line tools. */
 it.each([
   [{ type: 'launchApp', applicationId: 'com.example.app_1' }, true],
   [{ type: 'launchApp', applicationId: '-n' }, false],

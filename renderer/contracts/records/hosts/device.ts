@@ -3,7 +3,7 @@ import { parseUrl } from '../../helpers/parseUrl.ts'
 import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { declaresCapability, type HostEnvironmentDescriptor } from './hostEnvironment.ts'
 
-/* Simulators and devices that a host lends to a thread, and what can be done to them. */
+/* Simulators and devices that a host makes available to a thread, and the actions on them. */
 
 export const DevicePlatformSchema = lazy(() => z.enum(['ios', 'android']))
 export type DevicePlatform = z.infer<typeof DevicePlatformSchema>
@@ -36,17 +36,20 @@ export const DeviceEntrySchema = lazy(() =>
     platform: DevicePlatformSchema,
     state: z.enum(['running', 'starting', 'stopped']),
     foldable: flag.optional(),
-    /** Takes taps and keys. */
+    /** Whether it accepts taps and keys. */
     input: flag.optional(),
-    /** Its screen can be inspected as text. */
+    /** Whether its screen can be read as text. */
     accessibility: flag.optional(),
-    /** Types of the controls that it understands. */
+    /** The types of controls that it supports. */
     controls: z.object({ actions: z.array(text) }).optional(),
   }),
 )
 export type DeviceEntry = z.infer<typeof DeviceEntrySchema>
 
-/** The generation goes back with every attach request, so that a changed list can't hand out another device. */
+/**
+ * Attach requests name the `generation` of the list, so that they can't get another device after the list has
+ * changed.
+ */
 export const DeviceInventorySchema = lazy(() =>
   z.object({
     generation: z.number(),
@@ -62,13 +65,13 @@ export const DeviceAttachRequestSchema = lazy(() =>
     generation: z.number(),
     deviceId: nonEmpty,
     access: DeviceAccessSchema,
-    /** What the thread's agent may do to the same device. */
+    /** What the thread's agent may do with the same device. */
     agentAccess: z.enum(['none', 'view', 'control']),
   }),
 )
 export type DeviceAttachRequest = z.infer<typeof DeviceAttachRequestSchema>
 
-/** One thread's hold on one device. */
+/** The access of one thread to one device. */
 export const DeviceSessionSchema = lazy(() =>
   z.object({
     id: nonEmpty,
@@ -85,7 +88,7 @@ export type DeviceFrame = z.infer<typeof DeviceFrameSchema>
 export const DeviceInspectionSchema = lazy(() => z.object({ text }))
 export type DeviceInspection = z.infer<typeof DeviceInspectionSchema>
 
-/** Ends up as an argument of the platform's tools, so it must not look like an option. */
+/** Passed as an argument to the platform's tools, so it must not look like an option. */
 const applicationId = lazy(() => z.string().regex(/^[A-Za-z][\w.-]{0,254}$/, 'must be an application id'))
 
 export const DeviceControlSchema = lazy(() =>
@@ -93,7 +96,10 @@ export const DeviceControlSchema = lazy(() =>
     z.object({ type: z.literal('fold'), angle: z.number().min(0).max(180) }),
     z.object({ type: z.literal('powerOff') }),
     z.object({ type: z.literal('read') }),
-    /** Apps have schemes of their own, so any address will do that neither runs code nor reads the device's files. */
+    /**
+     * Apps register their own URL schemes, so all are allowed except those that run code or read the device's
+     * files.
+     */
     z.object({
       type: z.literal('openUrl'),
       url: z
@@ -140,7 +146,7 @@ export const DeviceControlSchema = lazy(() =>
 )
 export type DeviceControl = z.infer<typeof DeviceControlSchema>
 
-/** Points are shares of the picture's width and height, in the still frame that the user touched. */
+/** Coordinates are fractions of the width and height of the frame that the user touched. */
 export const DeviceActionRequestSchema = lazy(() => {
   const share = z.number().min(0).max(1)
   const point = { frameId: nonEmpty, x: share, y: share }
@@ -171,7 +177,7 @@ export const DeviceControlStateSchema = lazy(() =>
       reduceMotion: flag,
       networkEnabled: flag,
     })
-    // A device tells only what it has.
+    // A device only reports the controls that it has.
     .partial(),
 )
 export type DeviceControlState = z.infer<typeof DeviceControlStateSchema>
@@ -181,7 +187,7 @@ export const DeviceActionResultSchema = lazy(() =>
 )
 export type DeviceActionResult = z.infer<typeof DeviceActionResultSchema>
 
-/** A live picture of a session's screen. Whoever holds it renews it, or it ends. */
+/** A live stream of a device's screen. It ends unless the client keeps renewing it. */
 export const DevicePreviewSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,

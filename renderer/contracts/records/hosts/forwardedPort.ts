@@ -5,7 +5,7 @@ const port = lazy(() => z.int().min(1).max(65_535))
 
 export const DetectedPortSchema = z.looseObject({
   port,
-  /** `http` when the host knows that the port serves pages. */
+  /** `http` if the host knows that the port serves web pages. */
   protocol: text.optional(),
   label: text.optional(),
 })
@@ -23,14 +23,14 @@ export const HostPortsSchema = z.looseObject({
 })
 export type HostPorts = z.infer<typeof HostPortsSchema>
 
-/** A path of the host that opens the forward in a browser. */
+/** A path on the host that opens the forwarded port in a browser. */
 export const PortForwardEntrySchema = lazy(() => z.looseObject({ enterPath: nonEmpty }))
 export type PortForwardEntry = z.infer<typeof PortForwardEntrySchema>
 
 export const StartedPortForwardSchema = z.looseObject({
   forward: PortForwardSchema,
   enterPath: nonEmpty.optional(),
-  /** What a connection that isn't made by a browser must present first. */
+  /** A program other than a browser must send this first when it connects. */
   connectTicket: nonEmpty.optional(),
 })
 export type StartedPortForward = z.infer<typeof StartedPortForwardSchema>

@@ -4,11 +4,11 @@ import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 /* The speech engine that a host may run for its clients. */
 
 export const HEX_VOICE_SAMPLE_RATE = 16_000
-/** Sent as base64, one chunk a call. */
+/** Maximum size of one chunk of audio. Each call sends one chunk as base64. */
 export const HEX_VOICE_MAX_CHUNK_BYTES = 196_608
 const WAV_HEADER_BYTES = 44
 const MAX_SECONDS = 300
-/** One recording: a WAV file of 16-bit mono samples. */
+/** Maximum size of one recording, a WAV file of 16-bit mono samples. */
 export const HEX_VOICE_MAX_UPLOAD_BYTES = WAV_HEADER_BYTES + MAX_SECONDS * HEX_VOICE_SAMPLE_RATE * 2
 
 export const HexVoiceErrorCodeSchema = lazy(() =>
@@ -109,7 +109,10 @@ export const HexVoiceJobSchema = lazy(() =>
     phase: z.enum(['uploading', 'preparing', 'loading', 'transcribing', 'done']),
     progress,
     transcript: text.optional(),
-    /** The host answers `wait` when the job has moved on, so that nobody needs to poll. */
+    /**
+     * Set if the host supports `wait`, which returns once the job has progressed. The client then needn't
+     * poll.
+     */
     supportsWait: z.literal(true).optional(),
   }),
 )

@@ -3,21 +3,21 @@ import { flag, lazy } from '../../kit.ts'
 
 const off = lazy(() => flag.default(false))
 
-/** What a host's machine can do for the windows it serves. */
+/** What a host can do for the windows that it serves. */
 export const HostCapabilitiesSchema = lazy(() =>
   z.looseObject({
-    /** It can open SSH connections to other machines. */
+    /** Whether it can open SSH connections to other machines. */
     ssh: off,
-    /** Its windows can show web pages of their own. */
+    /** Whether its windows can show web pages in a browser panel. */
     browserPanel: off,
     osNotifications: off,
-    /** It can update itself when a client asks. */
+    /** Whether it can update itself when a client asks. */
     autoUpdate: off,
   }),
 )
 export type HostCapabilities = z.infer<typeof HostCapabilitiesSchema>
 
-/** For hosts that declare nothing. */
+/** Used for hosts that declare no capabilities. */
 export const DEFAULT_HOST_CAPABILITIES: HostCapabilities = {
   ssh: false,
   browserPanel: false,

@@ -8,15 +8,15 @@ export const HostIdentitySchema = lazy(() =>
   z.object({
     /** The public half of the key that proves the host's `desktopId`: P-256 as SPKI, in Base64. */
     key: nonEmpty,
-    /** Another one after each start. */
+    /** Changes with every start of the host. */
     run: nonEmpty,
-    /** Another one for a copy of the host's data, which has the same key. */
+    /** Different in a copy of the host's data, although the copy has the same key. */
     place: nonEmpty,
   }),
 )
 export type HostIdentity = z.infer<typeof HostIdentitySchema>
 
-/** What a host tells about itself before anything else is asked of it. */
+/** Describes a host. Clients read this before they make any other request. */
 export const HostEnvironmentSchema = lazy(() =>
   z.looseObject({
     protocolVersion: z.literal(PROTOCOL_VERSION),
@@ -27,13 +27,13 @@ export const HostEnvironmentSchema = lazy(() =>
     hostMode: text.optional(),
     auth: z.looseObject({ scopes: z.array(text).default([]) }),
     capabilities: z.record(text, CapabilitySchema).default({}),
-    /** Older hosts have none. */
+    /** Absent on older hosts. */
     identity: HostIdentitySchema.optional().catch(undefined),
   }),
 )
 export type HostEnvironmentDescriptor = z.infer<typeof HostEnvironmentSchema>
 
-/** Whether a host offers a capability in a version that this client speaks. */
+/** Whether a host supports a capability in the given version. */
 export function declaresCapability(
   host: Pick<HostEnvironmentDescriptor, 'capabilities'>,
   name: string,

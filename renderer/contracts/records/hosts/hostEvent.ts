@@ -22,7 +22,7 @@ import { ProviderUsageSnapshotSchema } from '../usage/usageSnapshot.ts'
 
 const threadId = nonEmpty
 
-/** The live state of a thread as its host reports it, in events and in lists of running threads. */
+/** The live state of a thread, as hosts send it in events and in lists of running threads. */
 export const ThreadRuntimeUpdateSchema = lazy(() =>
   z.looseObject({
     status: ThreadStatusSchema,
@@ -38,11 +38,11 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     interruptedTurn: InterruptedTurnSchema.nullable().optional(),
     errorMessage: text.optional(),
     updatedAt: text.optional(),
-    /** Told where another turn begins. */
+    /** Sent when a new turn starts. */
     turnId: nonEmpty.optional(),
-    /** For how long the turn has waited for the user so far. The thread's row may have told it already. */
+    /** How long the turn has waited for the user so far. The thread's own record may already include this. */
     turnWaitedMs: z.number().optional(),
-    /** The turn that has just ended, as the history has it. */
+    /** The turn that has just ended, as it is in the history. */
     completedTurn: HostCompletedTurnSchema.optional(),
     forceCloseActiveTurn: flag.optional(),
     threadMentionToolsAvailable: flag.optional(),
@@ -52,7 +52,10 @@ export type ThreadRuntimeUpdate = z.infer<typeof ThreadRuntimeUpdateSchema>
 
 const RuntimeBatchSchema = lazy(() => z.object({ threadId, events: z.array(RuntimeEventSchema) }))
 
-/** What a host pushes about its threads, agents and rows. Runtime messages are parsed event by event instead. */
+/**
+ * Events that a host sends about its threads, agents and records. Runtime messages are parsed event by event
+ * instead.
+ */
 export const hostEventSchema = lazy(() =>
   z.discriminatedUnion('type', [
     z.object({ type: z.literal('thread-runtime-event'), threadId, event: RuntimeEventSchema }),
@@ -76,7 +79,7 @@ export const hostEventSchema = lazy(() =>
       type: z.literal('provider-usage-all'),
       snapshots: z.array(ProviderUsageSnapshotSchema),
     }),
-    /** With `rows` of threads that clients know, those are all that has changed. */
+    /** If `rows` is present and the client already has these threads, nothing else has changed. */
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
     z.looseObject({ type: z.literal('remote-settings-changed') }),
@@ -87,8 +90,9 @@ export const hostEventSchema = lazy(() =>
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text, submodule: text.optional() }),
     /**
-     * Uncommitted work in the checkout `name`, or the commits of a `branch`, were deleted, and a copy is kept until that day. It can
-     * be used in `folder`. It lacks the files in `leftOut`.
+     * Uncommitted work in the checkout `name`, or the commits of a `branch`, were deleted. The host keeps a
+     * copy as `commit` until the given day, which can be restored in `folder`. It lacks the files in
+     * `leftOut`.
      */
     z.object({
       type: z.literal('work-kept'),
@@ -99,17 +103,17 @@ export const hostEventSchema = lazy(() =>
       until: text,
       leftOut: z.array(text),
     }),
-    /** A push from this folder has named commits of theirs that no remote has. */
+    /** The commits pushed from this folder refer to commits of these submodules that are on no remote. */
     z.object({
       type: z.literal('submodules-unpushed'),
       folder: text.optional(),
       submodules: z.array(text),
     }),
-    /** Git has let go of the worktree, but its folder couldn't be deleted. */
+    /** Git has removed the worktree, but its folder couldn't be deleted. */
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
-    /** The repository's own post-checkout hook. Git had checked the branch out by then. */
+    /** The repository's own post-checkout hook failed. Git had already checked out the branch. */
     z.object({ type: z.literal('checkout-hook-failed'), folder: text, output: text }),
-    /** Changes that were set aside for a merge didn't all come back after it. */
+    /** Not all changes that were stashed for a merge could be restored after it. */
     z.object({
       type: z.literal('stash-kept'),
       folder: text,
@@ -117,9 +121,12 @@ export const hostEventSchema = lazy(() =>
       keptStash: text.optional(),
       leftInStash: z.array(text).optional(),
     }),
-    /** What agents say can't be stored, so it isn't shown either. Null once it can. */
+    /**
+     * The host can't store what agents write, so it doesn't show it either. `reason` is null once it can
+     * again.
+     */
     z.object({ type: z.literal('history-stalled'), reason: text.nullable() }),
-    /** Found while the host runs: a part of its data can't be read. */
+    /** The running host has found that a part of its data can't be read. */
     z.object({ type: z.literal('data-damaged'), reason: text }),
     JudgeProgressEventSchema,
     z.looseObject({ type: z.literal('lsp-message') }),
@@ -129,7 +136,9 @@ export const hostEventSchema = lazy(() =>
 export type HostEvent = z.infer<typeof hostEventSchema>
 export type HostEventOf<T extends HostEvent['type']> = Extract<HostEvent, { type: T }>
 
-/** Something changed in a watched folder. `gitChanged` is false when git sees it as before. */
+/**
+ * Something changed in a watched folder. `gitChanged` is false if git's view of the folder is still the same.
+ */
 export const FolderChangeNoticeSchema = lazy(() =>
   z.object({
     type: z.enum(['git-changed', 'project-tree-changed']),
@@ -139,7 +148,7 @@ export const FolderChangeNoticeSchema = lazy(() =>
   }),
 )
 
-/** Notices of a paired host, which are no host events of the thread pipeline. */
+/** Notices that a paired host sends beside the events about its threads. */
 export const RemoteGitSummariesNoticeSchema = lazy(() =>
   z.object({
     type: z.literal('remote-git-summaries'),
@@ -167,7 +176,7 @@ export const RemoteUserNotificationNoticeSchema = lazy(() =>
   }),
 )
 export const NOTIFIED_OUTCOMES = ['finished', 'needs_approval', 'needs_reply', 'error'] as const
-/** What a `remote-user-notification` tells of a thread that has ended or asks. */
+/** The part of a `remote-user-notification` about a thread that has ended or needs the user. */
 export const ThreadNoticeSchema = lazy(() =>
   z.object({
     threadId: nonEmpty,
@@ -175,7 +184,10 @@ export const ThreadNoticeSchema = lazy(() =>
     title: text,
     outcome: z.enum(NOTIFIED_OUTCOMES),
     isTerminal: z.boolean(),
-    /** How much the machine's user lets other devices show. Absent: all of it. */
+    /**
+     * How much other devices may show, according to the settings on the host's machine. Absent means
+     * everything.
+     */
     onPairedDevices: z.enum(['nothing', 'outcome']).optional(),
   }),
 )

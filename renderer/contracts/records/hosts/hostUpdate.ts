@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { text } from '../../kit.ts'
 
-/** How far a host is with updating itself. */
+/** The progress of a host's update of itself. */
 export const HostUpdateStateSchema = z.looseObject({
   currentVersion: text.optional(),
   status: z

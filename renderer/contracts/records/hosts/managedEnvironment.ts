@@ -2,9 +2,9 @@ import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 import { SshConnectionSchema, SshMachineSchema } from './sshConnection.ts'
 
-/* Machines that a host reaches by SSH and keeps a host of their own on. */
+/* Machines to which a host connects by SSH, and on which it installs and runs another host. */
 
-/** The host's word for a state of the record. It goes back unchanged with every change. */
+/** Identifies a state of the record. Opaque to clients, which send it back with every change. */
 const revision = lazy(() => z.union([text, z.number()]))
 
 export const ManagedEnvironmentSchema = lazy(() =>
@@ -15,9 +15,9 @@ export const ManagedEnvironmentSchema = lazy(() =>
     target: text,
     port: z.number().nullish(),
     credentialRef: text.nullish(),
-    /** What the user wants; the host works towards it. */
+    /** The state that the user wants. The host works towards it. */
     desired: z.enum(['enabled', 'disabled']),
-    /** `connected`, or why not yet. */
+    /** `connected`, or the reason why it isn't. */
     state: text,
     trust: z.looseObject({ state: text }),
     lastError: z.looseObject({ message: text }).nullish(),
@@ -36,7 +36,7 @@ export type EnvironmentCreate = z.input<typeof EnvironmentCreateSchema>
 
 const revised = { expectedRevision: revision }
 
-/** Refused when somebody else changed the environment since `expectedRevision`. */
+/** The call fails if the environment has changed since `expectedRevision`. */
 export const EnvironmentRevisionSchema = lazy(() => z.object(revised))
 export type EnvironmentRevision = z.infer<typeof EnvironmentRevisionSchema>
 
@@ -54,11 +54,11 @@ export type EnvironmentTrust = z.infer<typeof EnvironmentTrustSchema>
 export const EnvironmentAdoptionSchema = lazy(() => z.object({ ...revised, legacyConnectionId: nonEmpty }))
 export type EnvironmentAdoption = z.infer<typeof EnvironmentAdoptionSchema>
 
-/** The host key that the machine shows now. */
+/** The host key that the machine presents now. */
 export const EnvironmentTrustProbeSchema = lazy(() => z.looseObject({ fingerprint: nonEmpty }))
 export type EnvironmentTrustProbe = z.infer<typeof EnvironmentTrustProbeSchema>
 
-/** With this a client pairs with the environment's own host. */
+/** With these details, a client can pair with the environment's own host. */
 export const EnvironmentPairingSchema = z.looseObject({
   endpoint: nonEmpty,
   childDesktopId: nonEmpty,

@@ -2,17 +2,17 @@ import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 import { ProjectLocationSchema } from '../projects/location.ts'
 
-/** A file to show in a page. `external` files lie outside their project's folder. */
+/** A file that a page wants to load. `external` files are outside their project's folder. */
 export const MediaSourceRequestSchema = z.object({
   access: z.enum(['project', 'external']),
   projectLocation: ProjectLocationSchema,
   path: nonEmpty,
-  /** To be saved, not shown: a file of any kind. */
+  /** Set to save the file instead of showing it. The file may then be of any type. */
   disposition: z.literal('attachment').optional(),
 })
 export type MediaSourceRequest = z.infer<typeof MediaSourceRequestSchema>
 
-/** Lets a page load one file for a while; `expiresAt` is an ISO text. */
+/** Lets a page load one file for a limited time. `expiresAt` is an ISO date. */
 export const MediaTicketRenewalSchema = lazy(() => z.looseObject({ ticket: nonEmpty, expiresAt: nonEmpty }))
 export type MediaTicketRenewal = z.infer<typeof MediaTicketRenewalSchema>
 

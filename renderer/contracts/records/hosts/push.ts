@@ -4,7 +4,7 @@ import { NOTIFIED_OUTCOMES } from './hostEvent.ts'
 
 export const WebPushSubscriptionSchema = lazy(() =>
   z.object({
-    // The host posts to this address, so it takes what browsers hand out and nothing else.
+    // The host sends requests to this address, so it must be of the kind that browsers hand out.
     endpoint: z.url({ protocol: /^https$/ }),
     expirationTime: z.number().nullable(),
     keys: z.object({ p256dh: nonEmpty, auth: nonEmpty }),
@@ -12,12 +12,15 @@ export const WebPushSubscriptionSchema = lazy(() =>
 )
 export type WebPushSubscription = z.infer<typeof WebPushSubscriptionSchema>
 
-/** What a browser's own settings want to be told of. Those of earlier builds don't say, and hear of everything. */
+/**
+ * Which notifications a browser wants, according to its own settings. Older clients send none of this, and
+ * get all notifications.
+ */
 export const PushWishesSchema = lazy(() =>
   z.object({
     outcomes: z.array(z.enum(NOTIFIED_OUTCOMES)),
     silent: flag,
-    /** How the browser's language says them. Hosts know English alone. */
+    /** The texts in the browser's language. Hosts only have English ones. */
     words: z.partialRecord(z.enum(NOTIFIED_OUTCOMES), textUnits(1, 200)).optional(),
   }),
 )
@@ -33,7 +36,7 @@ const nativeOnly = [
 const iosOnly = ['pushToStartToken', 'activityTokens'] as const
 const webOnly = ['webPushSubscription', 'webAppBasePath'] as const
 
-/** A device that wants push messages. Which members it may send depends on its platform. */
+/** Registers a device for push messages. The platform determines which members it may send. */
 export const PushRegistrationSchema = lazy(() =>
   z
     .object({

@@ -1,13 +1,13 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/** A device that was paired with this desktop. `connected` is absent when the host can't tell. */
+/** A device that was paired with this desktop. `connected` is absent if the host doesn't know. */
 export const RemoteAccessSessionSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
     label: text.optional(),
     deviceType: text.optional(),
-    /** What it may do. */
+    /** What the device may do. */
     role: z.enum(['operator', 'viewer']).optional().catch(undefined),
     createdAt: text.optional(),
     expiresAt: text,
@@ -17,12 +17,12 @@ export const RemoteAccessSessionSchema = lazy(() =>
 )
 export type RemoteAccessSession = z.infer<typeof RemoteAccessSessionSchema>
 
-/** Whether other devices can reach this desktop, at which addresses, and how the next one pairs. */
+/** Whether other devices can reach this desktop, at which addresses, and how to pair the next one. */
 export const RemoteAccessPairingInfoSchema = lazy(() =>
   z.discriminatedUnion('status', [
     z.object({
       status: z.literal('disabled'),
-      /** Why it isn't open, though the user has switched it on. */
+      /** Why remote access isn't available, although the user has enabled it. */
       failure: z.object({ code: text.optional(), message: text }).optional(),
     }),
     z.object({ status: z.literal('starting') }),
@@ -37,7 +37,7 @@ export const RemoteAccessPairingInfoSchema = lazy(() =>
       wsBaseUrl: z.url(),
       pairingUrl: z.url(),
       pairingExpiresAt: text,
-      /** What the link allows. All windows show the same link. */
+      /** The role that the pairing link grants. All windows show the same link. */
       pairingRole: z.enum(['operator', 'viewer']),
       sessions: z.array(RemoteAccessSessionSchema),
     }),

@@ -16,7 +16,7 @@ const gitLane = () =>
   })
 const environmentLoad = () => z.object({ active: count, queued: count })
 
-/** Which limits a host applies to what it runs at once, where it has them from, and how full it is. */
+/** The limits on what a host runs at the same time, where they come from, and how much is in use. */
 export const HostResourceStatusSchema = lazy(() =>
   z.object({
     resolution: z.object({
@@ -35,7 +35,7 @@ export const HostResourceStatusSchema = lazy(() =>
       maxActiveTerminalShells: count,
       maxActiveGenerationHelpers: count,
       overloadRetryAfterMs: count,
-      /** Why nothing new may start. */
+      /** Why the host refuses to start anything new. */
       refuseNewStarts: nonEmpty.optional(),
     }),
     usage: z.object({

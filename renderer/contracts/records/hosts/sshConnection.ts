@@ -4,12 +4,12 @@ import { lazy, nonEmpty, textUnits } from '../../kit.ts'
 const trimmed = (max: number) => z.string().trim().pipe(textUnits(1, max))
 const port = lazy(() => z.int().min(1).max(65_535))
 
-/** How this desktop reaches a machine by SSH. */
+/** How this desktop connects to a machine by SSH. */
 export const SshConnectionSchema = lazy(() =>
   z.object({
     id: z.uuid(),
     label: trimmed(100),
-    /** A leading hyphen would make an option of it on the command line. */
+    /** Must not start with a hyphen, or the `ssh` command would take it for an option. */
     target: trimmed(255).refine(
       (target) => /^(?!-)(?:[^\s@/:]+@)?[^\s@/:]+$/.test(target),
       'Enter an SSH host, alias, or user@host.',
@@ -25,14 +25,14 @@ export const SshConnectionSchema = lazy(() =>
 )
 export type SshConnection = z.infer<typeof SshConnectionSchema>
 
-/** The far host as it can be reached from here while the connection stands. */
+/** A host on another machine, at the address where it can be reached while the SSH connection is open. */
 export const SshMachineSchema = lazy(() =>
   z.object({
     connectionId: z.uuid(),
     endpoint: z.url(),
     remotePort: port,
     pairingCredential: nonEmpty.optional(),
-    /** Another version of the host runs there than this one would send. */
+    /** Set if the running host has another version than the one that this desktop would install. */
     versions: z.object({ running: nonEmpty, own: nonEmpty }).optional(),
   }),
 )
