@@ -22,7 +22,7 @@ import {
 import { type DraftAttachment, toPersistedAttachments } from './draftContent.ts'
 
 export type AttachmentListOptions = {
-  /** The machine that the draft belongs to, when that is a paired host's. */
+  /** The paired host that the draft belongs to, if any. */
   source?: DraftAttachment['source'] | undefined
   onDraftChange?: (() => void) | undefined
 }
@@ -30,17 +30,17 @@ export type AttachmentListOptions = {
 export type PickedElement = Pick<DraftAttachment, 'path' | 'name' | 'mimeType' | 'selector' | 'sourceUrl'>
 
 /**
- * The attachments of one open composer. Files are copied into the browser's own database, so that a draft can be sent
- * later and from elsewhere; while the composer is open, no copy that it needs is deleted.
+ * The attachments of one open composer. Files are copied into the browser's own database, so that the draft
+ * can be sent later and from elsewhere. While the composer is open, the copies that it needs aren't deleted.
  */
 export class AttachmentList {
   #options: AttachmentListOptions = {}
   #attachments: DraftAttachment[] = []
   readonly #listeners = new Set<() => void>()
   readonly #retained = new Map<string, () => void>()
-  /** Addresses of previews made here. Each holds its picture in memory until it is revoked. */
+  /** URLs of the previews created here. Each keeps its picture in memory until it is revoked. */
   readonly #previewUrls = new Set<string>()
-  /** Rises when the list starts anew: what was under way for the old one no longer matters. */
+  /** Incremented when the list is reset, so that operations started before are ignored. */
   #generation = 0
 
   readonly setOptions = (options: AttachmentListOptions): void => {
@@ -62,7 +62,10 @@ export class AttachmentList {
 
   readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
 
-  /** Files of a known `source` stay there. Those of another machine than the draft's are copied as it is sent. */
+  /**
+   * Files with a known `source` aren't copied now. If they are on another machine than the draft's, they are
+   * copied when the draft is sent.
+   */
   readonly addFiles = (paths: readonly string[], known?: DraftAttachment['source']): void => {
     const source = known ?? this.#options.source
     const staysInPlace = Boolean(
@@ -74,7 +77,7 @@ export class AttachmentList {
     )
     const added = draftAttachmentsFromPaths(paths).map((attachment) => {
       if (isClientDraftAssetPath(attachment.path)) return attachment
-      // A row of the project's files names its path there, which the host finds.
+      // Files from the project's file list have a relative path, which the host resolves.
       return staysInPlace || !isAbsolutePath(attachment.path)
         ? { ...attachment, source: source ?? {} }
         : this.#copyFile(attachment)
@@ -83,7 +86,7 @@ export class AttachmentList {
     this.#loadPreviews(added)
   }
 
-  /** Fails when the picture could not be kept. It then stays in the list, where the user can see it. */
+  /** Rejects if the picture couldn't be stored. It then stays in the list, where the user can see it. */
   readonly addClipboardImage = async (
     image: Blob,
     name = nameClipboardImage(this.#attachments, image.type),
@@ -148,7 +151,10 @@ export class AttachmentList {
     this.#loadPreviews(replacements)
   }
 
-  /** The composer is there: its files must stay. Answers what ends that; the draft itself may still need them. */
+  /**
+   * Call when the composer is mounted, to retain the files. Returns a function that releases them; they are
+   * not deleted, because the stored draft may still need them.
+   */
   readonly mount = () => {
     if (this.#attachments.length > 0) this.restore(this.#attachments)
     return () => {
@@ -175,7 +181,10 @@ export class AttachmentList {
     this.#options.onDraftChange?.()
   }
 
-  /** Changes one attachment, unless the list started anew or the attachment is gone. Undefined removes a member. */
+  /**
+   * Changes one attachment. A no-op if the list was reset or the attachment was removed. Undefined removes a
+   * field.
+   */
   #update(
     id: string,
     generation: number,
@@ -186,7 +195,10 @@ export class AttachmentList {
     this.#set(this.#attachments.map((each) => (each.id === id ? withFields(each, fields) : each)))
   }
 
-  /** The file itself is shown until its copy is there. A copy that fails is made again when it is needed. */
+  /**
+   * Copies the file, and shows the original until the copy is ready. A failed copy is made again when it is
+   * needed.
+   */
   #copyFile(attachment: DraftAttachment): DraftAttachment {
     const { id, path, name, mimeType, isImage } = attachment
     const generation = this.#generation
@@ -207,7 +219,7 @@ export class AttachmentList {
     }
   }
 
-  /** The composer that began the copy may be gone. */
+  /** Follows a copy that is still being made, perhaps started by a composer that is closed by now. */
   #followCopy(attachment: DraftAttachment): DraftAttachment {
     const { id, path, source } = attachment
     const saved = ports.clientDrafts?.savingAsset(path)
@@ -225,7 +237,10 @@ export class AttachmentList {
     else this.#update(id, generation, { uploading: undefined })
   }
 
-  /** An agent of this machine reads folders and huge files where they are. */
+  /**
+   * Replaces the copy by the original path, for folders and huge files: an agent on this machine reads them
+   * in place.
+   */
   #leaveInPlace(id: string, generation: number, path: string): void {
     if (generation !== this.#generation) return
     const leave = ({ uploading: _uploading, ...rest }: DraftAttachment) => ({ ...rest, path, source: {} })
@@ -235,7 +250,7 @@ export class AttachmentList {
   #loadPreviews(attachments: readonly DraftAttachment[]): void {
     for (const attachment of attachments) {
       if (attachment.isImage && isClientDraftAssetPath(attachment.path) && !attachment.previewUrl) {
-        ignoreFailure(this.#loadPreview(attachment)) // The attachment is shown without a picture.
+        ignoreFailure(this.#loadPreview(attachment)) // Without a preview, the attachment has no picture.
       }
     }
   }

@@ -6,7 +6,7 @@ type AddressResolver = (address: string) => string
 
 let resolveLocalAddress: AddressResolver | null = null
 
-/** For a browser, which reaches files of the host's machine only through the host. */
+/** For browsers, which can read files on the host's machine only through the host. */
 export function setLocalContentUrlResolver(resolver: AddressResolver | null): void {
   resolveLocalAddress = resolver
 }
@@ -17,7 +17,7 @@ export function resolveLocalContentUrl(address: string): string {
     : address
 }
 
-/** Empty while the picture of a copied file has not been read yet. */
+/** Returns an empty string while a copied picture hasn't been read yet. */
 export function getAttachmentPreviewUrl(
   { previewUrl, path }: Pick<DraftAttachment, 'previewUrl' | 'path'>,
   resolve?: (path: string) => string | null | undefined,

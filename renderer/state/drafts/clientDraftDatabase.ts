@@ -1,7 +1,7 @@
 import type { DraftContent } from './draftContent.ts'
 import type { DraftCheckpoint } from './draftRecord.ts'
 
-/* The database that keeps copies of attached files, and every send until its host has accepted it. */
+/* The database that keeps copies of attached files, and every submission until its host has accepted it. */
 
 export type ClientDraftAsset = { path: string; name: string; mimeType: string; blob: Blob }
 
@@ -11,7 +11,7 @@ export type FailedLocalCheckpoint = {
   id: string
   draftId: string
   revision: number
-  /** JSON text of the kind of owner and its id. */
+  /** The owner's kind and id, as JSON text. */
   scope: string
   target: 'local-checkpoint'
   fingerprint: string
@@ -23,29 +23,32 @@ export type FailedLocalCheckpoint = {
 export type SubmissionWriter = (record: FailedLocalCheckpoint) => void
 
 export interface ClientDraftDatabase {
-  /** Counts this window among those whose drafts refer to files. */
+  /** Registers this window as one whose drafts refer to files. */
   registerWindow: () => void
-  /** Runs on every page hide; returns the end of that. */
+  /** Calls the listener whenever the page is hidden. Returns a function that stops this. */
   onWindowHide: (listener: () => void) => () => void
-  /** No other window is inside its own callback meanwhile. Fails as the callback failed, but keeps what was put. */
+  /**
+   * Runs the callback under a lock that all windows share. If it throws, this rejects with the same error,
+   * but the submissions already put are kept.
+   */
   withWriteLock: (write: (putSubmission: SubmissionWriter) => void) => Promise<void>
   discardSubmission: (submissionId: string) => Promise<unknown>
 
-  /** Tells which files are in use; none while that can't be said. */
+  /** Sets the function that lists the files in use. It returns undefined while that is unknown. */
   setAssetReferenceSource: (source: () => ReadonlySet<string> | undefined) => void
-  /** Stops deletions under way that may hit one of the files. */
+  /** Aborts running deletions that may include one of these files. */
   abortAssetWrites: (paths: readonly string[]) => void
   /** Deletes the files unless something still uses them. */
   reclaimAssets: (paths: readonly string[]) => void
-  /** Keeps a file until the answer is called. */
+  /** Keeps a file until the returned function is called. */
   retainAsset: (path: string) => () => void
-  /** `saved` fails when the file could not be kept. */
+  /** `saved` rejects if the file couldn't be stored. */
   stageAsset: (
     content: Blob | (() => Promise<Blob>),
     name: string,
     path?: string,
   ) => { path: string; saved: Promise<unknown> }
-  /** Settles with a file that is on its way into the database; none for all others. */
+  /** Settles when the file has been stored. Undefined if it isn't being stored right now. */
   savingAsset: (path: string) => Promise<unknown> | undefined
   readAsset: (path: string) => Promise<ClientDraftAsset>
 }

@@ -154,7 +154,7 @@ it('offers two different texts to the user, who joins them', async () => {
 it('finds what a window noted before it crashed', async () => {
   const crashed = openWindow()
   crashed.store.save('thread', 't', text('a'))
-  lock = new Promise(() => undefined) // It never gets its turn.
+  lock = new Promise(() => undefined) // Never released, so nothing is written.
   crashed.store.flush()
   lock = Promise.resolve()
   expect(stored()).toBeNull()
@@ -224,7 +224,10 @@ it('tells once that drafts cannot be kept, and writes without a database at once
   expect(storedWords()).toEqual(['a'])
 })
 
-/* Two windows on one draft. What each window's user does is a list of steps; all ways to interleave two are tried. */
+/*
+ * Two windows with the same draft. Each user's actions are a list of steps, and every way to interleave two
+ * lists is tested.
+ */
 
 type Step = 'type' | 'save' | 'send' | 'model' | 'clear' | 'crash'
 

@@ -28,7 +28,7 @@ import {
 import { DraftConflictError } from './reconcileDraft.ts'
 
 const FLUSH_DELAY_MS = 250
-/** To write a long text takes longer than a key may, so that waits for a pause in typing. */
+/** Writing a longer text takes too long to do between two keystrokes, so it waits for a pause in typing. */
 const LONG_TEXT = 100_000
 const TYPING_PAUSE_MS = 1500
 
@@ -36,20 +36,20 @@ type Options = {
   storage: Storage
   database: () => ClientDraftDatabase | null
   newId: () => string
-  /** Called once for a run of failures. */
+  /** Called once per series of failures. */
   onSaveFailure: () => void
 }
 
 /**
- * Keeps unsent text across reloads and crashes, with several windows on the same drafts. Changes are gathered for a
- * moment, noted in a journal and then written under a lock that all windows share.
+ * Keeps unsent text across reloads and crashes, even when several windows edit the same drafts. Changes are
+ * collected for a moment, noted in a journal, and then written under a lock that all windows share.
  */
 export class ComposerDraftStore implements ComposerDrafts {
   readonly #options: Options
   readonly #storage: DraftStorage
   readonly #ledger: DraftLedger
   readonly #transfers = new Map<string, DraftIdentity>()
-  /** Drafts of which the database holds a copy for the user, since they could not be written. */
+  /** Ids of drafts that couldn't be written. The database has a copy of each for the user to restore. */
   readonly #rescued = new Set<string>()
   #database: ClientDraftDatabase | null = null
   #stopListeningForHide: (() => void) | undefined
@@ -65,7 +65,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#connect()
   }
 
-  /** Composers show these drafts from now on. */
+  /** Returns all drafts of a kind, for composers that show them from now on. */
   load(kind: DraftOwnerKind): Record<string, DraftContent> {
     return Object.fromEntries(this.#ledger.load(kind))
   }
@@ -74,7 +74,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#ledger.open(draftRecordName(kind, ownerId))
   }
 
-  /** Like `refresh`, but never at the cost of a change made here. Answers whether there was anything new. */
+  /**
+   * Like `refresh`, but does nothing if this window has unwritten changes. Returns whether the draft was
+   * outdated.
+   */
   catchUp(kind: DraftOwnerKind, ownerId: string): boolean {
     const isBehind = this.#ledger.isBehind(draftRecordName(kind, ownerId))
     if (isBehind) this.refresh(kind, ownerId)
@@ -114,14 +117,14 @@ export class ComposerDraftStore implements ComposerDrafts {
 
   remove(kind: DraftOwnerKind, ownerId: string, force = false): void {
     const name = draftRecordName(kind, ownerId)
-    // A draft may have been begun in another window; with its owner gone, it goes too.
+    // When the owner is deleted, its draft must go too, even if another window began it.
     const before = this.#ledger.current(kind, ownerId) ?? (force ? this.#ledger.open(name) : null)
     if (before?.selection && !force) return this.save(kind, ownerId, emptyDraft)
     this.#transfers.delete(name)
     if (before) this.#ledger.put(name, null)
   }
 
-  /** Lets a draft that moves to another owner stay the same draft. */
+  /** Keeps the identity of a draft that moves to another owner. */
   transferIdentity(kind: DraftOwnerKind, fromOwnerId: string, toOwnerId: string): void {
     const from = this.#ledger.current(kind, fromOwnerId)
     if (!from) return
@@ -138,12 +141,12 @@ export class ComposerDraftStore implements ComposerDrafts {
     return record && { draftId: record.draftId, revision: record.revision }
   }
 
-  /** As any window has chosen last. */
+  /** The last selection made in any window. */
   selection(kind: DraftOwnerKind, ownerId: string): DraftSelection | null {
     return this.#ledger.latest(kind, ownerId)?.selection ?? null
   }
 
-  /** Writes what is pending: at once where there is no lock to wait for. */
+  /** Writes pending changes, immediately if there is no lock to wait for. */
   flush(): void {
     try {
       if (this.#connect()) {
@@ -166,7 +169,7 @@ export class ComposerDraftStore implements ComposerDrafts {
 
   async flushDraft(kind: DraftOwnerKind, ownerId: string): Promise<void> {
     const name = draftRecordName(kind, ownerId)
-    await this.#runningFlush?.catch(() => undefined) // Another draft's failure is not this one's.
+    await this.#runningFlush?.catch(() => undefined) // Failures of other drafts don't matter here.
     while (this.#ledger.pendingRecord(name) !== undefined) {
       await this.#withLock((putSubmission) => this.#apply([name], putSubmission))
     }
@@ -174,8 +177,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Saves a draft that is about to be sent. Another window's text under the same draft is no reason not to send: it
-   * stays where it is, and this one lives on in the record of the send.
+   * Saves a draft that is about to be sent. A conflict with another window's text must not prevent sending:
+   * that text stays stored, and this one is kept in the record of the submission.
    */
   async checkpoint(kind: DraftOwnerKind, ownerId: string, content: DraftContent): Promise<DraftCheckpoint> {
     this.save(kind, ownerId, content)
@@ -187,12 +190,13 @@ export class ComposerDraftStore implements ComposerDrafts {
     return { ...this.#ledger.writtenAs(record), kind, ownerId }
   }
 
-  /** Removes a draft once its host has accepted it; false when its text has changed since. */
+  /** Removes a draft after its host has accepted it. Returns false if its text has changed since. */
   async acknowledge(
     { kind, ownerId, ...sent }: DraftIdentity & { kind: DraftOwnerKind; ownerId: string },
     onRemoved?: () => void,
   ): Promise<boolean> {
-    await this.flushDraft(kind, ownerId).catch(() => undefined) // It was sent, whatever became of later changes.
+    // The draft was sent, even if later changes can't be written.
+    await this.flushDraft(kind, ownerId).catch(() => undefined)
     let isRemoved = false
     await this.#withLock(() => {
       isRemoved = this.#ledger.removeSent(draftRecordName(kind, ownerId), sent)
@@ -202,14 +206,14 @@ export class ComposerDraftStore implements ComposerDrafts {
     return isRemoved
   }
 
-  /** Joins a draft that could not be written with the one that stood in its way. */
+  /** Merges a draft that couldn't be written with the stored one that it conflicts with. */
   async recover(
     kind: DraftOwnerKind,
     ownerId: string,
     onMerged: (content: DraftContent) => void,
   ): Promise<void> {
     const name = draftRecordName(kind, ownerId)
-    await this.#runningFlush?.catch(() => undefined) // What failed is what gets recovered here.
+    await this.#runningFlush?.catch(() => undefined) // This recovers from its failure.
     await this.#withLock(() => {
       const merged = this.#ledger.merge(name)
       if (merged) onMerged(merged)
@@ -217,7 +221,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     await this.flushDraft(kind, ownerId)
   }
 
-  /** Carries out what windows noted before they ended. Composers must load their drafts again afterwards. */
+  /**
+   * Writes what windows noted in their journals before they closed or crashed. Composers must load their
+   * drafts again afterwards.
+   */
   async recoverJournals(): Promise<void> {
     const done: ComposerDraftJournalEntry[] = []
     await this.#withLock((putSubmission) => {
@@ -225,7 +232,7 @@ export class ComposerDraftStore implements ComposerDrafts {
         const outcome = this.#ledger.replay(entry)
         const { key, name, record } = entry
         const rescued = outcome === 'recover' && record && failedCheckpoint(`journal:${key}`, name, record)
-        // Without a database the entry itself is all that is left of the text.
+        // Without a database, the journal entry is the only copy of the text.
         if (outcome === 'keep' || (rescued && !putSubmission)) continue
         if (rescued) putSubmission?.(rescued)
         done.push(entry)
@@ -235,7 +242,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     for (const entry of done) this.#storage.dropJournalEntry(entry)
   }
 
-  /** Whether all stored drafts can be read, so that files which none of them needs may go. */
+  /** Whether all stored drafts can be read. Otherwise it is unknown which files are still needed. */
   canReclaimAssets(): boolean {
     const isReadable = (name: string) => parseDraftRecord(this.#storage.read(name)) !== null
     return this.#storage.isJournalReadable() && this.#storage.listRecordNames().every(isReadable)
@@ -288,7 +295,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#rescued.add(record.draftId)
   }
 
-  /** The copy would offer a text again that has been written or sent after all. */
+  /**
+   * Deletes the rescued copy of a draft, which would otherwise offer text that has been written or sent
+   * since.
+   */
   #discardRescued(draftId: string): void {
     if (this.#rescued.delete(draftId))
       ignoreFailure(this.#connect()?.discardSubmission(this.#rescueId(draftId)))
@@ -305,7 +315,8 @@ export class ComposerDraftStore implements ComposerDrafts {
         withStorageSpace(name, record, () => this.#ledger.note(name))
       }
     } catch {
-      // No room for a journal. The writes themselves follow, and take less: they replace what is there.
+      // No room for a journal. The drafts themselves are written next, and need less space because they
+      // replace existing records.
     }
   }
 
@@ -343,7 +354,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     this.#options.onSaveFailure()
   }
 
-  /** Start-up hands the database over at its own time, perhaps after this store exists. */
+  /** Start-up may provide the database after this store was created, so look it up each time. */
   #connect(): ClientDraftDatabase | null {
     const database = this.#options.database()
     if (!database || database === this.#database) return database

@@ -1,7 +1,7 @@
 /** Text that another screen wants placed in a project's composer. */
 export type ComposerSeed = {
   text: string
-  /** Rises with every seed of a project, so that the same text can be seeded again. */
+  /** Incremented with every seed of a project, so that the same text can be seeded again. */
   nonce: number
   /** The text starts with a skill invocation that the composer binds to that skill. */
   bindLeadingSkill?: true
@@ -16,7 +16,7 @@ export type ComposerSeedOptions = {
   enableMcpServerIds?: string[]
 }
 
-/** The seed that takes the place of a pending one; none for a blank text. */
+/** Returns the seed that replaces a pending one. Null for blank text. */
 export function nextComposerSeed(
   pending: ComposerSeed | undefined,
   text: string,
@@ -33,7 +33,10 @@ export function nextComposerSeed(
   }
 }
 
-/** Joins the seeds of two projects that turned out to be one; the merged ones wait behind the kept ones. */
+/**
+ * Merges the seeds of two projects that turned out to be the same. The merged ones queue behind the kept
+ * ones.
+ */
 export function mergeComposerSeeds(kept: ComposerSeed, merged: ComposerSeed): ComposerSeed {
   const { queued = [], ...seed } = merged
   return {

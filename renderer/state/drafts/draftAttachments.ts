@@ -10,7 +10,7 @@ import {
 } from './clientDraftDatabase.ts'
 import type { DraftAttachment, DraftContent } from './draftContent.ts'
 
-/** Fails where the browser has no database. */
+/** Throws if the browser has no database. */
 export function requireClientDrafts(): ClientDraftDatabase {
   if (!ports.clientDrafts) throw new Error('Client draft storage is unavailable.')
   return ports.clientDrafts
@@ -36,7 +36,10 @@ export function attachmentSegments(attachments: readonly DraftAttachment[]): Pro
     .map(({ path, mimeType }) => ({ kind: 'attachment', path, ...(mimeType && { mimeType }) }))
 }
 
-/** For a draft that moves to another machine: a file stays on the one where it was attached. */
+/**
+ * For a draft that moves to another machine: records that its files stay on the machine where they were
+ * attached.
+ */
 export function withAttachmentSources(
   content: DraftContent,
   { remoteServerId }: { remoteServerId?: string | undefined },
@@ -48,7 +51,7 @@ export function withAttachmentSources(
   return { ...content, attachments }
 }
 
-/** "Image 2.png": the lowest number that no other picture has. */
+/** Returns a name such as "Image 2.png", with the lowest number that no other picture has. */
 export function nameClipboardImage(attachments: readonly DraftAttachment[], mimeType: string): string {
   const subtype = mimeType.split('/')[1]
   const extension = subtype === 'svg+xml' ? 'svg' : subtype || 'png'
@@ -60,7 +63,7 @@ export function nameClipboardImage(attachments: readonly DraftAttachment[], mime
   return `Image ${number}.${extension}`
 }
 
-/** Whether this window can make a copy of a file that the user picked on this machine. */
+/** Whether this window can copy files that the user picked on this machine. */
 export function canReadPickedFiles(): boolean {
   return typeof readBridge()?.readClientDraftFile === 'function'
 }
@@ -70,7 +73,10 @@ export async function readPickedFile(path: string, mimeType = 'application/octet
   return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType })
 }
 
-/** Reads an attachment's copy. One that is gone is made again from the file, if that is on this machine. */
+/**
+ * Reads an attachment's copy. If the copy is missing and the original file is on this machine, copies it
+ * again.
+ */
 export async function loadDraftAttachmentBlob(
   attachment: Pick<DraftAttachment, 'path' | 'name' | 'mimeType' | 'source'>,
 ): Promise<ClientDraftAsset> {
@@ -86,13 +92,19 @@ export async function loadDraftAttachmentBlob(
   }
 }
 
-/** A folder, or a file that is too large for a copy: an agent of the same machine reads it where it is. */
+/**
+ * Whether the file couldn't be copied because it is a folder or too large. An agent on the same machine reads
+ * it in place.
+ */
 export function isUncopiable(error: unknown): boolean {
   const { code } = error as { code?: unknown }
   return code === 'invalid_path' || code === 'file_too_large'
 }
 
-/** What this window keeps has an address for a path until the host has it. */
+/**
+ * Returns the file name of an attachment. The path of a copy in the client draft database contains it
+ * URL-encoded.
+ */
 export const attachmentName = (path: string): string =>
   isClientDraftAssetPath(path) ? decodeName(pathBaseName(path)) : pathBaseName(path)
 

@@ -6,27 +6,27 @@ import { isClientDraftAssetPath } from './clientDraftDatabase.ts'
 
 export type DraftAttachment = {
   id: string
-  /** On the draft's machine, or the path of a copy in the client draft database. */
+  /** The path on the draft's machine, or that of a copy in the client draft database. */
   path: string
   name: string
   mimeType?: string
   isImage: boolean
-  /** For an element picked in the embedded browser, with the address of its page. */
+  /** The selector and page URL of an element picked in the embedded browser. */
   selector?: string
   sourceUrl?: string
-  /** The paired host that holds the file, and the file's own path when `path` is a copy. */
+  /** The paired host that has the file, and the original path if `path` is a copy. */
   source?: { remoteServerId?: string; path?: string }
-  /** Never stored. */
+  /** These two are never stored. */
   previewUrl?: string
   uploading?: boolean
 }
 
-/** What somebody typed and attached but did not send. */
+/** Text and attachments that the user hasn't sent yet. */
 export type DraftContent = { segments: PromptSegment[]; attachments: DraftAttachment[] }
 
 export const emptyDraft: DraftContent = { segments: [], attachments: [] }
 
-/** A draft as it is stored. What lives only while a composer is open gets lost here. */
+/** A draft as stored. Parsing drops the fields that are only used while a composer is open. */
 export const DraftContentSchema = lazy(() =>
   z.object({
     segments: z.array(PromptSegmentSchema),
@@ -49,7 +49,10 @@ export function isEmptyDraft(content: DraftContent): boolean {
   return content.segments.length === 0 && content.attachments.length === 0
 }
 
-/** Attachments to store: a file that is still being copied has no place yet unless the copy's path is known. */
+/**
+ * Returns the attachments to store. A file that is still being copied is included only if the path of its
+ * copy is known.
+ */
 export function toPersistedAttachments(attachments: readonly DraftAttachment[]): DraftAttachment[] {
   return attachments
     .filter(({ uploading, path }) => !uploading || isClientDraftAssetPath(path))
@@ -62,13 +65,13 @@ export function stripAttachmentTransientFields(attachment: DraftAttachment): Dra
   return lasting
 }
 
-/** The copies of files that a draft needs. */
+/** Lists the copies of files that a draft needs. */
 export function listDraftAssetPaths({ segments, attachments }: DraftContent): string[] {
   const attached = segments.flatMap((segment) => (segment.kind === 'attachment' ? segment.path : []))
   return [...new Set([...attachments.map(({ path }) => path), ...attached])].filter(isClientDraftAssetPath)
 }
 
-/** Joins two drafts of one owner, or those of two owners that turned out to be one. */
+/** Merges two drafts of one owner, or those of two owners that turned out to be the same. */
 export function mergeDraftContent(kept: DraftContent, merged: DraftContent): DraftContent {
   if (kept === merged || isEmptyDraft(merged) || JSON.stringify(kept) === JSON.stringify(merged)) return kept
   if (isEmptyDraft(kept)) return merged
@@ -83,7 +86,10 @@ export function mergeDraftContent(kept: DraftContent, merged: DraftContent): Dra
   }
 }
 
-/** What was written behind a text, and attached to it, since it was sent. None when the text itself was changed. */
+/**
+ * Returns the text and attachments added to a draft since it was sent. Undefined if the sent text itself was
+ * changed.
+ */
 export function draftContentAfter(sent: DraftContent, now: DraftContent): DraftContent | undefined {
   const sentIds = new Set(sent.attachments.map(({ id }) => id))
   const attachments = now.attachments.filter(({ id }) => !sentIds.has(id))

@@ -13,25 +13,32 @@ import {
 import type { DraftStorage, ComposerDraftJournalEntry } from './draftStorage.ts'
 import { reconcileDraft } from './reconcileDraft.ts'
 
-/** What this window's composer shows of a draft, with the stored text that stands for it. */
+/** The record that this window's composer shows, and the stored text that it corresponds to. */
 type Shown = { record: ComposerDraftRecord | null; text: string | null }
-/** None as a record is a removal. */
+/** A null record stands for a removal. */
 type PendingWrite = { record: ComposerDraftRecord | null; origin?: Origin | undefined }
-/** Where a draft was found that isn't stored as one yet. Another window may find it too, and be the first to store it. */
+/**
+ * The journal entry or former format in which a draft was found that isn't stored as a record yet. Another
+ * window may find it too, and store it first.
+ */
 type Origin = { record: ComposerDraftRecord | null; isOpen: () => boolean; close: () => void }
 
 const nothingShown: Shown = { record: null, text: null }
 
 /**
- * What one window knows of all drafts: what its composers show, and what it has yet to write. Every write is joined
- * with what other windows have stored since. All of it is synchronous; callers hold the lock between windows.
+ * Tracks the drafts of one window: what its composers show, and what it has yet to write. Every write is
+ * merged with what other windows have stored since. All methods are synchronous, and callers hold the lock
+ * that the windows share.
  */
 export class DraftLedger {
   readonly #storage: DraftStorage
   readonly #newId: () => string
   readonly #shown = new Map<string, Shown>()
   readonly #pending = new Map<string, PendingWrite>()
-  /** Kinds whose drafts the composers have got. What another window begins later is not shown in this one. */
+  /**
+   * The kinds whose drafts were loaded into composers. Drafts that another window begins later aren't shown
+   * in this one.
+   */
   readonly #loadedKinds = new Set<DraftOwnerKind>()
   readonly #writtenAs = new WeakMap<ComposerDraftRecord, ComposerDraftRecord>()
   readonly #windowId: string
@@ -56,15 +63,15 @@ export class DraftLedger {
     return this.#pending.get(name)?.record
   }
 
-  /** Writes down what is pending, in case this window ends before it has written it. */
+  /** Notes a pending change in the journal, in case this window closes before writing it. */
   note(name: string): void {
     const pending = this.#pending.get(name)
-    // What comes from another window's journal, or from a former draft, still stands there.
+    // A record from another window's journal or from the former format is still stored there.
     if (!pending || pending.record === pending.origin?.record) return
     this.#storage.writeJournal(this.#windowId, name, this.#shown.get(name)?.text ?? null, pending.record)
   }
 
-  /** The draft on which the composer's next change builds. */
+  /** Returns the draft that the composer's next change builds on. */
   current(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     const known = this.#pending.get(name) ?? this.#shown.get(name)
@@ -72,20 +79,20 @@ export class DraftLedger {
     return this.#loadedKinds.has(kind) ? null : this.open(name)
   }
 
-  /** The draft as anybody may look at it; nothing follows from looking. */
+  /** Like `current`, but only reads: the draft doesn't count as shown in a composer. */
   peek(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     const known = this.#pending.get(name) ?? this.#shown.get(name)
     return known ? known.record : parseDraftRecord(this.#storage.read(name))
   }
 
-  /** The same, with what another window has made of it since. */
+  /** Like `peek`, but includes what another window has stored since. */
   latest(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     return this.isBehind(name) ? parseDraftRecord(this.#storage.read(name)) : this.peek(kind, ownerId)
   }
 
-  /** All drafts of a kind, for composers that show them from now on. */
+  /** Returns all drafts of a kind, for composers that show them from now on. */
   load(kind: DraftOwnerKind): Map<string, DraftContent> {
     const journal = this.#storage.readJournal()
     const isFirst = !this.#loadedKinds.has(kind)
@@ -100,7 +107,7 @@ export class DraftLedger {
     return drafts
   }
 
-  /** All texts that this window knows of, to tell which files they need. */
+  /** Lists all texts known to this window, to find out which files they need. */
   listContents(): DraftContent[] {
     const journal = this.#storage.readJournal()
     return (['project', 'thread'] as const).flatMap((kind) =>
@@ -111,7 +118,7 @@ export class DraftLedger {
     )
   }
 
-  /** Reads a draft from storage, as its composer will show it. */
+  /** Reads a draft from storage, for its composer to show. */
   open(name: string, journal = this.#storage.readJournal()): ComposerDraftRecord | null {
     this.#pending.delete(name)
     const text = this.#storage.read(name)
@@ -124,7 +131,7 @@ export class DraftLedger {
     return origin.record
   }
 
-  /** Another window has written the draft, and this one has nothing of its own waiting. */
+  /** Whether another window has written the draft, and this one has no pending change. */
   isBehind(name: string): boolean {
     return !this.#pending.has(name) && this.#storage.read(name) !== (this.#shown.get(name)?.text ?? null)
   }
@@ -133,14 +140,14 @@ export class DraftLedger {
     this.#await(name, { record, origin: this.#pending.get(name)?.origin })
   }
 
-  /** Writes what is pending for a draft. Returns the copies of files that it no longer needs. */
+  /** Writes the pending change of a draft. Returns the copies of files that the draft no longer needs. */
   apply(name: string): string[] {
     const pending = this.#pending.get(name)
     if (!pending) return []
     const { record, origin } = pending
     let shown = this.#shown.get(name) ?? nothingShown
     if (origin && !origin.isOpen()) {
-      // Another window has stored it by now, and may even have sent it.
+      // Another window has stored the draft in the meantime, and may even have sent it.
       shown = { record: origin.record, text: draftRecordText(origin.record) }
       if (record === origin.record) {
         this.#settle(name, shown)
@@ -154,7 +161,7 @@ export class DraftLedger {
     const text = draftRecordText(result)
     if (text !== storedText) this.#storage.write(name, text)
 
-    // The composer goes on showing its own text, also where another window's was kept.
+    // The composer keeps showing its own text, even if another window's text was stored.
     const nowShown = record && { ...(result ?? record), content: record.content }
     if (record && nowShown) this.#writtenAs.set(record, nowShown)
     this.#settle(name, { record: nowShown, text: draftRecordText(nowShown) })
@@ -164,12 +171,14 @@ export class DraftLedger {
     return listAbandonedAssets(stored, result)
   }
 
-  /** A record as it was written in the end. */
+  /** Returns the record as it was finally written. */
   writtenAs(record: ComposerDraftRecord): ComposerDraftRecord {
     return this.#writtenAs.get(record) ?? record
   }
 
-  /** Removes a draft whose text was sent, unless somebody has changed the text since. */
+  /**
+   * Removes a draft whose text was sent, unless the text has changed since. Returns whether it was removed.
+   */
   removeSent(name: string, sent: DraftIdentity): boolean {
     const pending = this.#pending.get(name)
     const stored = parseDraftRecord(this.#storage.read(name))
@@ -186,7 +195,10 @@ export class DraftLedger {
     return true
   }
 
-  /** Joins this window's text with another window's, both of which are then shown. None when nothing was joined. */
+  /**
+   * Merges this window's text with another window's, so that both are shown. Returns null if there was
+   * nothing to merge.
+   */
   merge(name: string): DraftContent | null {
     const known = this.#pending.get(name) ?? this.#shown.get(name)
     if (!known?.record) return null
@@ -214,8 +226,9 @@ export class DraftLedger {
   }
 
   /**
-   * Carries out what a window noted before it ended. The answer says what to do with the entry: `keep` one that this
-   * version can't read or this window is about to write, `recover` a text for which the draft has moved on.
+   * Applies a journal entry of a window that has closed. Returns what to do with the entry: drop it (`done`),
+   * `keep` it because this version can't read it or this window is about to write the draft, or `recover` its
+   * text for the user because the draft has changed since.
    */
   replay({ name, base, record }: ComposerDraftJournalEntry): 'done' | 'keep' | 'recover' {
     const pending = this.#pending.get(name)
@@ -242,7 +255,7 @@ export class DraftLedger {
     return 'done'
   }
 
-  /** After this the composers must load their drafts again. */
+  /** Forgets which drafts are loaded. The composers must load them again afterwards. */
   expectReload(): void {
     this.#loadedKinds.clear()
   }
@@ -258,7 +271,7 @@ export class DraftLedger {
     this.#storage.dropJournal(this.#windowId, name)
   }
 
-  /** What a window noted before it ended, if nobody has changed the draft since. */
+  /** Finds what a window noted before it closed, if the draft hasn't changed since. */
   #findInJournal(
     name: string,
     base: string | null,
@@ -313,14 +326,14 @@ export class DraftLedger {
     }
   }
 
-  /** Keeps a draft of the former format from coming back once the one that took its place is gone. */
+  /** Keeps a draft in the former format from reappearing after the record that replaced it is removed. */
   #markMigrated(name: string, ...records: (ComposerDraftRecord | null)[]): void {
     const fingerprint = records.find((record) => record?.legacyFingerprint)?.legacyFingerprint
     if (fingerprint) this.#storage.markMigrated(name, fingerprint)
   }
 }
 
-/** What stays of a sent draft: a selection that was made since. */
+/** Returns what remains of a sent draft: a selection made since, or null. */
 function withoutText(record: ComposerDraftRecord, sent: DraftIdentity): ComposerDraftRecord | null {
   if (!record.selection || record.revision === sent.revision) return null
   return { ...withoutContentRevision(record), revision: record.revision + 1, content: emptyDraft }

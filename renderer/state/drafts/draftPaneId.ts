@@ -21,7 +21,10 @@ export function getDraftPaneProjectId(paneId: string): string | null {
   return paneId.slice(prefix.length, end === -1 ? undefined : end)
 }
 
-/** All panes with a project's new-thread view show its one draft. A thread's composer goes by the thread's id. */
+/**
+ * A key for the composer of a pane. All panes with a project's new-thread view share the project's draft, so
+ * they share a key. For a thread, the key is its id.
+ */
 export function paneComposerKey(paneId: string): string {
   const projectId = getDraftPaneProjectId(paneId)
   return projectId === null ? paneId : `${prefix}${projectId}`
@@ -35,7 +38,7 @@ export function remapDraftPaneId(paneId: string, ids: ProjectIdMap): string {
 }
 
 function randomSuffix(): string {
-  // Absent where the page is served over plain HTTP.
+  // `randomUUID` is missing on pages served over plain HTTP.
   if (typeof crypto !== 'undefined' && 'randomUUID' in crypto) return crypto.randomUUID()
   return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
 }

@@ -7,28 +7,28 @@ import type { DraftOwnerKind } from '../app/env.ts'
 import { type DraftContent, DraftContentSchema, listDraftAssetPaths } from './draftContent.ts'
 import type { FailedLocalCheckpoint } from './clientDraftDatabase.ts'
 
-/** Names one state of a draft, so that a send removes exactly what it sent. */
+/** Identifies one state of a draft, so that a send removes exactly what it sent. */
 export type DraftIdentity = { draftId: string; revision: number }
 
-/** A draft as this browser keeps it. */
+/** A draft as stored in this browser. */
 export const ComposerDraftRecordSchema = lazy(() =>
   z.object({
     formatVersion: z.literal(2),
     draftId: text,
-    /** Rises with every change. */
+    /** Incremented with every change. */
     revision: count,
-    /** The revision that brought the text; absent when it was this one. Later ones changed the selection only. */
+    /** The revision that last changed the text, if later revisions changed only the selection. */
     contentRevision: count.optional(),
     content: DraftContentSchema,
     /** Agent and model chosen for the draft. */
     selection: DraftSelectionSchema.optional(),
-    /** Of the text in the former format from which the draft was read. */
+    /** Fingerprint of the text in the former format, if the draft was migrated from there. */
     legacyFingerprint: text.optional(),
   }),
 )
 export type ComposerDraftRecord = z.infer<typeof ComposerDraftRecordSchema>
 
-/** A draft at the moment of a send. */
+/** A draft at the moment when it is sent. */
 export type DraftCheckpoint = ComposerDraftRecord & { kind: DraftOwnerKind; ownerId: string }
 
 export const RECORD_PREFIX = 'quorvane-composer-draft-v2:'
@@ -37,13 +37,13 @@ export function draftRecordName(kind: DraftOwnerKind, ownerId: string): string {
   return RECORD_PREFIX + JSON.stringify([kind, ownerId])
 }
 
-/** The owner that a key names behind its prefix; none for keys of another form. */
+/** Parses the owner from a storage key without its prefix. Returns null for keys in another format. */
 export function parseDraftOwner(pair: string): { kind: DraftOwnerKind; ownerId: string } | null {
   const [kind, ownerId] = (parseJson(pair) ?? []) as unknown[]
   return (kind === 'project' || kind === 'thread') && typeof ownerId === 'string' ? { kind, ownerId } : null
 }
 
-/** None for text that this version can't read. Such text is never overwritten. */
+/** Returns null for text that this version can't read. Such text must never be overwritten. */
 export function parseDraftRecord(stored: string | null): ComposerDraftRecord | null {
   return stored === null ? null : (ComposerDraftRecordSchema.safeParse(parseJson(stored)).data ?? null)
 }
@@ -56,13 +56,13 @@ export function isSameDraft(content: DraftContent, other: DraftContent): boolean
   return isSameData(content, other)
 }
 
-/** Whether a draft still has the text that it had at the time of a send. */
+/** Whether a draft still has the text that was sent. */
 export function holdsTextOf(record: ComposerDraftRecord, { draftId, revision }: DraftIdentity): boolean {
   const { contentRevision = record.revision } = record
   return record.draftId === draftId && revision >= contentRevision && revision <= record.revision
 }
 
-/** What is kept of a draft that could not be written, for the user to restore. */
+/** Returns the copy to keep of a draft that couldn't be written, so that the user can restore it. */
 export function failedCheckpoint(
   id: string,
   name: string,

@@ -15,14 +15,14 @@ const OLD_PREFIX = 'quorvane-composer-draft-v1:'
 const MIGRATED_PREFIX = 'quorvane-composer-draft-migration-v2:'
 const JOURNAL_PREFIX = 'quorvane-composer-draft-journal-v1:'
 
-/** What a window was about to write, in case it ends before it has. */
+/** A write that a window was about to make, noted in case the window closes before. */
 export type ComposerDraftJournalEntry = {
   key: string
   text: string
   name: string
   /** The stored text that the write replaces. */
   base: string | null
-  /** None for a removal, undefined for a record that this version can't read. */
+  /** Null for a removal, undefined for a record that this version can't read. */
   record: ComposerDraftRecord | null | undefined
 }
 
@@ -49,7 +49,7 @@ export function createDraftStorage(storage: Storage) {
       )
     },
 
-    /** A draft of the former format that nobody has brought over yet. Its text stays where it is. */
+    /** Returns a draft in the former format that hasn't been migrated yet. Its text is left in place. */
     readOldDraft(name: string): { content: DraftContent; fingerprint: string } | null {
       const text = storage.getItem(OLD_PREFIX + suffix(name))
       if (text === null) return null
@@ -86,7 +86,7 @@ export function createDraftStorage(storage: Storage) {
 
     dropJournal: (windowId: string, name: string): void => storage.removeItem(journalKey(windowId, name)),
 
-    /** Leaves an entry that its window has renewed meanwhile. */
+    /** Keeps an entry that its window has updated since it was read. */
     dropJournalEntry({ key, text }: ComposerDraftJournalEntry): void {
       if (storage.getItem(key) === text) storage.removeItem(key)
     },
@@ -97,7 +97,7 @@ export function createDraftStorage(storage: Storage) {
 
 export type DraftStorage = ReturnType<typeof createDraftStorage>
 
-/** When storage is full, caches make room for a draft once. */
+/** Runs a write. If storage is full, clears caches to make room and retries once. */
 export function withStorageSpace(name: string, record: ComposerDraftRecord | null, write: () => void): void {
   try {
     write()

@@ -5,23 +5,26 @@ import { type Slice, unchanged } from '../app/slice.ts'
 import { type ComposerSeed, type ComposerSeedOptions, nextComposerSeed } from './composerSeed.ts'
 import { type DraftAttachment, type DraftContent, emptyDraft } from './draftContent.ts'
 
-/** Where a project's next thread will work. */
+/** The branch and worktree for a project's next thread. */
 export type DraftWorktreeSelection = {
   branch?: string
   baseBranch?: string
   isWorktree: boolean
   worktreePath?: string
-  /** It came back with the text of a launch: a new worktree, though threads may be set to have none by now. */
+  /**
+   * Restored from a lost launch that had asked for a new worktree. It still gets one, even if the default is
+   * now none.
+   */
   isOfLaunch?: true
 }
 
 export type DraftsState = {
-  /** The live copies; the composer draft store persists them. Keyed by project, and by thread. */
+  /** The drafts as shown, keyed by project and by thread. The composer draft store persists them. */
   draftContents: Record<string, DraftContent>
   threadDraftContents: Record<string, DraftContent>
   pendingDraftWorktreeSelections: Record<string, DraftWorktreeSelection>
   pendingComposerSeeds: Record<string, ComposerSeed>
-  /** Asks a mounted composer to drop what it shows. */
+  /** Asks a mounted composer to discard its content. */
   draftContentDiscardRequests: Record<string, true>
 }
 
@@ -29,14 +32,14 @@ export type DraftsSlice = DraftsState & {
   saveDraftContent: (projectId: string, content: DraftContent) => void
   clearDraftContent: (projectId: string) => void
   discardDraftContent: (projectId: string) => void
-  /** Takes over what another window has made of the draft, unless this one has changes of its own to write. */
+  /** Adopts what another window has changed in the draft, unless this window has unwritten changes. */
   catchUpDraftContent: (kind: DraftOwnerKind, ownerId: string) => void
-  /** Takes the request, if there is one, and says whether there was. */
+  /** Clears the request, and returns whether there was one. */
   consumeDraftContentDiscard: (projectId: string) => boolean
   saveThreadDraftContent: (threadId: string, content: DraftContent) => void
   clearThreadDraftContent: (threadId: string) => void
   reloadThreadDraftContent: (threadId: string) => void
-  /** Both are for files that arrive when their composer has gone. */
+  /** These two are for files that arrive after their composer has closed. */
   appendDraftAttachments: (projectId: string, attachments: DraftAttachment[]) => void
   appendThreadDraftAttachments: (threadId: string, attachments: DraftAttachment[]) => void
   setPendingDraftWorktreeSelection: (projectId: string, selection: DraftWorktreeSelection) => void
@@ -45,7 +48,10 @@ export type DraftsSlice = DraftsState & {
   clearComposerSeed: (projectId: string) => void
 }
 
-/** A draft is handed to the store that persists it first: one that it refuses must not be shown as saved. */
+/**
+ * Each action first passes the draft to the store that persists it. If that throws, the draft isn't shown as
+ * saved.
+ */
 export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
   draftContents: env.composerDrafts()?.load('project') ?? {},
   threadDraftContents: env.composerDrafts()?.load('thread') ?? {},

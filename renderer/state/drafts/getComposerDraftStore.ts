@@ -3,14 +3,14 @@ import { webStorage } from '../persistence/webStorage.ts'
 import { ports } from '../ports.ts'
 import { ComposerDraftStore } from './composerDraftStore.ts'
 
-/** Sent to the window when unsent text could not be kept. */
+/** Window event, dispatched when unsent text couldn't be stored. */
 export const DRAFT_SAVE_FAILED_EVENT = 'quorvane:composer-draft-save-failed'
 
 let store: ComposerDraftStore | undefined
 
 /**
- * The store of this window, made on first use. None outside a window. Where the browser allows no storage, drafts live as long
- * as the page: what can't be kept can still be sent.
+ * Returns this window's draft store, created on first use. Null outside a window. If the browser blocks
+ * storage, drafts live only as long as the page, but can still be sent.
  */
 export function getComposerDraftStore(): ComposerDraftStore | null {
   if (store) return store

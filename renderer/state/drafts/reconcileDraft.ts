@@ -10,11 +10,11 @@ export class DraftConflictError extends Error {
 }
 
 /**
- * Joins a write with what another window has done to the same draft since this window last saw it (`base`). Only two
- * different new texts are a conflict. A draft that vanished was sent or cleared over there: its text must not come
- * back, and must not keep this window from writing something new.
+ * Merges a write with what another window has done to the same draft since this window last saw it (`base`).
+ * Only two different new texts are a conflict. If the stored draft is gone, the other window has sent or
+ * cleared it: its text must not come back, but this window may still write something new.
  *
- * Each record is none where there is no draft; a `pending` none is a removal.
+ * A record is null if there is no draft. A `pending` null is a removal.
  */
 export function reconcileDraft(
   base: ComposerDraftRecord | null,
@@ -39,7 +39,7 @@ export function reconcileDraft(
 
   const { selection: _selection, contentRevision: _revision, ...record } = latest
   const joined = { ...record, content, ...(selection && { selection }) }
-  // No two texts may ever have one identity, or a send would remove text that it never sent.
+  // Two texts must never share an identity, or sending one would remove the other without sending it.
   if (!stored) return { ...joined, draftId: record.draftId === base?.draftId ? newId() : record.draftId }
   const revision = Math.max(record.revision, stored.revision + 1)
   if (!keepsTheirs) return record.draftId === stored.draftId ? { ...joined, revision } : joined

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react'
 import { AttachmentList, type AttachmentListOptions } from './attachmentList.ts'
 
-/** The attachments of a composer, for as long as it is mounted. The functions stay the same all the while. */
+/** The attachments of a composer while it is mounted. The returned functions are stable across renders. */
 export function useDraftAttachments({ source, onDraftChange }: AttachmentListOptions = {}) {
   const [list] = useState(() => new AttachmentList())
   const attachments = useSyncExternalStore(list.subscribe, list.getSnapshot)

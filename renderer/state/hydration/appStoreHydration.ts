@@ -1,6 +1,8 @@
 import { useAppStore } from '../app/store.ts'
 
-/** Calls the listener when the store starts to read its record and when it has read it. Returns the unsubscribe. */
+/**
+ * Calls the listener when the store starts and finishes reading its record. Returns the unsubscribe function.
+ */
 export function subscribeAppStoreHydration(listener: () => void): () => void {
   const stops = [useAppStore.persist.onHydrate(listener), useAppStore.persist.onFinishHydration(listener)]
   return () => stops.forEach((stop) => stop())

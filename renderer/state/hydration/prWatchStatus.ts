@@ -18,7 +18,7 @@ const reportSchema = () =>
   })
 export type PrWatchStatus = z.infer<ReturnType<typeof reportSchema>>
 
-/** Takes over what the host finds out while it watches pull requests. The answer stops it. */
+/** Applies what the host reports about the pull requests it watches. Returns a function that stops this. */
 export function watchPrWatchStatus(): () => void {
   const stop = readBridge()?.onPrWatchStatus?.((value) => {
     const report = reportSchema().safeParse(value)
@@ -35,13 +35,16 @@ export function applyPrWatchStatusEvent(report: PrWatchStatus): void {
   const keys = prWatchStatusKeys(report, isOnHeadBranch, useAppStore.getState().threads)
   const listed = listedPrKey(projectId, report.headBranch, pr.number)
   if (prData[listed]) keys.push(listed)
-  // A branch may have another pull request by now.
+  // Skip branches that have another pull request by now.
   const open = keys.filter((key) => !prData[key] || prData[key].number === pr.number)
   setPrDataBatch(Object.fromEntries(open.map((key) => [key, pr])))
   if (details) setPrDetails(prDetailsKey(projectId, report.prNumber), details)
 }
 
-/** Everything that the pull request is shown for: its branch, the project's folder, and worktrees on the branch. */
+/**
+ * Returns every key under which the pull request is shown: its branch, the project's folder, and worktrees on
+ * the branch.
+ */
 export function prWatchStatusKeys(
   { projectId, prNumber, headBranch, worktreePath }: PrWatchStatus,
   isOnHeadBranch: boolean,

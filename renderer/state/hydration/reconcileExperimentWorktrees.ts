@@ -12,18 +12,20 @@ import { withFields } from '../app/recordKeys.ts'
 import { useAppStore } from '../app/store.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 
-/** What git says about a candidate's worktree. */
+/** What git reports about a candidate's worktree. */
 export type WorktreeFinding = {
   branch: string
-  /** Absent when no worktree of the candidate's own is on the branch. */
+  /** Absent if no worktree owned by the candidate is on the branch. */
   path?: string
-  /** A worktree stands where the candidate or its thread expects one. */
+  /** Whether a worktree exists where the candidate or its thread expects one. */
   isPathPresent: boolean
   state: ExperimentCandidate['worktreeState']
 }
 type Findings = ReadonlyMap<string, WorktreeFinding>
 
-/** Worktrees may have been moved or removed while no window was open, so experiments are checked against git. */
+/**
+ * Checks experiments against git, because worktrees may have been moved or removed while no window was open.
+ */
 export async function reconcileExperimentWorktrees(): Promise<void> {
   const experiments = listExperiments()
   const findings = new Map<string, WorktreeFinding>()
@@ -42,7 +44,8 @@ export async function reconcileExperimentWorktrees(): Promise<void> {
   })
   for (const { id, candidates } of experiments) {
     if (!candidates.some(({ threadId }) => findings.has(threadId))) continue
-    // Another window may be launching it: what was found says nothing of a record that has moved on since.
+    // Another window may be launching the experiment. The findings don't apply if the record has changed
+    // since.
     const change = (experiment: Experiment) =>
       experiment.candidates.every(
         ({ worktreeState }, index) => worktreeState === candidates[index]?.worktreeState,
@@ -70,8 +73,8 @@ async function checkCandidates(
 }
 
 /**
- * None when git could not say whose the worktree is, or when the agent has checked out another branch in it. Taking it
- * away would send the agent into the main checkout.
+ * Returns undefined if git couldn't say who owns the worktree, or if the agent has checked out another branch
+ * in it. Detaching the worktree from the thread would send the agent into the main checkout.
  */
 async function checkCandidate(
   projectLocation: ProjectLocation,
@@ -109,7 +112,7 @@ function applyFindingToThread(thread: Thread, finding: WorktreeFinding | undefin
     : withFields(thread, { worktreePath: path, worktreeBranch: branch, updatedAt: now })
 }
 
-/** None when nothing in the experiment changes. */
+/** Returns null if nothing in the experiment changes. */
 export function applyFindingsToExperiment(
   experiment: Experiment,
   findings: Findings,

@@ -1,6 +1,6 @@
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
-/** The window starts with what it has; the user need not know what it lacks. */
+/** Reports to crash reporting only. The window starts with the data it has, and the user isn't notified. */
 export function reportHydrationFailure(error: unknown): void {
   captureRendererException(error, { featureArea: 'hydration' })
 }

@@ -30,16 +30,16 @@ import { setAutoResumeInactiveThreads } from '../../threads/actions/sessions/res
 const ARCHIVED_THREADS_KEPT_DAYS = 30
 
 type Progress = {
-  /** The window can be shown. */
+  /** Called when the window can be shown. */
   onLoaded: () => void
-  /** It is known which agents still run. */
+  /** Called when it is known which agents are still running. */
   onSnapshotsReady: () => void
 }
 
 /**
- * Brings the application store in line with the host, once it has read its own record. A window that owns the agents'
- * runtimes also finds out which of them still run, and closes those that nobody will see. The answer undoes the run:
- * what still comes in then changes nothing.
+ * Brings the application store in line with the host, after the store has read its own record. A window that
+ * owns the agents' runtimes also finds out which of them are still running, and closes those that no window
+ * will show. Returns a function that cancels the run, so that late answers change nothing.
  */
 export function runAppHydration(isRuntimeOwner: boolean, progress: Progress): () => void {
   const run = { isCurrent: true, stops: [] as (() => void)[] }
@@ -94,8 +94,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
     if (!run.isCurrent) return
     const kept = threadsToKeepRunning(store().view, listExperiments())
     const known = new Set(store().threads.map(({ id }) => id))
-    // A host that works on for other clients lets idle agents go by itself. What they ask, or run in the background,
-    // must not end with the start of a window.
+    // A host that also serves other clients closes idle agents itself. Agents that wait for an answer or run
+    // background tasks must not end just because a window starts.
     const mayClose = areSideChatsKnown && !preserveHostOwnedRootRows
     for (const { threadId } of mayClose ? snapshots : []) {
       if (!known.has(threadId) || kept.has(threadId)) continue
@@ -111,7 +111,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   } catch (error) {
     reportHydrationFailure(error)
     if (!run.isCurrent) return
-    // The candidates of a running experiment are being started by the host, whatever this window could read.
+    // The host is starting the candidates of running experiments, even if this window couldn't read the
+    // snapshots.
     startTransition(() => setCandidateStatus('inactive', 'launching'))
   }
   setAutoResumeInactiveThreads(true)
@@ -119,7 +120,10 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   run.stops.push(readSnapshotsOnViewChange())
 }
 
-/** A desktop window shows before it is connected to its back end, and must not take what it lacks till then for gone. */
+/**
+ * Runs `act` once the experiments and their projects are loaded. A desktop window appears before it is
+ * connected to its back end, and must not treat missing data as deleted.
+ */
 function onceExperimentsAreKnown(act: () => void): () => void {
   const stops = [subscribeManagedExperimentAuthorityStatus(check), useAppStore.subscribe(check)]
   const stop = () => stops.forEach((stopOne) => stopOne())
@@ -146,7 +150,7 @@ function leaveMissingExperiment(): void {
   if (view.kind === 'experiment' && !getExperimentById(view.experimentId)) openHome()
 }
 
-/** Whether it is known which threads other windows show. Without that, no agent may be closed. */
+/** Reads which threads other windows show. Returns false if that is unknown: then no agent may be closed. */
 async function readOtherWindows(): Promise<boolean> {
   try {
     const getSideChatThreadIds = readBridge()?.getSideChatThreadIds
@@ -168,7 +172,10 @@ function loadShownHistories(): void {
   }
 }
 
-/** The view then shows threads whose agents may have moved on while nobody watched them. */
+/**
+ * Reads the snapshots again on every view change, because the agents of the threads now shown may have moved
+ * on unobserved.
+ */
 function readSnapshotsOnViewChange(): () => void {
   let latest: object | undefined
   const stop = useAppStore.subscribe(
@@ -192,7 +199,10 @@ async function refresh(isWanted: () => boolean): Promise<void> {
   setCandidateStatus('launching', 'inactive', new Set(snapshots.map(({ threadId }) => threadId)))
 }
 
-/** Paired hosts tell of their threads themselves; snapshots of this window's own host say nothing about them. */
+/**
+ * Changes the status of the running experiments' candidates. Skips threads of paired hosts, which report
+ * their threads themselves: this window's own host knows nothing about them.
+ */
 function setCandidateStatus(
   from: Thread['status'],
   to: Thread['status'],

@@ -8,12 +8,15 @@ import { threadsById } from '../selectors/records.ts'
 
 let firstReading: Promise<void> = Promise.resolve()
 
-/** Settles when the host has first told which threads have windows of their own. */
+/** Settles when the host has first reported which threads have their own windows. */
 export function threadWindowsRead(): Promise<void> {
   return firstReading
 }
 
-/** Keeps the main window in step with the host's standalone thread windows. The answer stops it. */
+/**
+ * Keeps the main window in sync with the host's standalone thread windows. Returns a function that stops
+ * this.
+ */
 export function syncThreadWindows(): () => void {
   const bridge = readBridge()
   let hasChanged = false
@@ -37,7 +40,10 @@ export function syncThreadWindows(): () => void {
   }
 }
 
-/** What a window left typed in its thread's composer when it was closed, this one must read again. */
+/**
+ * Stores which threads have their own windows. When such a window closes, its thread's draft is read again,
+ * since the user may have typed there.
+ */
 function takeThreadWindows(threadIds: readonly string[]): void {
   const { ownWindowThreadIds, setOwnWindowThreadIds } = useThreadWindowsStore.getState()
   setOwnWindowThreadIds(threadIds)
@@ -46,7 +52,10 @@ function takeThreadWindows(threadIds: readonly string[]): void {
   }
 }
 
-/** Whoever ended them: this window, theirs, or another device. One that was done already stays open. */
+/**
+ * Closes a thread's own window when the thread is marked done or archived, by this window, its own, or
+ * another device. The window of a thread that was already done stays open.
+ */
 function closeWindowsOfEndedThreads(threads: Thread[], before: Thread[]): void {
   for (const threadId of useThreadWindowsStore.getState().ownWindowThreadIds) {
     const [now, was] = [threadsById(threads).get(threadId), threadsById(before).get(threadId)]

@@ -2,13 +2,16 @@ import type { Experiment } from '../../contracts/records/automation/experiment.t
 import { threadHolds } from '../threads/holds.ts'
 import type { WorkspaceView } from '../view/workspaceView.ts'
 
-/** The threads whose agents go on although their window was closed: somebody still looks at them, or will. */
+/**
+ * Returns the threads whose agents keep running when a window starts, because they are shown somewhere or
+ * belong to a running experiment.
+ */
 export function threadsToKeepRunning(view: WorkspaceView, experiments: readonly Experiment[]): Set<string> {
   const shown = view.kind === 'experiment' ? experiments.filter(({ id }) => id === view.experimentId) : []
   return new Set([
     ...candidateThreadIds(experiments.filter(({ status }) => status === 'running')),
     ...candidateThreadIds(shown),
-    // Side chats and threads in windows of their own are not in the view.
+    // Side chats and threads in their own windows aren't part of the view.
     ...threadHolds(),
     ...(view.kind === 'thread' ? view.panes : []),
   ])

@@ -7,16 +7,19 @@ import { hasAppStoreHydrated, subscribeAppStoreHydration } from './appStoreHydra
 import { runAppHydration } from './runAppHydration.ts'
 
 type Options = {
-  /** Whether the agents' runtimes belong to this window. Those of side chats and threads belong to the main one. */
+  /**
+   * Whether this window owns the agents' runtimes. For side chat and thread windows, the main window owns
+   * them.
+   */
   runtimeOwner?: boolean
-  /** Loads heavy screens ahead of time. */
+  /** Whether to load heavy screens ahead of time. */
   prewarmFeatures?: boolean
 }
 
-/** After that, a window without threads has time for other things. */
+/** A window that still has no threads preloads after this time. */
 const LONGEST_WAIT_MS = 5000
 
-/** For the root of a window: brings its stores in line with the host, and tells how far that is. */
+/** For the root of a window: brings its stores in line with the host, and returns how far that is. */
 export function useAppHydration({
   runtimeOwner = !hasDesktopPreload() || hasClientCapability('localBackend'),
   prewarmFeatures = true,
@@ -54,8 +57,8 @@ export function useAppHydration({
 }
 
 /**
- * Screens that are loaded ahead would hold up the first rows, which a newly paired browser still has to read from its
- * host. Returns a way to call it off.
+ * Runs `act` when the first threads are loaded. A newly paired browser still has to read them from its host,
+ * and preloading screens would delay the first rows. Returns a function that cancels this.
  */
 function onceThreadsAreKnown(act: () => void): () => void {
   let frame: number | undefined

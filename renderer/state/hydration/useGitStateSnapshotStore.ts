@@ -8,14 +8,16 @@ import {
 import { quiet } from '../app/quiet.ts'
 
 type GitStateSnapshotState = GitStateSnapshot & {
-  /** Whether a host tells of its git state by itself. */
+  /** Whether the host reports its git state by itself. */
   hostAvailable: boolean
   replaceSnapshot: (snapshot: GitStateSnapshot) => void
   applyPatch: (delta: GitStateDelta) => void
   reset: () => void
 }
 
-/** The git state as the host last told it. What it changes goes to the git status store, which the screens read. */
+/**
+ * The git state as last reported by the host. Its changes go to the git status store, which the screens read.
+ */
 export const useGitStateSnapshotStore = create<GitStateSnapshotState>()(
   quiet((set) => ({
     ...EMPTY_GIT_STATE_SNAPSHOT,

@@ -11,8 +11,8 @@ import { projectsById, threadsById } from '../selectors/records.ts'
 import { removePanes, shownPanes } from '../view/viewPanes.ts'
 
 /**
- * A desktop window keeps its panes, and its back end what they show: a thread that was deleted while the window was
- * closed would leave an empty pane. The answer stops the watch.
+ * Closes panes whose thread or project was deleted while the window was closed. A desktop window stores its
+ * panes, but its back end stores what they show, so they would be empty. Returns a function that stops this.
  */
 export function watchGonePanes(): () => void {
   const check = () => {
@@ -32,7 +32,7 @@ async function closeGonePanes(): Promise<void> {
     return !isRemoteEntityId(id, 'thread') && !threadsById(threads).has(id)
   })
   if (!host || unknown.length === 0) return
-  // Only the first page of the lists is here: what is missing may still come.
+  // Only the first page of each list is loaded, so ask the host about missing ids.
   const { existingThreadIds, existingProjectIds } = await host.client.boundedCatalogMembership({
     threadIds: unknown.filter((paneId) => !isDraftPaneId(paneId)),
     projectIds: [...new Set(unknown.filter(isDraftPaneId).map(idOf))],

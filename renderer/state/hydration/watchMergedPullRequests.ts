@@ -14,11 +14,12 @@ import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
 import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 
 /**
- * When a pull request is merged, its base branch is brought up to date and the threads of its worktree are done.
- * A host that tells of its git state by itself does both; then nothing is left to do here. The answer stops it.
+ * When a pull request is merged, updates its base branch and marks the threads of its worktree as done. If
+ * the host reports its git state by itself, it does both, and nothing is left to do here. Returns a function
+ * that stops this.
  */
 export function watchMergedPullRequests(): () => void {
-  /** Threads of merged pull requests in which an agent or the user is still at work. */
+  /** Threads of merged pull requests in which the agent or the user is still working. */
   const waiting = new Set<string>()
 
   const markDone = (threadId: string) => {
@@ -36,7 +37,8 @@ export function watchMergedPullRequests(): () => void {
     if (prData === previous) return
     for (const [prKey, summary] of Object.entries(prData)) {
       const before = previous[prKey]
-      // Whoever goes back to a branch that was merged long ago has only begun there.
+      // Only react to a merge that happens now. A user who returns to a branch merged long ago has just begun
+      // there.
       if (summary?.state !== 'merged' || before?.number !== summary.number || before.state === 'merged')
         continue
       const { threads } = useAppStore.getState()
@@ -54,7 +56,7 @@ export function watchMergedPullRequests(): () => void {
     if (!isAutoDoneOn()) waiting.clear()
     for (const threadId of waiting) {
       const [was, is] = [before.threads, threads].map((rows) => threadsById(rows).get(threadId))
-      // Whoever gives it a new task after the merge isn't done with it.
+      // A thread that gets a new task after the merge isn't done.
       if (was && is && !isThreadAtWork(was) && isThreadAtWork(is)) waiting.delete(threadId)
       else markDone(threadId)
     }
@@ -66,7 +68,10 @@ export function watchMergedPullRequests(): () => void {
   }
 }
 
-/** A thread that is done leaves its pane or window, and its terminals end: never under somebody's hands. */
+/**
+ * Whether the agent or the user is working in the thread. Marking it as done would close its pane or window,
+ * and end its terminals.
+ */
 function isInUse({ id, status }: Thread): boolean {
   const { view, threadDraftContents } = useAppStore.getState()
   const draft = threadDraftContents[id]
@@ -78,7 +83,7 @@ function isInUse({ id, status }: Thread): boolean {
   )
 }
 
-/** In a composer, an editor or a terminal. */
+/** Whether the focus is in a composer, an editor or a terminal. */
 function isUserWriting(): boolean {
   const page = globalThis.document
   return page?.hasFocus() && page.activeElement?.matches('textarea, input, [contenteditable]') === true

@@ -16,7 +16,7 @@ import { withPending } from './pendingThread.ts'
 import { configAfterReport } from './reportedConfig.ts'
 import { statusAfterUpdate } from './threadStatus.ts'
 
-/** Takes a host's report of one thread's live state into its record. Unchanged records and maps stay the same. */
+/** Applies a host's report of a thread's live state. Unchanged records and maps keep their identity. */
 export function applyRuntimeUpdate(
   state: AppState,
   threadId: string,
@@ -66,7 +66,8 @@ function updateRow(
   })
   const counted = { ...thread, turnWaitedMs: update.turnWaitedMs ?? thread.turnWaitedMs }
   const { completedTurn } = update
-  // By this device's clock the turn would end later than in the host's row, which then could not tell that it was seen.
+  // Prefer the host's time. By this device's clock, the turn could end later than in the host's row, which
+  // then couldn't report it as seen.
   const nowIso = completedTurn?.endedAt ?? now
   const times = turnTimesForStatus(counted, status, { enteredLiveAt: now, nowIso })
   const startsWorking = update.status === 'working' && thread.status !== 'working'
@@ -120,7 +121,9 @@ function activityTime(
   return startsWorking && now > thread.updatedAt ? now : thread.updatedAt
 }
 
-/** Lists that a report repeats keep their identity, or every report would redraw the composer. */
+/**
+ * Lists that a report repeats keep their identity. Otherwise every report would render the composer again.
+ */
 export function reportedOptions(
   thread: Thread,
   report: Pick<ThreadRuntimeUpdate, 'slashCommands' | 'sessionConfigOptions'>,
@@ -141,7 +144,7 @@ function isOtherSession(held: SessionRef | undefined, reported: SessionRef): boo
   )
 }
 
-/** The held value when both say the same; null and absent do not. */
+/** Returns the held value if both are equal as JSON. Null and undefined are not equal. */
 function sameJson<T>(held: T | undefined, reported: T): T {
   return held !== undefined && JSON.stringify(held) === JSON.stringify(reported) ? held : reported
 }

@@ -25,11 +25,11 @@ export type NewThread = {
   worktreePath?: string | undefined
   worktreeBranch?: string | undefined
   worktreeProvisioning?: boolean | undefined
-  /** The caller creates the thread on its host itself. */
+  /** Set if the caller creates the thread on its host itself. */
   suppressHostCreateIntent?: boolean | undefined
   groupId?: string | undefined
   groupName?: string | undefined
-  /** The pane whose place the thread takes. */
+  /** The pane that the thread replaces. */
   replacePaneId?: string | undefined
   presentationMode?: PresentationMode | undefined
   /** False creates the thread without showing it. */
@@ -87,7 +87,7 @@ export function insertNewThread(state: AppState, thread: Thread, options: NewThr
   return {
     ...stored,
     view,
-    // A narrow window shows only this one.
+    // A narrow window shows only the focused pane.
     ...(options.replacePaneId === state.focusedPaneId && { focusedPaneId: thread.id }),
     ...(leavesGroup && { groupLayouts: saveActiveGroupLayout(state) }),
     lastDraftProjectId: state.lastDraftProjectId === thread.projectId ? null : state.lastDraftProjectId,

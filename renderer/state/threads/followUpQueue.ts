@@ -7,8 +7,8 @@ import { quiet } from '../app/quiet.ts'
 import { setOrDrop } from '../app/recordKeys.ts'
 
 /*
- * The prompts that wait at the host until an agent is free, as the host last reported them. Events bring every
- * change; a thread's pane reads the queue once when it appears.
+ * The prompts that wait at the host until an agent is free, as the host last reported them. Events report
+ * every change, and a thread's pane reads the queue once when it appears.
  */
 
 type FollowUpQueueState = {
@@ -16,7 +16,7 @@ type FollowUpQueueState = {
   setQueue: (threadId: string, queue: FollowUpQueue | null) => void
 }
 
-/** Counts what was set, for the guards. */
+/** How often each thread's queue was set, for the guards. */
 const changes = new Map<string, number>()
 
 export const useFollowUpQueueStore = create<FollowUpQueueState>()(
@@ -29,21 +29,21 @@ export const useFollowUpQueueStore = create<FollowUpQueueState>()(
   })),
 )
 
-/** Stands for a thread's queue as it is now. Take one before reading the queue from a host. */
+/** A version of a thread's queue. Take one before reading the queue from a host. */
 export type FollowUpQueueGuard = number
 
 export function takeFollowUpQueueGuard(threadId: string): FollowUpQueueGuard {
   return changeCount(threadId)
 }
 
-/** False when an event brought a newer queue since: the answer of the read must be dropped. */
+/** Returns false if an event has brought a newer queue since. The result of the read must then be dropped. */
 export function isFollowUpQueueGuardCurrent(threadId: string, guard: FollowUpQueueGuard): boolean {
   return changeCount(threadId) === guard
 }
 
 const steerReports = new Map<string, number>()
 
-/** How often a host has told of the thread's steering message. */
+/** How often a host has reported the thread's steering message. */
 export const steerReportCount = (threadId: string): number => steerReports.get(threadId) ?? 0
 
 export function noteSteerReport(threadId: string): void {
@@ -55,7 +55,8 @@ export function useThreadFollowUpQueue(threadId: string, enabled = true): Follow
   useEffect(() => {
     if (!enabled) return
     let isActive = true
-    // The dock then shows what events bring; the next pane that opens the thread asks again.
+    // On failure the dock shows what events bring, and the next pane that opens the thread reads the queue
+    // again.
     ignoreFailure(fetchFollowUpQueue(threadId, () => isActive))
     return () => {
       isActive = false
@@ -64,7 +65,10 @@ export function useThreadFollowUpQueue(threadId: string, enabled = true): Follow
   return enabled ? queue : undefined
 }
 
-/** Stores the host's answer, unless nobody wants it any more or an event brought something newer meanwhile. */
+/**
+ * Reads the queue from the host. Drops the result if it is no longer wanted, or if an event has brought a
+ * newer queue.
+ */
 export async function fetchFollowUpQueue(threadId: string, isWanted: () => boolean): Promise<void> {
   const getQueue = readBridge()?.getThreadFollowUpQueue
   if (!getQueue) return

@@ -6,7 +6,10 @@ import { useThreadWindowsStore } from '../app/threadWindows.ts'
 
 const pins = createHolders()
 
-/** Keeps a thread's row while a command about it runs, whatever the host's lists say. The answer releases it. */
+/**
+ * Keeps a thread's row while a command on it runs, even if the host's lists lack it. Returns a function that
+ * releases it.
+ */
 export const pinThread = pins.hold
 export const isThreadPinned = pins.has
 
@@ -19,7 +22,7 @@ export function threadHolds(): Set<string> {
   ])
 }
 
-/** A thread whose pane is asked to offer its switch to another agent. */
+/** The thread whose pane should offer to switch to another agent. */
 export const useProviderSwitchRequestStore = create<{
   threadId: string | null
   request: (threadId: string) => void

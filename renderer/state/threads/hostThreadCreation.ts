@@ -1,22 +1,25 @@
 import type { FirstMessage } from '../../contracts/records/threads/threadCommand.ts'
 
 /*
- * Threads whose row exists here while their host may not know them yet. The record says how far the creation got, and
- * keeps what a repeated start must send unchanged.
+ * Threads that have a row here, but may not exist on their host yet. Each record says how far the creation
+ * got, and keeps what a retried start must send unchanged.
  */
 
 export type PendingHostThreadCreation = {
-  /** Makes a repeated start a replay instead of a second one. */
+  /** Makes a retried start idempotent. */
   commandId: string
   isNewWorktree?: boolean
-  /** As last sent together with the thread, to a host that takes both at once. */
+  /** The first message, as last sent together with the thread to a host that accepts both at once. */
   firstMessage?: FirstMessage
-  /** The host holds the thread's row. */
+  /** Whether the host has the thread's row. */
   metadataCreated?: boolean
   metadataCreationUncertain?: boolean
-  /** The start as last sent. */
+  /** The start request as last sent. */
   replay?: Record<string, unknown>
-  /** Resolves true when the thread is being removed: a launch on its way stops. */
+  /**
+   * Set while the thread is being removed. Resolves to true if it was removed, so that a running launch
+   * stops.
+   */
   removal?: Promise<boolean>
 }
 
@@ -28,13 +31,16 @@ export function pendingHostThreadCreation(threadId: string): PendingHostThreadCr
   return pending.get(threadId)
 }
 
-/** Lists of the host may lack the thread, and say nothing about it. */
+/** Whether the host may not have the thread yet. Its absence from the host's lists then means nothing. */
 export function isUnconfirmedByHost(threadId: string): boolean {
   const creation = pending.get(threadId)
   return creation !== undefined && !creation.metadataCreated
 }
 
-/** Resolves once the host can be asked about the thread, or after a while: it may be out of reach. */
+/**
+ * Resolves when the host can be asked about the thread. Also resolves after a while, since the host may be
+ * unreachable.
+ */
 export function whenHostCanKnowThread(threadId: string): Promise<void> {
   if (!isOnItsWay(threadId)) return Promise.resolve()
   return new Promise((resolve) => {
@@ -59,7 +65,7 @@ function tellWaiting(threadId: string): void {
   if (!isOnItsWay(threadId)) for (const settle of waiting.get(threadId) ?? []) settle()
 }
 
-/** A removal that is under way stays noted. */
+/** Replaces the thread's record, but keeps a removal that is in progress. */
 export function recordHostThreadCreation(threadId: string, creation: PendingHostThreadCreation): void {
   const removal = creation.removal ?? pending.get(threadId)?.removal
   pending.set(threadId, { ...creation, ...(removal && { removal }) })
@@ -77,7 +83,7 @@ export function noteFirstMessage(threadId: string, firstMessage: FirstMessage): 
   update(threadId, { firstMessage })
 }
 
-/** The start failed for certain. The next one is a new command with a payload of its own. */
+/** Call when the start has definitely failed. The next attempt is a new command with its own payload. */
 export function markHostThreadCreationFailed(
   threadId: string,
   { metadataCreated }: { metadataCreated: boolean },
@@ -88,7 +94,7 @@ export function markHostThreadCreationFailed(
   pending.set(threadId, { ...rest, commandId: crypto.randomUUID(), metadataCreated })
 }
 
-/** Notes that the thread is being removed. The answer tells whether the removal succeeded. */
+/** Records that the thread is being removed. Call the returned function with whether it was removed. */
 export function registerHostThreadRemoval(threadId: string): (isRemoved: boolean) => void {
   let settle: (isRemoved: boolean) => void = () => undefined
   const removal = new Promise<boolean>((resolve) => {

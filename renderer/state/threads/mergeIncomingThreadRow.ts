@@ -8,9 +8,9 @@ import { preserveSessionConfigOptions } from './sessionConfigOptions.ts'
 import { type HistoryEvidence, reconcileSnapshotThread } from './threadStatus.ts'
 
 /**
- * The thread to show when its host sends its row, from a list or with its history: rows are often a little older than
- * what this window saw or what the user just did. Answers the local object itself when nothing changes, and what is
- * pending from then on.
+ * Returns the thread to show when its host sends its row, in a list or with its history, and what is still
+ * pending. Such rows are often slightly older than what this window has seen or what the user just did. If
+ * nothing changes, the returned thread is the local object itself.
  */
 export function mergeIncomingThreadRow(
   state: Pick<AppState, 'pendingByThreadId' | 'pendingLaunchProviderSwitches'>,
@@ -31,7 +31,7 @@ export function mergeIncomingThreadRow(
   return { thread: isSameData(local, merged) ? local : merged, pending }
 }
 
-/** Whether a host's row is older than the thread's switch to another agent, which is still on its way. */
+/** Whether a host's row predates the thread's switch to another agent, which is still in progress. */
 export function isSnapshotBeforeProviderSwitch(
   { pendingLaunchProviderSwitches: switches }: Pick<AppState, 'pendingLaunchProviderSwitches'>,
   held: Thread,
@@ -44,8 +44,8 @@ export function isSnapshotBeforeProviderSwitch(
 }
 
 /**
- * The host notes the start of a turn later than this window saw it, and none while a new thread's agent starts: the clock on
- * screen must not jump back.
+ * Keeps the earlier start time of a turn. The host records it later than this window, and not at all while a
+ * new thread's agent is starting, so the clock on screen would jump back.
  */
 function preserveActiveTurnStart(local: Thread, incoming: Thread): Thread {
   const { activeTurnStartedAt } = local

@@ -10,24 +10,24 @@ import { type PendingThreads, withPending } from './pendingThread.ts'
 import { selectOptionOfRole } from './sessionConfigOptions.ts'
 
 /*
- * The user may change a thread's configuration while its agent runs. Until the host has the change, it goes on
- * reporting the old one; what is kept here is laid over those reports.
+ * The user may change a thread's configuration while its agent runs. Until the host has the change, it keeps
+ * reporting the old configuration. The pending changes kept here are laid over those reports.
  */
 
 /** A change of a thread's configuration that its host doesn't have yet. */
 export type PendingThreadConfig = {
-  /** The thread as it was when the change was made; another agent or host makes the entry void. */
+  /** The thread's agent and host when the change was made. If either changes, the entry is void. */
   owner: Owner
   config: ThreadConfig
-  /** Changed, and neither on their way to the host nor given up. */
+  /** Keys that were changed, and are neither being sent nor given up. */
   keys: ConfigKey[]
-  /** Tells whether a key was changed again after it was sent. */
+  /** Shows whether a key was changed again after it was sent. */
   revisions: Partial<Record<ConfigKey, number>>
-  /** Ids of submissions on their way. */
+  /** Ids of submissions that are still being sent. */
   submissions: number[]
 }
 
-/** What went to the host at once: `keys` are those it took along. */
+/** A configuration sent to the host. `keys` are the pending keys that it included. */
 export type ThreadConfigSubmission = PendingThreadConfig & { id: number }
 
 type Owner = Pick<Thread, 'agentKind' | 'agentInstanceId' | 'presentationMode' | 'remoteServerId'>
@@ -35,7 +35,7 @@ type ConfigKey = keyof (typeof ThreadConfigSchema)['shape']
 
 const configKeys = Object.keys(ThreadConfigSchema.shape) as ConfigKey[]
 
-/** Their values mean something for one model only. */
+/** Keys whose values are only valid for one model. */
 const modelDependentKeys: ReadonlySet<ConfigKey> = new Set([
   'model',
   'effort',
@@ -48,10 +48,13 @@ const modelDependentKeys: ReadonlySet<ConfigKey> = new Set([
 
 const permissionKeys = Object.keys(ThreadPermissionsSchema.shape) as ConfigKey[]
 
-/** Numbers revisions and submissions alike. */
+/** Counts both revisions and submissions. */
 let lastNumber = 0
 
-/** The entry after the user chose `config`; none for terminal threads, whose settings go in at their start. */
+/**
+ * Returns the entry after the user chose `config`. Undefined for terminal threads, which get their settings
+ * at their start.
+ */
 export function trackPendingThreadConfig(
   thread: Thread,
   config: ThreadConfig,
@@ -71,7 +74,7 @@ export function trackPendingThreadConfig(
   return { owner: ownerOf(thread), config, keys, revisions, submissions }
 }
 
-/** Splits the entry by what the sent configuration takes along; the rest stays pending. */
+/** Splits the entry into the keys that the sent configuration includes, and those that stay pending. */
 export function submitPendingThreadConfig(
   entry: PendingThreadConfig,
   sent: ThreadConfig,
@@ -86,7 +89,10 @@ export function submitPendingThreadConfig(
   }
 }
 
-/** The entry once a submission has ended; the same one when the submission is none of its own. */
+/**
+ * Returns the entry after a submission has ended. Returns it unchanged if the submission doesn't belong to
+ * it.
+ */
 export function settleThreadConfigSubmission(
   thread: Thread,
   entry: PendingThreadConfig,
@@ -94,7 +100,7 @@ export function settleThreadConfigSubmission(
   failedDefinitely: boolean,
 ): PendingThreadConfig | undefined {
   if (!isOwnedBy(submission, thread) || !entry.submissions.includes(submission.id)) return entry
-  // A key that the user changed again meanwhile keeps its newer value.
+  // A key that the user has changed again since keeps its newer value.
   const returning = failedDefinitely
     ? submission.keys.filter((key) => entry.revisions[key] === submission.revisions[key])
     : []
@@ -107,15 +113,15 @@ export function settleThreadConfigSubmission(
 }
 
 /**
- * The entry once the host has taken these permissions, without waiting for a message. Another window may change them next,
- * and what was chosen here must not come back with what is sent from here.
+ * Returns the entry after the host has accepted these permissions without a message. They must not stay
+ * pending: another window may change them next, and this window's next message would undo that.
  */
 export function withoutTakenPermissions(
   entry: PendingThreadConfig,
   taken: ThreadConfig,
   { isWorking }: { isWorking: boolean },
 ): PendingThreadConfig | undefined {
-  // Until its turn ends, an agent that plans reports that it does, though the user wants no plan any more.
+  // An agent in plan mode reports that mode until its turn ends, even if the user has turned it off.
   const isTaken = (key: ConfigKey) =>
     permissionKeys.includes(key) &&
     agreeOn(key, entry.config, taken) &&
@@ -127,8 +133,8 @@ export function withoutTakenPermissions(
 }
 
 /**
- * The entry once the host tells of an agent at rest. Where it doesn't plan any more, a "no plan" that had to wait for the end of
- * its turn holds. Kept, it would hide that another window turns planning on.
+ * Drops a pending "no plan" when the host reports an agent that is idle and no longer plans. If kept, it
+ * would hide that another window turns planning on.
  */
 export function withoutFinishedPlan(
   entry: PendingThreadConfig | undefined,
@@ -144,7 +150,7 @@ export function withoutFinishedPlan(
   )
 }
 
-/** Whether the host may have yet to hear what the user chose here. */
+/** Whether the host may not have received the permissions that the user chose here. */
 export const holdsPermissions = ({ keys, submissions }: PendingThreadConfig): boolean =>
   submissions.length > 0 || keys.some((key) => permissionKeys.includes(key))
 
@@ -157,7 +163,7 @@ export const withoutPermissions = (entry: PendingThreadConfig): PendingThreadCon
 export const holdsModel = ({ keys }: PendingThreadConfig): boolean =>
   keys.some((key) => modelDependentKeys.has(key))
 
-/** The thread with the model that its host reports, and what else stays pending. */
+/** Returns the thread with the model that its host reports, and the entry without its model settings. */
 export function withReportedModel(
   thread: Thread,
   entry: PendingThreadConfig,
@@ -178,7 +184,7 @@ function withKeys(entry: PendingThreadConfig, keys: ConfigKey[]): PendingThreadC
   return keys.length === entry.keys.length ? entry : { ...entry, keys }
 }
 
-/** Lays the pending keys over what the host reports. */
+/** Lays the pending keys over the configuration that the host reports. */
 export function applyPendingThreadConfig(thread: Thread, entry: PendingThreadConfig | undefined): Thread {
   const pending = entry && normalizePendingEffort(thread, entry)
   const differing = pending?.keys.filter((key) => !agreeOn(key, thread.config, pending.config)) ?? []
@@ -200,8 +206,8 @@ export function prunePendingThreadConfigs(
 }
 
 /**
- * Drops what can't be pending any more: the whole entry when the thread has another owner, and an effort that the
- * live session doesn't offer for the very model it runs.
+ * Drops what can no longer be pending: the whole entry if the thread has another owner, or an effort that the
+ * live session doesn't offer for the model it is running.
  */
 export function normalizePendingEffort(
   thread: Thread,
@@ -225,7 +231,7 @@ function agreeOn(key: ConfigKey, a: ThreadConfig, b: ThreadConfig): boolean {
   return threadConfigsEqual({ model: a.model, [key]: a[key] }, { model: a.model, [key]: b[key] })
 }
 
-/** A key that `source` lacks is removed. */
+/** Removes keys that `source` lacks. */
 function withKeysOf(config: ThreadConfig, source: ThreadConfig, keys: readonly ConfigKey[]): ThreadConfig {
   if (keys.length === 0) return config
   const next: Record<string, unknown> = { ...config }

@@ -3,26 +3,29 @@ import type { Slice } from '../app/slice.ts'
 import { type PendingThreads, withPending } from './pendingThread.ts'
 
 /*
- * Between sending a message and the host's first report of the turn, the host's rows are older than what the user
- * sees: they still call the thread idle. Every message on its way is noted here, and while one is, such rows don't
- * touch the thread's live state.
+ * After a message is sent, the host's rows still call the thread idle until the host first reports the turn.
+ * Every message being sent is recorded here. Until it has arrived, such rows don't change the thread's live
+ * state.
  */
 
-/** One message on its way to the agent of a `gui` thread. */
+/** A message that is being sent to the agent of a `gui` thread. */
 export type PendingGuiLaunch = {
   id: number
   /** The item that shows the message before the host does. */
   userMessageItemId?: string
-  /** The host has been seen to hold the message. */
+  /** Whether the host is known to have the message. */
   canonicalMessageSeen: boolean
 }
 
 export type PendingLaunchActions = {
-  /** Call before sending; the answer releases the hold, once. Most holds end by the host's own reports. */
+  /**
+   * Call before sending. Returns a function that releases the hold. Most holds end earlier, when the host
+   * reports the turn.
+   */
   holdPendingInput: (threadId: string) => () => void
-  /** Tells which item shows the message sent last, so that the host's copy of it can be recognised. */
+  /** Records which item shows the last message sent, so that the host's copy of it can be recognised. */
   noteOptimisticUserMessage: (threadId: string, userMessageItemId: string) => void
-  /** Ends all holds of a thread: the host has taken over. */
+  /** Ends all holds of a thread, because the host has taken over. */
   settlePendingLaunch: (threadId: string) => void
 }
 
@@ -58,7 +61,7 @@ export const createPendingLaunchActions: Slice<PendingLaunchActions> = (set) => 
 
 const none: readonly PendingGuiLaunch[] = []
 
-/** The thread's messages on their way, oldest first. */
+/** The thread's messages that are being sent, oldest first. */
 export function pendingGuiLaunches(pending: PendingThreads, threadId: string): readonly PendingGuiLaunch[] {
   return pending[threadId]?.launches ?? none
 }
@@ -71,7 +74,10 @@ export function withPendingLaunches(
   return withPending(pending, threadId, { launches: launches.length > 0 ? launches : undefined })
 }
 
-/** Without the messages that a complete history of the thread has, or had when it was read before. */
+/**
+ * Drops the messages that the host is known to have, from the thread's complete history or from an earlier
+ * read.
+ */
 export function unconfirmedLaunches(
   launches: readonly PendingGuiLaunch[],
   items: readonly { id: string }[],
@@ -80,7 +86,9 @@ export function unconfirmedLaunches(
   return without(launches, (launch) => launch.canonicalMessageSeen || ids.has(launch.userMessageItemId ?? ''))
 }
 
-/** A transcript that is dropped to be read again takes the proof along that the host had a message. */
+/**
+ * Call before dropping a transcript to read it again. Remembers which messages it has shown the host to have.
+ */
 export function withClearedTranscript(
   pending: PendingThreads,
   threadId: string,

@@ -5,22 +5,22 @@ import type { PendingThreadConfig } from './pendingConfig.ts'
 import type { PendingGuiLaunch } from './pendingLaunches.ts'
 
 /**
- * What the user did with a thread that its host hasn't confirmed. Whatever a host says of the thread is older than
- * that, and goes under it.
+ * The user's changes to a thread that its host hasn't confirmed. Anything the host reports is older, so these
+ * are laid over it.
  */
 export type PendingThread = {
-  /** Messages on their way to the agent, oldest first. */
+  /** Messages that are being sent to the agent, oldest first. */
   launches?: readonly PendingGuiLaunch[]
-  /** Another configuration for the agent. */
+  /** A changed configuration for the agent. */
   config?: PendingThreadConfig
-  /** Another title, group, place in the lists... */
+  /** Changes of the title, the group, the position in the lists, and so on. */
   edits?: PendingEdits<Thread>
 }
 
 /** By thread id. A thread without anything pending has no record. */
 export type PendingThreads = Record<string, PendingThread>
 
-/** An undefined value says that nothing of the kind is pending any more. */
+/** An undefined value means that nothing of that kind is pending any more. */
 export function withPending(
   pending: PendingThreads,
   threadId: string,

@@ -14,8 +14,8 @@ import { reconcileSnapshotThread, statusAfterSnapshot, withoutSession } from './
 export type ThreadRuntimeSnapshot = ThreadRuntimeUpdate & { threadId: string }
 
 /**
- * Brings the threads in line with the list of those that the host runs. `knownThreadIds` are the threads that the
- * read covers: all of them when it is left out.
+ * Updates the threads from a list of those that the host is running. `knownThreadIds` are the threads that
+ * the list covers; if omitted, it covers all.
  */
 export function reconcileRuntimeSnapshots(
   state: AppState,
@@ -31,7 +31,10 @@ export function reconcileRuntimeSnapshots(
   const fresh = new Map(
     snapshots.filter((each) => !isOfOtherAgent(each)).map((each) => [each.threadId, each]),
   )
-  /** Reading one thread again says nothing of what the others were launched with. */
+  /**
+   * Whether the snapshots say anything about the thread. Reading a single thread says nothing about the
+   * others.
+   */
   const isCovered = (id: string) => fresh.has(id) || (!stale.has(id) && (knownThreadIds?.has(id) ?? true))
 
   let { lastRuntimeConfigByThreadId: lastConfigs, runtimeCompletedTurnsByThread, pendingByThreadId } = state
@@ -86,7 +89,7 @@ export function reconcileRuntimeSnapshots(
   }
 }
 
-/** What the snapshots say takes the place of all that they cover. */
+/** Replaces the values of all covered threads with those from the snapshots. */
 function rebuild<T>(
   held: Record<string, T>,
   isCovered: (threadId: string) => boolean,

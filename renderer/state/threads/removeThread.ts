@@ -2,7 +2,7 @@ import { dropKey } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
 import { removePanes } from '../view/viewPanes.ts'
 
-/** Takes a thread off the screen; its record stays. */
+/** Removes threads from the view. Their records stay. */
 export function hideThreads(
   state: Pick<AppState, 'view' | 'keepAlivePaneIds'>,
   threadIds: readonly string[],

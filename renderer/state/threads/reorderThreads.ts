@@ -2,11 +2,11 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { type Placement, reorderIds } from '../projects/reorderIds.ts'
 
 /*
- * The list holds the threads of all projects. Moving one within its project must not shift the others, so the
- * project's threads are dealt out anew over the places that they already have.
+ * The list contains the threads of all projects. Moving a thread within its project must not shift the
+ * others, so the project's threads are redistributed over the positions that they already have.
  */
 
-/** Each returns the same list when nothing moves. */
+/** Like the functions below, returns the same list if nothing moves. */
 export function reorderThreadsWithinProject(
   threads: Thread[],
   movedId: string,
@@ -20,7 +20,7 @@ export function reorderThreadsWithinProject(
   return order === ids ? threads : refillProject(threads, siblings, order)
 }
 
-/** Moves several threads of one project together, in the order they have; ids of other projects are ignored. */
+/** Moves several threads of one project together, keeping their order. Ids of other projects are ignored. */
 export function reorderThreadBlockWithinProject(
   threads: Thread[],
   blockIds: readonly string[],
@@ -38,7 +38,7 @@ export function reorderThreadBlockWithinProject(
   return refillProject(threads, siblings, [...others.slice(0, index), ...moving, ...others.slice(index)])
 }
 
-/** In one list of all projects the moved thread simply takes its new place. */
+/** For a single list of all projects, where the moved thread simply takes its new position. */
 export function reorderThreadsAcrossProjectsList(
   threads: Thread[],
   movedId: string,

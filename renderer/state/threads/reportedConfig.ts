@@ -5,15 +5,16 @@ import { withFields } from '../app/recordKeys.ts'
 import { applyPendingThreadConfig, type PendingThreadConfig } from './pendingConfig.ts'
 import { storedThreadConfig } from './storedThreadConfig.ts'
 
-/** What a host says about a thread's configuration, in an event or a snapshot. */
+/** What a host reports about a thread's configuration, in an event or a snapshot. */
 type Report = {
   config?: ThreadConfig | undefined
   sessionConfigOptions?: SessionConfigOption[] | null | undefined
 }
 
 /**
- * The configuration to store after a host's report. A structured session reports what it runs with, under the user's
- * changes that it doesn't have yet. A terminal session repeats what it was started with: only news counts.
+ * Returns the configuration to store after a host's report. A structured session reports its current
+ * configuration, and the user's pending changes are laid over it. A terminal session repeats the
+ * configuration that it was started with, so its report only counts if it is new.
  */
 export function configAfterReport(
   thread: Thread,

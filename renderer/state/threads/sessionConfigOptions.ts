@@ -1,8 +1,8 @@
 import type { SessionConfigOption, Thread } from '../../contracts/records/threads/thread.ts'
 
 /*
- * What the live session itself offers to choose. It belongs to that session alone: it is never stored, and a newer
- * record of the thread takes it over only while the session is the same.
+ * The options that the live session itself offers. They belong to that session only: they are never stored,
+ * and a newer record of the thread keeps them only while the session is the same.
  */
 
 export function stripSessionConfigOptions(thread: Thread): Thread {
@@ -24,7 +24,7 @@ export function preserveSessionConfigOptions(previous: Thread, next: Thread): Th
   return isSameSession ? { ...next, sessionConfigOptions: previous.sessionConfigOptions } : next
 }
 
-/** The choice that plays a part such as `model` or `effort`. */
+/** Returns the select option with a role such as `model` or `effort`. */
 export function selectOptionOfRole(thread: Thread, role: string): SessionConfigOption | undefined {
   return thread.sessionConfigOptions?.find((option) => option.type === 'select' && option.role === role)
 }

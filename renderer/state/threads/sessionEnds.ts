@@ -5,7 +5,7 @@ import type { AppState } from '../app/types.ts'
 import { asleep, withoutSession } from './threadStatus.ts'
 
 export type HostOwnedOptions = {
-  /** The threads of this machine are rows of a host's catalogue, which alone may change their state. */
+  /** Set if this machine's threads are rows of a host's catalogue. Only that host may change their state. */
   preserveHostOwnedRootRows?: boolean
 }
 
@@ -31,7 +31,9 @@ function exitRow(state: AppState, thread: Thread, now: string): Partial<AppState
   }
 }
 
-/** Live states from before a restart mean nothing until the host has told what still runs. */
+/**
+ * Resets live states from before a restart. They mean nothing until the host reports what is still running.
+ */
 export function markInactiveOnLaunch(
   state: AppState,
   { preserveHostOwnedRootRows = false }: HostOwnedOptions = {},

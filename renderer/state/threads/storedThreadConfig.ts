@@ -1,7 +1,7 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 
-/** The form in which a thread keeps a configuration. */
+/** Returns the configuration in the form that the thread stores. */
 export function storedThreadConfig(
   thread: Pick<Thread, 'presentationMode'>,
   config: ThreadConfig,
@@ -9,7 +9,10 @@ export function storedThreadConfig(
   return thread.presentationMode === 'gui' ? config : toTerminalThreadConfig(config)
 }
 
-/** In a terminal the agent's own interface picks models, so a binding made for structured sessions says nothing. */
+/**
+ * Drops a model binding made for structured sessions. In a terminal, the user picks models in the agent's own
+ * interface.
+ */
 export function toTerminalThreadConfig(config: ThreadConfig): ThreadConfig {
   const { selectionBinding, ...rest } = config
   if (!selectionBinding || selectionBinding.owner.presentationMode === 'terminal') return config

@@ -12,7 +12,10 @@ export type ProviderSwitch = {
   presentationMode: PresentationMode
 }
 
-/** The thread goes on with another agent: what belonged to the old session goes, the conversation stays. */
+/**
+ * Continues the thread with another agent. Drops what belonged to the old session, and keeps the
+ * conversation.
+ */
 export function switchProvider(
   state: AppState,
   thread: Thread,

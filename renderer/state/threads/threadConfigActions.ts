@@ -18,19 +18,19 @@ import { storedThreadConfig } from './storedThreadConfig.ts'
 
 export type ThreadConfigActions = {
   updateThreadConfig: (threadId: string, config: ThreadConfig) => void
-  /** Call with the configuration being sent, and settle the answer with `finishThreadConfigSubmission`. */
+  /** Call with the configuration being sent, and pass the result to `finishThreadConfigSubmission`. */
   markThreadConfigSubmitted: (threadId: string, config: ThreadConfig) => ThreadConfigSubmission | null
-  /** An uncertain failure is no definite one: the host may have taken the configuration. */
+  /** `failedDefinitely` is false if the host may have taken the configuration despite the failure. */
   finishThreadConfigSubmission: (
     threadId: string,
     submission: ThreadConfigSubmission | null,
     failedDefinitely: boolean,
   ) => void
-  /** The host has taken the permissions of this configuration. */
+  /** Call when the host has accepted the permissions of this configuration. */
   noteThreadPermissionsTaken: (threadId: string, config: ThreadConfig) => void
-  /** The host keeps to what was chosen elsewhere. */
+  /** Call when the host keeps the permissions chosen elsewhere. */
   dropPendingPermissions: (threadId: string) => void
-  /** Another window has sent a message since, with what was chosen there. */
+  /** Call when another window has since sent a message with the model chosen there. */
   dropPendingModel: (threadId: string) => void
 }
 

@@ -94,7 +94,7 @@ describe('a runtime report', () => {
     const { updateThreadRuntime } = store.getState()
     const answered = report({ status: 'working', turnWaitedMs: 1000 })
     updateThreadRuntime('t1', answered)
-    // After a reconnect, a host may tell it again.
+    // A host may repeat a report after a reconnect.
     updateThreadRuntime('t1', answered)
     updateThreadRuntime('t1', report({ status: 'finished' }))
     expect(store.getState().runtimeCompletedTurnsByThread['t1']).toMatchObject([{ waitedMs: 1000 }])

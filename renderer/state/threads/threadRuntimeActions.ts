@@ -21,7 +21,7 @@ export const createThreadRuntimeActions: Slice<ThreadRuntimeActions> = (set, get
   return {
     updateThreadRuntime: (threadId, update) => {
       const thread = get().threads.find(({ id }) => id === threadId)
-      // The report of an agent that the thread has left.
+      // Ignore a report from the thread's previous agent.
       if (thread && update.agentKind && update.agentKind !== thread.agentKind) return
       set((state) => applyRuntimeUpdate(state, threadId, update, isoNow()))
     },

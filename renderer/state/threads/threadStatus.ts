@@ -5,19 +5,20 @@ import { pendingGuiLaunches, unconfirmedLaunches, withPendingLaunches } from './
 import type { PendingThreads } from './pendingThread.ts'
 
 /*
- * Where the status of a thread is decided. Hosts tell it in rows, events and lists of what they run; the user sends
- * messages that they don't know yet, and looks at threads. All of it comes through here, and nothing else writes one.
+ * Decides the status of a thread. Hosts report it in rows, events and lists of what they run. The user sends
+ * messages that the hosts don't know of yet, and views threads. All of these are combined here.
  */
 
 type Standing = Pick<Thread, 'status' | 'attention'>
 
-/** What a complete history of the thread shows. */
+/** A complete history of the thread, which shows the messages that the host has. */
 export type HistoryEvidence = { runtimeItems: readonly { id: string }[] }
 
 /**
- * The record to store when a host reports a thread, and what is pending afterwards. A message that the user just sent
- * may not have reached the host when it made its report: until the host shows the message, the thread stays as live as
- * the user sees it. The incoming record itself when nothing of the held one is to be kept.
+ * Returns the record to store when a host reports a thread, and what is still pending. The host may have made
+ * its report before it received a message that the user just sent. Until the host shows that message, the
+ * thread keeps its live state. If nothing of the local record is kept, the incoming record itself is
+ * returned.
  */
 export function reconcileSnapshotThread(
   local: Thread,
@@ -50,20 +51,22 @@ function hasHostTakenOver({ archived, status }: Thread): boolean {
 
 const busyStatuses: ReadonlySet<string> = new Set(['working', 'needs_approval', 'needs_reply', 'error'])
 
-/** A host's record, with what only this window knows kept from the one it has. */
+/** Returns the host's record, with what only this window knows taken from the local one. */
 function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
   const isSameSession = local.sessionRef?.providerSessionId === incoming.sessionRef?.providerSessionId
   return withFields(incoming, {
     ...(local.updatedAt > incoming.updatedAt && { updatedAt: local.updatedAt }),
     ...(isSeenDifferently(local, incoming) && { status: local.status }),
-    // Rows of a catalogue leave out what the live session reports once.
+    // Rows of a catalogue omit the commands, which the live session reports only once.
     ...(isSameSession && !incoming.slashCommands && { slashCommands: local.slashCommands }),
   })
 }
 
 /**
- * `finished` is an idle thread whose last turn nobody looked at. Whether anybody did is known here, unless a row that
- * knows of that turn's end says that it was seen on another device. A newer row may also tell of a turn that ended since.
+ * Whether to keep the local status, because only this window knows if the user has seen the last turn.
+ * `finished` means idle with an unseen turn. A row that includes the end of that turn may report that it was
+ * seen on another device, and a newer row may report a turn that has ended since. Both win over the local
+ * status.
  */
 function isSeenDifferently(local: Thread, incoming: Thread): boolean {
   if (local.status === 'finished') {
@@ -74,7 +77,10 @@ function isSeenDifferently(local: Thread, incoming: Thread): boolean {
   return local.status === 'idle' && incoming.status === 'finished' && incoming.updatedAt <= local.updatedAt
 }
 
-/** After a report of the live state. A thread that comes to rest out of sight is `finished` until somebody looks at it. */
+/**
+ * Returns the status after a live report. A thread that becomes idle while it isn't visible is `finished`
+ * until the user views it.
+ */
 export function statusAfterUpdate(
   thread: Thread,
   update: Pick<ThreadRuntimeUpdate, 'status' | 'attention' | 'forceCloseActiveTurn'>,
@@ -92,14 +98,14 @@ export function statusAfterUpdate(
   return { ...reconciled, standing: { ...standing, status: isNews ? 'finished' : 'idle' } }
 }
 
-/** After a list of what the host runs. */
+/** Returns the status after a list of what the host is running. */
 export function statusAfterSnapshot(
   thread: Thread,
   told: Standing,
   pending: PendingThreads,
 ): { standing: Standing; pending: PendingThreads } {
   if (thread.presentationMode !== 'gui') return { standing: told, pending }
-  // What runs says nothing of who has looked.
+  // Such a list doesn't show whether the user has seen the last turn.
   const live = { ...thread, ...told, lastTurnEndedAt: undefined }
   const reconciled = reconcileSnapshotThread(thread, live, pending)
   const { status, attention } = reconciled.thread
@@ -112,7 +118,7 @@ export const atRest = { status: 'idle', attention: 'none' } satisfies Standing
 export const asleep = { status: 'inactive', attention: 'none' } satisfies Standing
 export const withoutSession = { ...asleep, sessionConfigOptions: null } satisfies Partial<Thread>
 
-/** A finished turn that the user now sees is no news any more. */
+/** Marks the thread's finished turn as seen. */
 export function seenThread(thread: Thread): Thread {
   return thread.status === 'finished' ? { ...thread, status: 'idle' } : thread
 }

@@ -3,7 +3,7 @@ import type { PromptSegment } from '../../contracts/records/threads/promptSegmen
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { threadMentionLabel } from '../../runtime/values/segments.ts'
 
-/** What a prompt says in words: mentions by their names, attachments and quoted text left out. */
+/** Returns the words of a prompt. Mentions become names; attachments and quoted text are left out. */
 export function promptTitleText(prompt: string, segments?: readonly PromptSegment[]): string {
   if (!segments?.length) return prompt.trim()
   return segments.map(segmentWords).join('').trim()
@@ -29,8 +29,8 @@ function segmentWords(segment: PromptSegment): string {
 }
 
 /**
- * The part of a prompt that names its subject. For some commands that is their argument; an argument that only
- * steers the command names nothing.
+ * Returns the part of a prompt that names its subject. For some commands that is the argument, unless the
+ * argument only controls the command.
  */
 export function titlePromptFor(text: string, commands: readonly ThreadTitleCommand[] = []): string {
   const [, name, argument = ''] = /^\/?(\S+)\s*([\s\S]*)$/.exec(text.trim()) ?? []

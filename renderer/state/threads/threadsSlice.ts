@@ -19,12 +19,12 @@ import { createThreadRuntimeActions, type ThreadRuntimeActions } from './threadR
 export type ThreadsState = {
   /** In the user's own order, new threads first. */
   threads: Thread[]
-  /** Threads whose worktree is still being made. */
+  /** Threads whose worktree is still being created. */
   provisioningWorktreeThreadIds: Record<string, true>
   pendingByThreadId: PendingThreads
   /**
-   * How often somebody has stated whether the thread's turn was interrupted. A send that fails restores its old
-   * statement only if nobody made a newer one.
+   * How often a host or this client has stated whether the thread's turn was interrupted. A failed send
+   * restores the old statement only if there is no newer one.
    */
   interruptedTurnStatementsByThreadId: Record<string, number>
   /** What the host last reported, or this client last launched with. */
@@ -32,7 +32,7 @@ export type ThreadsState = {
   /** What the live session was launched with, as the host reports it. */
   runtimeLaunchConfigByThreadId: Record<string, ThreadConfig>
   threadMentionToolsAvailableByThreadId: Record<string, boolean>
-  /** Milliseconds since the epoch. */
+  /** When the user last viewed each thread, in milliseconds since the epoch. */
   lastViewedAtByThreadId: Record<string, number>
   mcpLaunchCustomServerNamesByThreadId: Record<string, string[]>
 }
@@ -40,7 +40,7 @@ export type ThreadsState = {
 export type ThreadRowActions = {
   createThread: (options: NewThread) => Thread
   applyProviderSwitch: (threadId: string, target: ProviderSwitch) => void
-  /** `keepsDraft`: what was written for it stays in this browser, for when it comes back. */
+  /** `keepsDraft`: keep its unsent text in this browser, in case the thread comes back. */
   deleteThread: (threadId: string, options?: { keepsDraft?: boolean }) => void
   renameThread: (threadId: string, title: string) => void
   setThreadWorkspace: (threadId: string, workspaceId: string | undefined) => void
@@ -58,7 +58,7 @@ export type ThreadRowActions = {
   unmarkThreadDone: (threadId: string) => void
   starThread: (threadId: string) => void
   unstarThread: (threadId: string) => void
-  /** These two leave the threads of paired hosts alone: their next list would bring them back. */
+  /** These two skip threads of paired hosts, whose next list would bring them back. */
   purgeStaleArchivedThreads: (days: number) => void
   archiveOldDoneThreads: (days: number) => void
   /** Moves the time of the last activity forward, never back. */
