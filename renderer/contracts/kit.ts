@@ -1,14 +1,12 @@
 import * as z from 'zod'
 
-/*
- * The vocabulary of our records. Building a schema costs about 25 µs and the contracts hold thousands of them:
- * the leaves are shared, and everything else is `lazy`.
- */
+/* Building blocks of the record schemas. Building a schema takes about 25 µs and the contracts have
+   thousands of them, so the simple ones are shared and all others are `lazy`. */
 
 /**
- * Delays building a record until something is checked with it: most windows use few of them, and building them all
- * would be felt at start. The result stands for the record everywhere but in the record's own definition (a record
- * that contains itself needs `z.lazy`).
+ * Delays building a schema until it is first used. Most windows need few of them, and building all would
+ * noticeably slow down the start. The result can be used like the schema itself, except in its own
+ * definition: a record that contains itself needs `z.lazy`.
  */
 export function lazy<Schema extends z.ZodType>(build: () => Schema): Schema {
   return new Proxy<Pending>({ build }, onFirstUse) as unknown as Schema
@@ -25,7 +23,10 @@ export const nonEmpty = z.string().min(1)
 export const flag = z.boolean()
 export const count = z.int().nonnegative()
 
-/** The content of a file. Pages and workers have realms of their own, so the tag decides and not the class. */
+/**
+ * The content of a file. Pages and workers have separate realms, so this checks the type tag instead of the
+ * class.
+ */
 export const bytes = lazy(() =>
   z.custom<Uint8Array>(
     (value) => Object.prototype.toString.call(value) === '[object Uint8Array]',
@@ -34,8 +35,8 @@ export const bytes = lazy(() =>
 )
 
 /**
- * Length bounds in UTF-16 code units. The library's own `min` and `max` count code points, which would
- * let a text through that a host or an older client refuses.
+ * Limits the length in UTF-16 code units. The library's own `min` and `max` count code points, so they would
+ * accept a text that a host or an older client rejects.
  */
 export function textUnits(min: number, max = Number.POSITIVE_INFINITY) {
   return z

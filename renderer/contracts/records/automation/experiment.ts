@@ -13,7 +13,7 @@ export const ExperimentCandidateSchema = lazy(() =>
     model: text.optional(),
     effort: text.optional(),
     fast: flag.optional(),
-    /** Only while the candidate owns an existing worktree. */
+    /** Set while the candidate owns an existing worktree. */
     worktreePath: nonEmpty.optional(),
     worktreeBranch: nonEmpty,
     worktreeOwnerToken: nonEmpty,
@@ -22,7 +22,7 @@ export const ExperimentCandidateSchema = lazy(() =>
 )
 export type ExperimentCandidate = z.infer<typeof ExperimentCandidateSchema>
 
-/** The chosen candidate. What a judging agent had to say comes only with its choice. */
+/** The chosen candidate. A judging agent's assessment is only included if the agent made the choice. */
 export const ExperimentCrownSchema = lazy(() =>
   z.looseObject({
     threadId: nonEmpty,
@@ -32,13 +32,13 @@ export const ExperimentCrownSchema = lazy(() =>
     assessments: z.array(ExperimentAssessmentSchema).optional(),
     comparisonMode: z.enum(['changes', 'responses']).optional(),
     modelLabel: text.optional(),
-    /** Of the changes that were judged. Merging is refused once they have changed. */
+    /** Hash of the judged changes. The host refuses to merge if they have changed since. */
     snapshotHash: text.optional(),
   }),
 )
 export type ExperimentCrown = z.infer<typeof ExperimentCrownSchema>
 
-/** How far the host is with a judgement. */
+/** The progress of a judgement. */
 export const JudgeProgressSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({
@@ -47,7 +47,7 @@ export const JudgeProgressSchema = lazy(() =>
       files: count,
       insertions: count,
       deletions: count,
-      /** Changed files that the judge is not shown, for their size. */
+      /** Number of changed files that the judge doesn't get, because they are too large. */
       omittedFiles: count.optional(),
     }),
     z.object({ kind: z.literal('captured-response'), threadId: nonEmpty, characters: count }),
@@ -65,8 +65,8 @@ export const JudgeProgressEventSchema = lazy(() =>
 )
 
 /**
- * One prompt given to several agents, each on a worktree of its own. Open, since clients send the whole record
- * back to the host that keeps it.
+ * One prompt that was given to several agents, each in its own worktree. Keeps unknown members, because
+ * clients send the whole record back to the host.
  */
 export const ExperimentRecordSchema = lazy(() =>
   z.looseObject({
@@ -79,7 +79,7 @@ export const ExperimentRecordSchema = lazy(() =>
     baseCommit: nonEmpty,
     status: z.enum(['running', 'decided']),
     winnerThreadId: nonEmpty.optional(),
-    /** Of the winner. Of one that has changed nothing it is the base commit. */
+    /** The winner's commit that was merged. If the winner has changed nothing, this is the base commit. */
     mergedCommit: nonEmpty.optional(),
     crown: ExperimentCrownSchema.optional(),
     createdAt: text,

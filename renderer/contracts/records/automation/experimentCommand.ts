@@ -3,10 +3,10 @@ import { lazy, nonEmpty, text } from '../../kit.ts'
 import { ExperimentRecordSchema } from './experiment.ts'
 import { PresentationModeSchema, ThreadConfigSchema } from '../threads/threadConfig.ts'
 
-/** Grows with every command. A change that was built on an older revision is refused. */
+/** Increases with every command. The host rejects a change that is based on an older revision. */
 const revision = lazy(() => z.union([text, z.number()]))
 
-/** The host keeps the experiments; clients mirror them and change them by commands. */
+/** The experiments of a host. Clients mirror them, and change them by commands. */
 export const ExperimentStateSchema = lazy(() =>
   z.looseObject({ revision, experiments: z.record(nonEmpty, ExperimentRecordSchema) }),
 )
@@ -37,7 +37,7 @@ export const ExperimentCommandSchema = lazy(() => {
       ...command,
       revision,
       record: ExperimentRecordSchema,
-      /** What becomes of the candidates' threads along with it. */
+      /** Changes to the candidates' threads that go with the new record. */
       rows: z
         .array(
           z.object({
@@ -54,7 +54,7 @@ export const ExperimentCommandSchema = lazy(() => {
       kind: z.literal('remove'),
       ...command,
       revision,
-      /** `release` keeps the threads as ordinary ones. */
+      /** `release` keeps the candidates' threads as ordinary ones. */
       candidateDisposition: z.enum(['delete', 'release']),
     }),
   ])

@@ -3,20 +3,20 @@ import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { PrReviewScopeSchema } from '../git/pullRequest.ts'
 import { ThreadConfigSchema } from '../threads/threadConfig.ts'
 
-/** What a client sets on a watch; the host keeps it and adds what became of it. */
+/** The members of a watch that a client sets. The host stores them and adds the results. */
 export const prWatchMembers = () => ({
   projectId: nonEmpty,
   prNumber: z.int().positive(),
   headBranch: text,
   worktreePath: nonEmpty.optional(),
   watchEnabled: flag,
-  /** The host may also merge, not only let an agent fix. */
+  /** Whether the host may also merge the pull request. Otherwise it only lets an agent fix it. */
   autoMerge: flag,
   agentKind: nonEmpty,
   config: ThreadConfigSchema,
 })
 
-/** A standing order for one pull request: an agent fixes it, and the host may merge it. */
+/** Watches one pull request: an agent fixes its problems, and the host may merge it. */
 export const PrWatchSchema = lazy(() =>
   z.object({
     ...prWatchMembers(),

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { isFiveFieldNumericCron, isValidIanaTimeZone, normalizeCronExpression } from '../../schedule/cron.ts'
 
-/* Agent runs that a host starts by itself. Times are ISO texts, weekdays count from Sunday = 0. */
+/* Agent runs that a host starts on a schedule. Times are ISO strings, and weekdays count from Sunday = 0. */
 
 const timeZone = lazy(() => z.string().refine(isValidIanaTimeZone, 'must be an IANA time zone'))
 
@@ -30,7 +30,7 @@ export const ScheduleRecurrenceSchema = lazy(() =>
       kind: z.literal('weekly'),
       days: z.array(z.int().min(0).max(6)).min(1),
       time: z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/),
-      /** Absent: the host's own local time. */
+      /** Defaults to the host's local time. */
       timeZone: timeZone.optional(),
     }),
   ]),
@@ -40,13 +40,13 @@ export type ScheduleRecurrence = z.infer<typeof ScheduleRecurrenceSchema>
 const attempts = lazy(() => z.int().min(2).max(6))
 const delaySeconds = lazy(() => z.number().min(1).max(3600))
 
-/** What a run may do, and what becomes of it when it fails, is late or is judged to be done. */
+/** The limits of a run, and what happens if it fails, is late or has reached its goal. */
 export const ScheduleAutomationSchema = lazy(() =>
   z.object({
     version: z.literal(1),
     mode: z.discriminatedUnion('kind', [
       z.object({ kind: z.literal('new-thread') }),
-      /** Every run goes into the same thread. */
+      /** All runs use the same thread. */
       z.object({ kind: z.literal('heartbeat'), targetThreadId: nonEmpty }),
     ]),
     maxRuntimeSeconds: z.number().min(1).max(86_400),
@@ -86,15 +86,15 @@ const DEFAULT_SCHEDULE_AUTOMATION: ScheduleAutomation = {
   maxRuntimeSeconds: 3600,
   maxIterations: null,
   stopOnError: true,
-  // A laptop is often closed at eight, and opened at nine by somebody who wants the brief.
+  // The computer is often asleep at the scheduled time, and the user still wants the result after waking it.
   misfirePolicy: 'coalesce',
   retryPolicy: { kind: 'none' },
   completionPolicy: { kind: 'none' },
 }
 
 /**
- * Completes the policy of a schedule that was stored before a part of it existed. A part that doesn't hold is
- * replaced by its default, so that one bad value doesn't cost the rest.
+ * Completes the policy of a schedule that was stored before some parts of it existed. An invalid part is
+ * replaced by its default, so that one bad value doesn't discard the others.
  */
 export function normalizeScheduleAutomation(stored: unknown): ScheduleAutomation {
   if (typeof stored !== 'object' || stored === null) return DEFAULT_SCHEDULE_AUTOMATION
@@ -113,14 +113,14 @@ const task = () => ({
   name: nonEmpty,
   prompt: nonEmpty,
   agentKind: nonEmpty,
-  /** Null: the host's home project. */
+  /** Null means the host's home project. */
   projectId: nonEmpty.nullable(),
   config: agentConfig(),
   recurrence: ScheduleRecurrenceSchema,
   enabled: flag,
 })
 
-/** What the user decides about a schedule. */
+/** The part of a schedule that the user sets. */
 export const ScheduleTaskSchema = lazy(() => z.object({ ...task(), automation: ScheduleAutomationSchema }))
 export type ScheduleTask = z.infer<typeof ScheduleTaskSchema>
 
@@ -133,10 +133,10 @@ export const ScheduleSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
     ...task(),
-    /** Older schedules lack it or have a part of it. */
+    /** Missing or incomplete in older schedules. */
     automation: z.unknown().transform(normalizeScheduleAutomation).optional(),
     nextRunAt: text.nullable(),
-    /** When the run that has failed is tried again. */
+    /** When the failed run will be retried. */
     retryAt: text.optional(),
     lastStatus: ScheduleRunStatusSchema.nullish(),
     lastError: text.nullish(),
@@ -150,7 +150,7 @@ export const ScheduleRunResultSchema = lazy(() =>
     archivedAt: text.nullable(),
     severity: z.enum(['error', 'warning', 'info']).optional(),
     stopReason: text.optional(),
-    /** The schedule starts no further runs until somebody resumes it. */
+    /** Whether the schedule was paused, so that no further runs start until the user resumes it. */
     pausedSchedule: flag.optional(),
     summary: text.optional(),
     changedFiles: z.array(text).default([]),
@@ -172,7 +172,7 @@ export const ScheduleRunSchema = lazy(() =>
     iteration: z.int().optional(),
     error: text.optional(),
     summary: text.optional(),
-    /** Absent while there is nothing to read yet. */
+    /** Absent while the run has no result yet. */
     result: ScheduleRunResultSchema.optional(),
   }),
 )
@@ -183,7 +183,7 @@ export const ScheduleRunQuerySchema = lazy(() =>
     filter: z.enum(['unread', 'all', 'archived']),
     search: nonEmpty.optional(),
     limit: z.int().min(1).max(200).default(50),
-    /** Start time and id of the last run already held, joined by "|". */
+    /** Start time and id of the last run that the client already has, joined by "|". */
     cursor: nonEmpty.optional(),
   }),
 )

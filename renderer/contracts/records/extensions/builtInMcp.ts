@@ -17,7 +17,7 @@ export const BUILT_IN_MCP_SERVER_IDS = Object.keys(BUILT_IN_MCP_SERVER_NAMES) as
 
 const names = (list: string): readonly string[] => list.trim().split(/\s+/)
 
-/** The tools of each server, in the order in which its page lists them. */
+/** The tools of each server, in the order in which the settings list them. */
 export const BUILT_IN_MCP_TOOLS: Readonly<Record<BuiltInMcpServerId, readonly string[]>> = {
   browser: names(`
     api perform enable disable list_tabs new_tab open activate_tab close_tab navigate back forward reload
@@ -41,7 +41,7 @@ export type BuiltInMcpToggles = Partial<
   Record<'browserMcp' | 'crossagentMcp' | 'chromeMcp' | 'computerUse', true>
 >
 
-/** The thread configuration member that attaches each server. The app's own controls need none. */
+/** The member of the thread configuration that attaches each server. The app's own controls have none. */
 const toggles = {
   browser: 'browserMcp',
   crossagents: 'crossagentMcp',
@@ -49,7 +49,7 @@ const toggles = {
   'computer-use': 'computerUse',
 } as const satisfies Partial<Record<BuiltInMcpServerId, keyof ThreadConfig>>
 
-/** These drive programs of the machine's own desktop, which WSL doesn't reach. */
+/** These control programs on the machine's own desktop, which can't be reached from WSL. */
 const needsDesktop: ReadonlySet<string> = new Set(['chrome', 'computer-use'])
 
 export type BuiltInMcpRequest = {
@@ -57,7 +57,10 @@ export type BuiltInMcpRequest = {
   capabilities: Pick<ProviderCapabilities, 'mcpScope'>
   mode: PresentationMode
   environment: AgentEnvironment
-  /** Choices made for one launch. They pass over what the agent declares, but never over a server switched off. */
+  /**
+   * Choices for a single launch. They override what the agent declares, but never enable a server that the
+   * user has disabled.
+   */
   overrides?: OverrideMap | undefined
   pluginServerIds?: readonly string[] | undefined
 }

@@ -1,5 +1,8 @@
 import type { SkillEntry } from './skill.ts'
 
-/** Some agents take any name, such as one with a blank: a skill that worked there can be switched on again. */
+/**
+ * Whether the user can enable the skill. An invalid name doesn't prevent it: some agents accept any name,
+ * such as one with a space, so the skill may have worked before it was disabled.
+ */
 export const canSwitchOn = ({ valid, invalidReason }: SkillEntry): boolean =>
   valid || invalidReason === 'invalid-name'

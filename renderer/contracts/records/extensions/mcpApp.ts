@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, textUnits } from '../../kit.ts'
 
-/** Names the user interface that an MCP tool brought along with its answer. */
+/** Identifies the user interface that an MCP tool returned with its result. */
 export const McpAppDescriptorSchema = lazy(() =>
   z.object({
     version: z.literal(1),
@@ -12,7 +12,9 @@ export const McpAppDescriptorSchema = lazy(() =>
 )
 export type McpAppDescriptor = z.infer<typeof McpAppDescriptorSchema>
 
-/** Of a tool call's record; nothing when it brought none that we can show. */
+/**
+ * Reads the descriptor from the record of a tool call. Undefined if there is none that this client can show.
+ */
 export function readMcpAppDescriptor(tool: unknown): McpAppDescriptor | undefined {
   const meta = member(tool, '_meta')
   const parsed = McpAppDescriptorSchema.safeParse(member(meta, 'com.quorvane/mcp-app'))

@@ -5,7 +5,7 @@ import { MCP_APP_RESOURCE_MAX_BYTES } from '../../wire/sandboxPage.ts'
 const MIME_TYPE = 'text/html;profile=mcp-app'
 const MAX_BLOB_LENGTH = 4 * Math.ceil(MCP_APP_RESOURCE_MAX_BYTES / 3)
 
-/** The user interface that an MCP server ships with a tool. */
+/** The user interface that an MCP server provides for a tool. */
 export type McpAppResource = {
   uri: string
   mimeType: typeof MIME_TYPE
@@ -48,10 +48,10 @@ function decodeBlob(blob: unknown): string | undefined {
 }
 
 type Tool = { _meta?: unknown }
-/** Sends a request to the tool's server and answers its result. */
+/** Sends a request to the tool's server and returns the result. */
 export type AskMcpServer = (method: string, params: Record<string, unknown>) => Promise<unknown>
 
-/** Where a tool's server keeps the user interface for its results. */
+/** Returns the URI under which the tool's server has the user interface for its results. */
 export function toolUiResourceUri({ _meta }: Tool): string | undefined {
   const uri = valueAtPath(_meta, ['ui', 'resourceUri']) ?? valueAtPath(_meta, ['ui/resourceUri'])
   return typeof uri === 'string' && uri.startsWith('ui://') ? uri : undefined
@@ -66,14 +66,14 @@ export async function readToolUiResource(ask: AskMcpServer, tool: Tool): Promise
     .map(parseMcpAppResource)
     .find(Boolean)
   if (!resource || resource._meta?.ui !== undefined) return resource
-  // Some servers tell what the page may load only in their list.
+  // Some servers only declare in their list of resources what the page may load.
   const listed = await ask('resources/list', {}).catch(() => undefined)
   const entry = listOf(valueAtPath(listed, ['resources'])).find((one) => valueAtPath(one, ['uri']) === uri)
   const ui = valueAtPath(entry, ['_meta', 'ui'])
   return ui === undefined ? resource : { ...resource, _meta: { ...resource._meta, ui } }
 }
 
-/** A tool's result with its user interface, if it has one and did not bring it. */
+/** Adds the tool's user interface to the result, if there is one and the result doesn't include it yet. */
 export async function attachToolUiResource<Result>(
   ask: AskMcpServer,
   tool: Tool,

@@ -7,7 +7,8 @@ import {
   type McpServerConfig,
 } from './mcpServer.ts'
 
-/* MCP servers as other programs write them down: a map from name to server, and our own export in the same form. */
+/* MCP servers in the JSON form that other programs use, a map from name to server. The app's own export
+   has the same form. */
 
 export const MCP_SERVERS_FILE_NAME = 'quorvane-mcp-servers.json'
 export const MAX_MCP_SERVERS_FILE_BYTES = 1_048_576
@@ -18,13 +19,13 @@ export type McpServersJson =
   | {
       ok: false
       code: 'invalid-server'
-      /** Those at fault. */
+      /** Names of the invalid servers. */
       names: string[]
-      /** Not just any JSON: something in it has a command or an address. */
+      /** Whether this is about servers at all: at least one entry has a command or an address. */
       describesServers: boolean
     }
 
-/** All servers of a document, or none: half an import would be hard to notice. */
+/** Reads all servers of a document, or none if one is invalid: a partial import would be hard to notice. */
 export function parseMcpServersJson(
   text: string,
   makeId: () => string = () => crypto.randomUUID(),
@@ -78,7 +79,7 @@ export function normalizeForeignMcpServer(
   return McpServerConfigSchema.safeParse(server).data
 }
 
-/** In the form of `McpServerTransport`, not checked yet. */
+/** Returns the transport in the form of `McpServerTransport`, but not validated yet. */
 export function readForeignTransport(entry: Record<string, unknown>): unknown {
   const { args, env, cwd, headers } = entry
   const type = /^streamable-?http$/i.test(String(entry.type)) ? 'http' : entry.type
@@ -91,13 +92,13 @@ export function readForeignTransport(entry: Record<string, unknown>): unknown {
     .find((value) => typeof value === 'string')
     ?.trim()
   if (!url || (type !== undefined && type !== 'http' && type !== 'sse')) return undefined
-  // The older transport is known by this ending where nothing names it.
+  // If the entry has no type, this ending means the older transport.
   return { type: type ?? (/\/sse\/?(?:[?#]|$)/.test(url) ? 'sse' : 'http'), url, headers }
 }
 
 export type McpServerExportEntry = Record<string, unknown>
 
-/** Secrets go with it in the clear: the file is for the user's own other machines. */
+/** Includes secrets in plain text, because the file is meant for the user's own other machines. */
 export function mcpServerToExportEntry(server: McpServerConfig): McpServerExportEntry {
   const { transport, timeoutMs, description, enabled } = server
   const filled = (name: string, map: Record<string, string>) => Object.keys(map).length > 0 && { [name]: map }

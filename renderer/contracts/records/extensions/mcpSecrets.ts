@@ -2,8 +2,9 @@ import { parseUrl } from '../../helpers/parseUrl.ts'
 import type { McpServerConfig, McpServerTransport } from './mcpServer.ts'
 
 /**
- * Stands for the value of a variable, a header, or a secret argument or parameter wherever a server leaves its host. Sent
- * back, it keeps the value.
+ * Replaces the secrets of an MCP server wherever its record leaves the host: the values of variables and
+ * headers, and secret arguments and URL parameters. If a client sends the mask back, the host keeps the
+ * stored value.
  */
 export const MCP_SECRET_MASK = '<redacted>'
 
@@ -12,8 +13,8 @@ export function maskMcpSecrets<T extends Pick<McpServerConfig, 'transport'>>(ser
 }
 
 /**
- * The server with its secrets as they are stored. Nothing when one is not: the same value must not go to another program
- * or another host than the one that it was given to.
+ * Returns the server with its stored secrets instead of the masks. Undefined if one of them isn't stored for
+ * the same recipient: a secret must not reach another program or host than the one it was entered for.
  */
 export function unmaskMcpSecrets(
   server: McpServerConfig,
@@ -36,7 +37,7 @@ export function unmaskMcpSecrets(
   return undefined
 }
 
-/** Whether its masks can only stand for what this stored server has, and go to the same recipient. */
+/** Whether the stored server has a value for each of the masks, and sends it to the same recipient. */
 export function isMaskOf(server: McpServerConfig, stored: McpServerConfig): boolean {
   const known = secretsOf(stored.transport)
   return (
@@ -57,7 +58,7 @@ function secretsOf(transport: McpServerTransport): Record<string, string> {
   return secrets
 }
 
-/** Who gets the secrets. */
+/** Identifies the program or host that gets the secrets. */
 export const recipientOf = (transport: McpServerTransport): string | undefined =>
   transport.type === 'stdio' ? `command ${transport.command}` : parseUrl(transport.url)?.origin
 
@@ -71,11 +72,11 @@ export function mapMcpSecrets(transport: McpServerTransport, change: Change): Mc
     : { ...transport, url: mapSecretParameters(transport.url, change), headers: mapped(transport.headers) }
 }
 
-/** As clients know it. */
+/** Returns the URL in the form that clients get, with masked secrets. */
 export const maskMcpServerUrl = (url: string): string =>
   mapSecretParameters(url, (value) => value && MCP_SECRET_MASK)
 
-/** Many services take their key in the address: `?apiKey=…` */
+/** Many services expect their key in the URL: `?apiKey=…` */
 function mapSecretParameters(url: string, change: Change): string {
   const countOf = countNames()
   return url.replace(/([?&]([^?&#=]+)=)([^&#]*)/g, (parameter, before: string, name: string, value: string) =>
@@ -83,7 +84,7 @@ function mapSecretParameters(url: string, change: Change): string {
   )
 }
 
-/** Programs take keys as arguments, too. Which ones those are is told by their names, never by what they hold. */
+/** Programs also get keys as arguments. These are recognized by their names, never by their values. */
 function mapSecretArguments(args: readonly string[], change: Change): string[] {
   const countOf = countNames()
   return args.map((arg, index) => {
@@ -91,12 +92,12 @@ function mapSecretArguments(args: readonly string[], change: Change): string[] {
     if (!found) return arg
     const [before, secret, after] = found
     const name = before || args[index - 1]!
-    // No variable has such a name.
+    // The spaces prevent a clash with the name of a variable.
     return before + change(secret, `argument ${countOf(name)} ${name}`) + after
   })
 }
 
-/** Tells the first of a name from the second. */
+/** Counts how often a name has occurred, to distinguish arguments with the same name. */
 function countNames(): (name: string) => number {
   const times = new Map<string, number>()
   return (name) => {

@@ -5,16 +5,19 @@ import { BUILT_IN_MCP_SERVER_NAMES } from './builtInMcp.ts'
 
 export const MCP_SERVER_NAME_PATTERN = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/
 
-/** What a server may be called here that has another name elsewhere, such as "My Notes". */
+/** Converts a name from another program, such as "My Notes", to one that is valid here. */
 export const toMcpServerName = (name: string) =>
   name.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/^[^A-Za-z0-9]+|-+$/g, '')
 
-/** Tool names begin with the server's name, so a second server must not answer to a built-in one's. */
+/**
+ * Whether a built-in server has this name. Tool names start with the server's name, so no other server may
+ * use it.
+ */
 export function isReservedMcpServerName(name: string): boolean {
   return Object.values(BUILT_IN_MCP_SERVER_NAMES).includes(name.trim().toLowerCase())
 }
 
-/** Credentials belong in headers: a URL ends up in logs and on screens. */
+/** Rejects credentials in the URL, because URLs are logged and shown on screen. They belong in headers. */
 export function isValidMcpServerUrl(value: string): boolean {
   const url = parseUrl(value.trim())
   return (
@@ -46,7 +49,7 @@ export const McpServerTransportSchema = lazy(() =>
 )
 export type McpServerTransport = z.infer<typeof McpServerTransportSchema>
 
-/** Timers of more than 24 days would ring at once. */
+/** Limits a timeout to 24 days, because timers with a much longer delay fire immediately. */
 const withinTimers = (ms: number) => Math.min(ms, 24 * 24 * 3_600_000)
 
 /** An MCP server that the user added, for all projects or for one. */
@@ -60,7 +63,7 @@ export const McpServerConfigSchema = lazy(() =>
     description: text.default(''),
     enabled: flag.default(true),
     timeoutMs: z.int().positive().transform(withinTimers).default(30_000),
-    /** Names of this server's tools that are switched off. */
+    /** Names of the server's disabled tools. */
     disabledTools: z.array(nonEmpty).optional(),
     transport: McpServerTransportSchema,
   }),

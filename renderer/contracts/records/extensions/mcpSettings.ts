@@ -35,7 +35,7 @@ export const McpServerOperationSchema = lazy(() => {
     z.object({ kind: z.literal('oauth-status'), scope: McpServerScopeSchema }),
     z.object({ kind: z.literal('oauth-begin'), ...server }),
     z.object({ kind: z.literal('oauth-clear'), ...server }),
-    /** `callbackUrl` is where the user's browser ended up after the sign-in. */
+    /** `callbackUrl` is the URL to which the user's browser was redirected after the sign-in. */
     z.object({ kind: z.literal('oauth-complete'), ...server, flowId: nonEmpty, callbackUrl: nonEmpty }),
     z.object({ kind: z.literal('probe'), ...server }),
   ])

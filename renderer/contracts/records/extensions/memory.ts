@@ -1,11 +1,11 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* What agents remember between threads. Hosts keep and merge it; clients only show and edit notes. */
+/* What agents remember across threads. Hosts store and merge the memory; clients only show and edit notes. */
 
 const noteMembers = () => ({
   scope: z.enum(['global', 'project']),
-  /** The project's id on the host that owns the memory, which this client may not know. */
+  /** The project's id on the host that owns the memory. This client may not have the project. */
   projectId: nonEmpty.nullish(),
   category: text,
   summary: text,
@@ -20,7 +20,7 @@ export const MemoryEntrySchema = lazy(() =>
 )
 export type MemoryEntry = z.infer<typeof MemoryEntrySchema>
 
-/** A skill that the host proposes after it has seen the same need again and again. */
+/** A skill that the host suggests after it has seen the same need repeatedly. */
 export const SkillSuggestionSchema = lazy(() =>
   z.object({
     id: nonEmpty,
@@ -35,7 +35,7 @@ export const SkillSuggestionSchema = lazy(() =>
 )
 export type SkillSuggestion = z.infer<typeof SkillSuggestionSchema>
 
-/** Of one thread. What an older host does not tell is absent. */
+/** The state of a host's memory, and the mode of one thread. Older hosts leave out some members. */
 export const MemoryStatusSchema = lazy(() =>
   z
     .object({
@@ -48,7 +48,7 @@ export const MemoryStatusSchema = lazy(() =>
       suggestionCount: count,
       lastDreamAt: text.nullable(),
       lastDreamSummary: text.nullable(),
-      /** None: there is nothing to undo. */
+      /** Null if there is nothing to undo. */
       lastDreamRunId: text.nullable(),
       lastDreamCounts: z.object({ promoted: count, suggested: count, retired: count }).nullable(),
       threadMode: z.enum(['learn', 'recall']),
@@ -57,20 +57,20 @@ export const MemoryStatusSchema = lazy(() =>
 )
 export type MemoryStatus = z.infer<typeof MemoryStatusSchema>
 
-/** All of a host's memory, in a form that only hosts read. */
+/** All of a host's memory. Opaque to clients. */
 const MemoryStateSchema = lazy(() => z.unknown())
 
 export const MemoryCommandSchema = lazy(() => {
-  /** By project id: how hosts recognise the same project on another machine. */
+  /** Repository keys by project id. With them, hosts recognize the same project on another machine. */
   const projectRepoKeys = z.record(nonEmpty, nonEmpty)
   const projectId = nonEmpty.optional()
   return z.discriminatedUnion('action', [
     z.object({ action: z.literal('entries'), projectId }),
     z.object({ action: z.literal('save'), entry: z.object({ id: nonEmpty.optional(), ...noteMembers() }) }),
     z.object({ action: z.literal('delete'), id: nonEmpty, projectId }),
-    /** Goes through what was noted and keeps what proved useful. */
+    /** Reviews the collected notes and keeps those that proved useful. */
     z.object({ action: z.literal('dream') }),
-    /** Brings back what the last of them changed. */
+    /** Reverts the changes of the last `dream`. */
     z.object({ action: z.literal('undo') }),
     z.object({ action: z.literal('status'), threadId: nonEmpty.optional() }),
     z.object({ action: z.literal('thread-mode'), threadId: nonEmpty, mode: z.enum(['learn', 'recall']) }),

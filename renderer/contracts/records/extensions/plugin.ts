@@ -3,7 +3,10 @@ import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { AgentEnvironmentSchema } from '../agents/agentEnvironment.ts'
 import { McpServerTransportSchema } from './mcpServer.ts'
 
-/** A folder of skills and MCP servers. `source` is `user`, `project`, or another value for built-in ones. */
+/**
+ * A plugin is a folder with skills and MCP servers. `source` is `user`, `project`, or another value for
+ * built-in ones.
+ */
 export const PluginEntrySchema = lazy(() =>
   z.object({
     name: nonEmpty,
@@ -14,7 +17,7 @@ export const PluginEntrySchema = lazy(() =>
       description: text.optional(),
       keywords: z.array(text).optional(),
     }),
-    /** The section of the manifest that is meant for us. */
+    /** The section of the manifest for this app. */
     quorvane: z
       .looseObject({
         title: text.optional(),
@@ -77,14 +80,14 @@ export const PluginCatalogSchema = lazy(() =>
     id: nonEmpty,
     name: text,
     source: PluginCatalogSourceSchema,
-    /** Milliseconds; 0 until the first refresh. */
+    /** In milliseconds. 0 until the first refresh. */
     refreshedAt: z.number(),
     entries: z.array(PluginCatalogEntrySchema),
   }),
 )
 export type PluginCatalog = z.infer<typeof PluginCatalogSchema>
 
-/** The receipt of a plugin that came from a catalog. */
+/** Records from which catalog a plugin was installed. */
 export const PluginInstallationSchema = lazy(() =>
   z.object({
     pluginName: nonEmpty,
@@ -99,7 +102,10 @@ export const PluginInstallationSchema = lazy(() =>
 )
 export type PluginInstallation = z.infer<typeof PluginInstallationSchema>
 
-/** What an installation would bring. The digest has to be quoted to install exactly what was reviewed. */
+/**
+ * What an installation would add. The request to install must repeat the digest, so that exactly the reviewed
+ * content is installed.
+ */
 export const PluginInspectionSchema = lazy(() =>
   z.object({ plugin: PluginEntrySchema, revision: text, digest: nonEmpty }),
 )
@@ -141,7 +147,10 @@ export const PluginCatalogResultSchema = lazy(() =>
 )
 export type PluginCatalogResult = z.infer<typeof PluginCatalogResultSchema>
 
-/** A sign-in at one of a plugin's MCP servers. `status` is `connected`, `expired`, or not connected. */
+/**
+ * An account at one of a plugin's MCP servers. `status` is `connected` or `expired`; any other value means
+ * that it isn't connected.
+ */
 export const PluginAccountSchema = lazy(() =>
   z.object({
     id: nonEmpty,
@@ -155,13 +164,13 @@ export const PluginAccountSchema = lazy(() =>
 )
 export type PluginAccount = z.infer<typeof PluginAccountSchema>
 
-/** A package that an agent loads into itself; not one of our plugins. */
+/** A package that an agent loads itself. Not one of the app's own plugins. */
 export const AgentPluginPackageSchema = lazy(() =>
   z.object({
     target: nonEmpty,
     version: text.optional(),
     latestVersion: text.optional(),
-    /** `failed`, `configured`, or installed. */
+    /** `failed` or `configured`. Any other value means that it is installed. */
     status: text,
     server: flag,
     terminal: flag,

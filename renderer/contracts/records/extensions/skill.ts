@@ -1,18 +1,18 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/** Whether all agents see the skill or only the threads of this program. */
+/** Whether all agents on the machine can use the skill, or only the threads of this app. */
 export const SkillAvailabilitySchema = lazy(() => z.enum(['shared', 'quorvane']))
 export type SkillAvailability = z.infer<typeof SkillAvailabilitySchema>
 
 export const SkillScopeSchema = lazy(() => z.enum(['global', 'project']))
 export type SkillScope = z.infer<typeof SkillScopeSchema>
 
-/** How an agent is asked to use a skill. */
+/** The syntax with which a prompt tells the agent to use a skill. */
 export const SkillInvocationSchema = lazy(() => z.enum(['dollar', 'skill', 'prompt', 'slash']))
 export type SkillInvocation = z.infer<typeof SkillInvocationSchema>
 
-/** A skill as its host found it, with the state of its file. */
+/** A skill that a host has found, with the state of its file. */
 export const SkillEntrySchema = lazy(() =>
   z.object({
     id: nonEmpty,
@@ -34,14 +34,14 @@ export const SkillEntrySchema = lazy(() =>
         'description-too-long',
       ])
       .optional(),
-    /** The user may switch, edit and delete it. */
+    /** Whether the user can enable, disable, edit and delete it. */
     mutable: flag,
     origin: z.enum(['managed', 'external', 'built-in', 'plugin']),
     availability: SkillAvailabilitySchema.optional(),
-    /** A link to a skill folder rather than a copy. */
+    /** Whether this is a link to a skill's folder instead of a copy. */
     linked: flag,
     importState: z.enum(['already-imported', 'conflict']).optional(),
-    /** Absent: it can be imported. */
+    /** Whether it can be imported. Absent means yes. */
     portable: flag.optional(),
     folderName: text,
     absolutePath: text,
@@ -56,7 +56,7 @@ export const SkillEntrySchema = lazy(() =>
     providerGroupOrder: z.number().optional(),
     pluginId: text.optional(),
     pluginName: text.optional(),
-    /** Where it differs from the agent's usual way. */
+    /** Only set if it differs from the agent's usual syntax. */
     invocation: SkillInvocationSchema.optional(),
   }),
 )
@@ -64,12 +64,12 @@ export type SkillEntry = z.infer<typeof SkillEntrySchema>
 
 export const SkillScanSchema = lazy(() =>
   z.object({
-    /** Absent when the agent can't be asked to use a skill. */
+    /** Absent if prompts can't tell the agent to use a skill. */
     invocation: SkillInvocationSchema.optional(),
     skills: z.array(SkillEntrySchema),
-    /** The skills that the agent really gets in this place. */
+    /** The skills that the agent actually gets in this place. */
     effectiveSkillIds: z.array(text).default([]),
-    /** Skill folders that could not be read. */
+    /** Skill folders that couldn't be read. */
     issues: z.array(z.object({ providerId: text, path: text })).default([]),
     canLinkToGlobal: flag.default(false),
   }),
@@ -83,7 +83,7 @@ export const MarketplaceSkillSchema = lazy(() =>
   z.object({
     id: nonEmpty,
     marketplace: SkillMarketplaceSchema,
-    /** Equals the folder name of the installed skill. */
+    /** Also the folder name of the installed skill. */
     skillId: text,
     name: text,
     description: text.optional(),

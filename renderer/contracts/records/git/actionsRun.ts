@@ -1,7 +1,8 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* CI workflows and their runs. Statuses and conclusions are compared without case, an unfinished one is empty. */
+/* CI workflows and their runs. Statuses and conclusions must be compared without regard to case. The
+   conclusion is empty until a run, job or step has finished. */
 
 const id = lazy(() => z.int().positive())
 
@@ -40,13 +41,13 @@ export const ActionsRunSchema = lazy(() =>
     createdAt: text.optional(),
     updatedAt: text.optional(),
     url: text.optional(),
-    /** Empty in lists; a single run comes with its jobs. */
+    /** Empty in lists. Only a single run includes its jobs. */
     jobs: z.array(ActionsJobSchema).default([]),
   }),
 )
 export type ActionsRun = z.infer<typeof ActionsRunSchema>
 
-/** What starting a workflow by hand needs. */
+/** What the user needs to start a workflow by hand. */
 export const ActionsWorkflowDefinitionSchema = lazy(() =>
   z.object({
     workflowId: id,
@@ -57,7 +58,7 @@ export const ActionsWorkflowDefinitionSchema = lazy(() =>
     inputs: z.array(
       z.object({
         name: nonEmpty,
-        /** `boolean`, `choice`, `number`, or a kind of text. */
+        /** `boolean`, `choice` or `number`. Any other type is a kind of text. */
         type: text,
         defaultValue: z.union([text, z.number(), flag]).optional(),
         required: flag,

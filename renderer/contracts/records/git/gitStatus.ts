@@ -10,13 +10,19 @@ export const GitFileChangeSchema = lazy(() =>
     staged: flag,
     insertions: count,
     deletions: count,
-    /** Differs whenever the file's diff may, which the line counts don't always tell. */
+    /** Changes whenever the file's diff may have changed, which the line counts don't always show. */
     revision: text.optional(),
-    /** A submodule that only has new files. No commit here takes them, and they are in nobody's way. */
+    /**
+     * Set for a submodule that only has new files. A commit here can't include them, and they don't block a
+     * merge.
+     */
     hasOnlyNewFiles: flag.optional(),
-    /** A submodule on the commit that it had, with changed files. No commit here takes them, but merges wait for them. */
+    /**
+     * Set for a submodule with changed files whose checked-out commit is still the same. A commit here can't
+     * include these changes, but they block a merge.
+     */
     hasOnlyOwnChanges: flag.optional(),
-    /** A repository in this one, such as a submodule. */
+    /** Whether this is a repository inside this one, such as a submodule. */
     isRepository: flag.optional(),
   }),
 )
@@ -25,11 +31,14 @@ export type GitFileChange = z.infer<typeof GitFileChangeSchema>
 export const isCommittable = ({ hasOnlyNewFiles, hasOnlyOwnChanges }: GitFileChange): boolean =>
   !hasOnlyNewFiles && !hasOnlyOwnChanges
 
-/** Cloned into this one, and no submodule. It can be staged by itself, but then git takes a mere link. */
+/**
+ * Whether this is a repository that was cloned into this one and isn't a submodule. It can be staged by
+ * itself, but git then only stores a link to it.
+ */
 export const isOtherRepository = ({ status, isRepository }: GitFileChange): boolean =>
   status === '?' && isRepository === true
 
-/** Whether a commit of everything takes it along. */
+/** Whether a commit of all changes includes this one. */
 export const isTakenWithAll = (change: GitFileChange): boolean =>
   isCommittable(change) && !isOtherRepository(change)
 
@@ -38,37 +47,40 @@ export const GitRemoteInfoSchema = lazy(() =>
 )
 export type GitRemoteInfo = z.infer<typeof GitRemoteInfoSchema>
 
-/** A `summary` lists the changed files without line counts of their own. */
+/** With `summary`, the changed files have no line counts. */
 export const GitStatusEntrySchema = lazy(() =>
   z.looseObject({
     detail: z.enum(['summary', 'full']).optional(),
     isRepo: flag,
-    /** Moved or deleted, so that there is nothing to make a repository of either. */
+    /** Whether the folder was moved or deleted, so that it can't be turned into a repository either. */
     isFolderGone: flag.optional(),
-    /** What lies in the repository beside the folder is not told of. */
+    /** Whether the folder is only a part of the repository. Changes outside the folder aren't listed. */
     isPartOfRepository: flag.optional(),
     branch: text,
     headSha: text.optional(),
     tracking: text,
     hasRemote: flag,
     remoteInfo: GitRemoteInfoSchema.nullable(),
-    /** What a push would bring. */
+    /** Number of commits that a push would send. */
     ahead: count,
     behind: count,
-    /** Commits were pushed all the same that the tracked branch lacks, such as to the user's fork, or that no branch tracks. */
+    /**
+     * Whether commits were pushed that the tracked branch lacks or that no branch tracks, for example to the
+     * user's fork.
+     */
     isPushedElsewhere: flag.optional(),
     totalInsertions: count,
     totalDeletions: count,
     mergeInProgress: flag.optional(),
-    /** What began it. Nothing where changes that were put back have conflicts. */
+    /** The git command that is unfinished. Absent if the conflicts come from restoring stashed changes. */
     unfinishedCommand: z.enum(['merge', 'rebase', 'am', 'cherry-pick', 'revert']).optional().catch(undefined),
     mergeMessage: text.optional(),
     conflictFiles: z.array(GitFileChangeSchema).optional(),
-    /** Says which files beside the folder keep a merge from being committed. */
+    /** Describes which files outside the folder prevent a merge from being committed. */
     conflictsOutside: text.optional(),
     staged: z.array(GitFileChangeSchema),
     unstaged: z.array(GitFileChangeSchema),
-    /** Commands in the repository's own settings that git may not start before the user has allowed them. */
+    /** Commands in the repository's own settings that git may not run until the user allows them. */
     unallowedPrograms: z.array(text).optional(),
   }),
 )
@@ -77,7 +89,7 @@ export type GitStatusEntry = z.infer<typeof GitStatusEntrySchema>
 export const hasCommittable = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
   staged.length > 0 || unstaged.some(isTakenWithAll)
 
-/** Whether there is anything that a merge or a switch of branches should wait for. */
+/** Whether there are changes that the user should commit or stash before a merge or a switch of branches. */
 export const hasUncommitted = ({ staged, unstaged }: Pick<GitStatusEntry, 'staged' | 'unstaged'>): boolean =>
   staged.length > 0 || unstaged.some((change) => !change.hasOnlyNewFiles && !isOtherRepository(change))
 
@@ -87,7 +99,7 @@ export const WorktreeInfoSchema = lazy(() =>
     branch: text,
     commit: text,
     isMain: flag,
-    /** As in a status. Older hosts don't tell. */
+    /** As in `GitStatusEntry`. Older hosts don't send it. */
     tracking: text.optional(),
   }),
 )
@@ -111,7 +123,7 @@ export const BranchListSchema = lazy(() =>
 )
 export type BranchList = z.infer<typeof BranchListSchema>
 
-/** What a host tells about a thread's folder without listing files. */
+/** The git state of a thread's folder, without its files. */
 export const GitSummarySchema = lazy(() =>
   z.object({
     isRepo: flag,
@@ -124,13 +136,13 @@ export const GitSummarySchema = lazy(() =>
 )
 export type GitSummary = z.infer<typeof GitSummarySchema>
 
-/** The remote that a branch tracks. A status tells it only for the branch that is checked out. */
+/** Returns the remote that a branch tracks. A status only contains it for the checked-out branch. */
 export function trackedRemoteOfBranch(
   status: Pick<GitStatusEntry, 'branch' | 'tracking'>,
   branch: string,
 ): string | undefined {
   if (status.branch !== branch) return undefined
-  // Both the remote and the tracked branch may contain slashes; the branch mostly has the same name.
+  // The names of remotes and branches may both contain slashes. The tracked branch usually has the same name.
   const end = status.tracking.endsWith(`/${branch}`)
     ? status.tracking.length - branch.length - 1
     : status.tracking.indexOf('/')
@@ -140,12 +152,12 @@ export function trackedRemoteOfBranch(
 export type WorktreeAddOptions = {
   startPoint?: string | undefined
   createBranch: boolean
-  /** Takes uncommitted changes along. */
+  /** Whether to transfer uncommitted changes to the worktree. */
   transferUncommitted: boolean
   keepChangesInSource: boolean
 }
 
-/** Changes that go along leave the folder they came from, unless the caller says otherwise. */
+/** Transferred changes are removed from the folder they came from. */
 export function worktreeAddOptions(
   options: Omit<WorktreeAddOptions, 'keepChangesInSource'>,
 ): WorktreeAddOptions {

@@ -2,8 +2,9 @@ import * as z from 'zod'
 import { nonEmpty } from '../../kit.ts'
 
 /**
- * What only one checkout has, by paths from its root: uncommitted `changes`, `worktrees` and `submodules` inside it with changes
- * of their own, other `repositories`, and `links` to repositories whose files no commit has.
+ * Work that exists only in this checkout, as paths from its root: uncommitted `changes`, `worktrees` and
+ * `submodules` inside it that have changes of their own, other `repositories`, and `links` to repositories
+ * whose files are in no commit.
  */
 export const OnlyHereSchema = z.object({
   kind: z.enum(['changes', 'worktrees', 'submodules', 'repositories', 'links']),

@@ -1,10 +1,8 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/*
- * Pull requests as hosts read them from a forge. States and conclusions stay plain text: forges add new ones, and
- * an unknown one must not cost the user the whole record.
- */
+/* Pull requests, as hosts read them from a forge. States and conclusions are plain strings: forges add new
+   ones, and an unknown value must not invalidate the whole record. */
 
 export const PR_MERGE_METHODS = ['merge', 'squash', 'rebase'] as const
 export const PrMergeMethodSchema = lazy(() => z.enum(PR_MERGE_METHODS))
@@ -13,7 +11,9 @@ export type PrMergeMethod = z.infer<typeof PrMergeMethodSchema>
 export const PrReviewDecisionSchema = lazy(() => z.enum(['comment', 'approve', 'request-changes']))
 export type PrReviewDecision = z.infer<typeof PrReviewDecisionSchema>
 
-/** Upper-case a conclusion before the test. Lists of runs tell a cancelled run apart first. */
+/**
+ * Convert a conclusion to upper case before looking it up. Lists of runs handle cancelled ones separately.
+ */
 export const FAILED_CHECK_CONCLUSIONS: ReadonlySet<string> = new Set([
   'FAILURE',
   'TIMED_OUT',
@@ -39,7 +39,7 @@ export const PR_TIMELINE_EVENT_KINDS = [
   'system',
 ] as const
 
-/** What a forge supports. An absent member means no, except where a comment says otherwise. */
+/** What a forge supports. Absent means no, unless a member's comment says otherwise. */
 export const PrCapabilitiesSchema = lazy(() =>
   z.object({
     reviewGuides: flag.optional(),
@@ -50,42 +50,45 @@ export const PrCapabilitiesSchema = lazy(() =>
     commentEditing: z.array(z.enum(['inline', 'conversation'])).optional(),
     reactions: z.array(text).optional(),
     labels: flag.optional(),
-    /** Viewed marks live on the forge or the host instead of this device. */
+    /** Whether the forge or the host stores which files were viewed. Otherwise this device does. */
     viewedFiles: flag.optional(),
     edit: flag.optional(),
-    /** Absent: a draft can be marked ready. */
+    /** Whether a draft can be marked as ready. Absent means yes. */
     draft: flag.optional(),
     convertToDraft: flag.optional(),
     updateBranch: flag.optional(),
     rebaseBranch: flag.optional(),
     commitDiffs: flag.optional(),
-    /** Absent: an administrator may merge past the rules. */
+    /** Whether an administrator can bypass the rules for merging. Absent means yes. */
     adminMerge: flag.optional(),
     autoMerge: flag.optional(),
     autoFix: flag.optional(),
-    /** Absent: all of them. */
+    /** Absent means all methods. */
     mergeMethods: z.array(PrMergeMethodSchema).optional(),
   }),
 )
 export type PrCapabilities = z.infer<typeof PrCapabilitiesSchema>
 
-/** The account through which a pull request is read. */
+/** The account with which a pull request is read. */
 export const PrAccountSchema = lazy(() => z.object({ forge: text, host: text, login: text }))
 export type PrAccount = z.infer<typeof PrAccountSchema>
 
-/** Where a pull request lives. One without a source is served by the forge's command-line tool. */
+/** The repository of a pull request. Without a source, the forge's command-line tool is used. */
 export const PrSourceSchema = lazy(() =>
   z.object({
     account: PrAccountSchema.optional(),
     repository: text,
-    /** The git remote that leads there, if it isn't `origin`. */
+    /** The git remote of that repository, if it isn't `origin`. */
     remote: text.optional(),
     capabilities: PrCapabilitiesSchema,
   }),
 )
 export type PrSource = z.infer<typeof PrSourceSchema>
 
-/** In `mergeStateStatus`, in place of what the forge says of a merge by hand. */
+/**
+ * Value of `mergeStateStatus` for a pull request in a merge queue. Replaces the forge's own value, which is
+ * about merging by hand.
+ */
 export const IN_MERGE_QUEUE = 'QUEUED'
 
 export const PrSummarySchema = lazy(() =>
@@ -99,7 +102,10 @@ export const PrSummarySchema = lazy(() =>
     headSha: text,
     baseBranch: text,
     isCrossRepository: flag,
-    /** The git remote with a colleague's branch, where that is in the original and the user's own are in a fork. */
+    /**
+     * The git remote that has the pull request's branch. Set if a colleague's branch is in the original
+     * repository, while the user's own branches are in a fork.
+     */
     headRemote: text.optional(),
     source: PrSourceSchema.optional(),
     reviewDecision: text.optional(),
@@ -117,7 +123,7 @@ export const PrAuthorSchema = lazy(() =>
 )
 export type PrAuthor = z.infer<typeof PrAuthorSchema>
 
-/** `color` has hexadecimal digits only. */
+/** `color` contains hexadecimal digits only. */
 export const PrLabelSchema = lazy(() =>
   z.object({ name: text, color: text.optional(), description: text.optional() }),
 )
@@ -146,7 +152,10 @@ export const PrCommentSchema = lazy(() =>
     createdAt: text,
     url: text,
     author: PrAuthorSchema,
-    /** Whether the repository knows the author, who may still have no right to write there. Anybody may comment on a public one. */
+    /**
+     * Whether the author is known to the repository, though not necessarily with write access. Anybody can
+     * comment on a public repository.
+     */
     isByMember: flag.optional(),
     reactions: z.array(PrReactionSchema).optional(),
   }),
@@ -183,7 +192,7 @@ export const PrReviewThreadSchema = lazy(() =>
 )
 export type PrReviewThread = z.infer<typeof PrReviewThreadSchema>
 
-/** What a check has not reached yet is empty. */
+/** Values that a check doesn't have yet are empty. */
 export const PrCheckSchema = lazy(() =>
   z.object({
     name: text,
@@ -236,7 +245,7 @@ export const PrDetailsSchema = lazy(() =>
     commits: z.array(PrCommitSchema),
     comments: z.array(PrCommentSchema),
     reviews: z.array(PrReviewSchema),
-    /** Read separately; the client adds them here. */
+    /** Read separately and added by the client. */
     reviewThreads: z.array(PrReviewThreadSchema).optional(),
     checks: z.array(PrCheckSchema),
     labels: z.array(PrLabelSchema).optional(),
@@ -250,7 +259,7 @@ export type PrDetails = z.infer<typeof PrDetailsSchema>
 export const PrFileSchema = lazy(() => z.object({ path: text, additions: count, deletions: count }))
 export type PrFile = z.infer<typeof PrFileSchema>
 
-/** A pull request as the list of many repositories shows it. */
+/** A pull request in a list that covers several repositories. */
 export const PrListSummarySchema = lazy(() =>
   z.object({
     pr: PrSummarySchema,

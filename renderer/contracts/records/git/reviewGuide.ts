@@ -13,7 +13,7 @@ export const PrReviewGuideStopSchema = lazy(() =>
 )
 export type PrReviewGuideStop = z.infer<typeof PrReviewGuideStopSchema>
 
-/** A walk through a pull request, written by an agent. */
+/** A guided tour of a pull request, written by an agent. */
 export const PrReviewGuideSchema = lazy(() =>
   z.object({ summary: text, stops: z.array(PrReviewGuideStopSchema) }),
 )
@@ -21,11 +21,11 @@ export type PrReviewGuide = z.infer<typeof PrReviewGuideSchema>
 
 export const PrReviewGuideRecordSchema = lazy(() =>
   z.object({
-    /** `generating`, `failed`, or nothing worth telling. */
+    /** `generating` or `failed`. Other values aren't shown. */
     status: text,
     guide: PrReviewGuideSchema.optional(),
     stale: flag,
-    /** Of the raw diff that the guide was written for. */
+    /** Hash of the raw diff for which the guide was written. */
     diffHash: text.optional(),
   }),
 )

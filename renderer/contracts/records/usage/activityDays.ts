@@ -1,6 +1,7 @@
-/* Rules that a host follows for one device and a client for all of them together. Days are texts: `2025-03-01`. */
+/* Used by a host for one device, and by a client for all devices together. Days are strings such as
+   `2025-03-01`. */
 
-/** Joins provider and model in a model's key. */
+/** Separates provider and model in a model's key. */
 export const MODEL_KEY_SEPARATOR = '\u001F'
 
 const DAY_MS = 86_400_000
@@ -16,7 +17,7 @@ export function heatIntensity(count: number, max: number): 0 | 1 | 2 | 3 | 4 {
   return share <= 0.75 ? 3 : 4
 }
 
-/** Days since 1970. A text that can't be read is taken for the first of them: a streak of NaN would never end. */
+/** Days since 1970. Returns 0 for an invalid text, because counting a streak from NaN would never end. */
 export function dayNumber(day: string): number {
   const [year = 1970, month = 1, date = 1] = day.split('-').map(Number)
   return Math.floor(Date.UTC(year, month - 1, date) / DAY_MS) || 0
@@ -24,7 +25,7 @@ export function dayNumber(day: string): number {
 
 export const dayOfNumber = (number: number): string => new Date(number * DAY_MS).toISOString().slice(0, 10)
 
-/** The current streak still counts when the reference day itself has had no activity yet. */
+/** If the reference day has no activity yet, the current streak is the one that ended on the day before. */
 export function computeDayStreaks(
   activeDays: Iterable<string>,
   referenceDay: string | undefined,

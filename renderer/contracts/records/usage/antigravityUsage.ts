@@ -1,10 +1,9 @@
 import type { UsageRingGroup } from './usage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
-/*
- * Antigravity meters each family of models apart, and new families come and go. So its ring groups are made from
- * the windows an account reports: `antigravity:<family>:<window>`, or one window for a whole family in older versions.
- */
+/* Antigravity has separate limits for each family of models, and the families change. The ring groups are
+   therefore made from the windows that an account reports: `antigravity:<family>:<window>`, or a single
+   window for a whole family in older versions. */
 
 type MutableGroup = { key: string; label: string; outer: string[]; inner: string[] }
 
@@ -14,7 +13,7 @@ const defaultGroups = (): MutableGroup[] => [
 ]
 const defaultKeys = new Set(defaultGroups().map((group) => group.key))
 
-/** The short windows; the longer ones go inside. */
+/** The short windows, which the outer ring shows. The inner ring shows the longer ones. */
 const outerWindows: ReadonlySet<string> = new Set(['session-5h', 'daily'])
 
 export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): readonly UsageRingGroup[] {
@@ -44,7 +43,7 @@ export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): r
   return [...groups.values()].map(fillBothRings)
 }
 
-/** Two limits of one kind still make two rings. */
+/** If all limits of a group belong to the same ring, distributes them over both. */
 function fillBothRings(group: MutableGroup): UsageRingGroup {
   if (defaultKeys.has(group.key)) return group
   const [first, ...rest] = [...group.outer, ...group.inner]

@@ -1,9 +1,9 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 
-/* What the profile page knows about the user's work: one record about activity and one about tokens for each device. */
+/* The statistics of the profile page: one record about activity and one about tokens for each device. */
 
-/** Milliseconds since the epoch, or an offset in minutes. */
+/** Can be negative: milliseconds since 1970, or an offset in minutes. */
 const signed = lazy(() => z.int())
 const share = lazy(() => z.number())
 
@@ -41,7 +41,7 @@ export const ProfileIdentityUpdateSchema = lazy(() =>
 )
 export type ProfileIdentityUpdate = z.infer<typeof ProfileIdentityUpdateSchema>
 
-/** `utcOffsetMinutes` counts east of Greenwich; the host sorts prompts into days and hours by it. */
+/** `utcOffsetMinutes` is positive east of Greenwich. The host needs it to group prompts by day and hour. */
 export const ProfileStatsRequestSchema = lazy(() =>
   z.object({
     utcOffsetMinutes: z.number(),
@@ -71,7 +71,7 @@ export const UsageEventSchema = lazy(() =>
 export type UsageEvent = z.infer<typeof UsageEventSchema>
 export const UsageEventsSchema = lazy(() => z.object({ events: z.array(UsageEventSchema) }))
 
-/** One line of a ranking. A model's key joins provider and model with U+001F. */
+/** One entry of a ranking. A model's key joins provider and model with U+001F. */
 export const ShareEntrySchema = lazy(() =>
   z.object({ key: text, label: text, count: z.number(), percent: share }),
 )
@@ -244,7 +244,7 @@ export const ProviderTokenShareSchema = lazy(() =>
 )
 export type ProviderTokenShare = z.infer<typeof ProviderTokenShareSchema>
 
-/** A cost as billed, not as computed from prices. */
+/** An amount as billed, not calculated from prices. */
 export const ObservedAmountSchema = lazy(() => z.object({ currency: text, amount: z.number() }))
 export type ObservedAmount = z.infer<typeof ObservedAmountSchema>
 
@@ -289,11 +289,11 @@ export const CostTotalsSchema = lazy(() =>
 )
 export type CostTotals = z.infer<typeof CostTotalsSchema>
 
-/** The empty key collects what belongs to no provider, model or account. */
+/** The empty key is for usage without a provider, model or account. */
 export const CostBucketSchema = lazy(() => z.object({ key: text, label: text, totals: CostTotalsSchema }))
 export type CostBucket = z.infer<typeof CostBucketSchema>
 
-/** A price as the host found it; passed on as it is. */
+/** A price as the host read it. The client doesn't interpret the other members. */
 export const PricingEntrySchema = lazy(() => z.looseObject({ id: text }))
 export type PricingEntry = z.infer<typeof PricingEntrySchema>
 

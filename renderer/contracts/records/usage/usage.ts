@@ -1,24 +1,27 @@
 import { groupAntigravityUsageWindows } from './antigravityUsage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
-/** Window ids for a usage ring, best first; the first one that the account has is shown. */
+/**
+ * Ids of the limits that each ring can show, in order of preference. The first one that the account has is
+ * shown.
+ */
 export type UsageRings = { outer: readonly string[]; inner: readonly string[] }
 export type UsageRingGroup = UsageRings & { key: string; label: string }
 
-/** How the use of one provider's plans is read, and which of its limits the usage ring shows. */
+/** How the usage of one provider's plans is read, and which of its limits the usage ring shows. */
 export type UsageProviderDescriptor = {
   id: string
   label: string
   mechanism: 'oauth-endpoint' | 'cli-jsonrpc' | 'cookie' | 'api-key' | 'local-log'
-  /** The user signs in to this source separately from the agent. */
+  /** Whether the user has to sign in here separately from the agent. */
   needsLogin: boolean
   /** In display order. */
   windowIds: readonly string[]
   rings?: UsageRings
-  /** Ring layouts that the user can choose from. */
+  /** The ring layouts from which the user can choose. */
   ringGroups?: readonly UsageRingGroup[] | ((windows: readonly UsageWindow[]) => readonly UsageRingGroup[])
   browserSessionForDetails?: boolean
-  /** An API key does where the cookie source is unavailable. */
+  /** Whether an API key can be used if the cookies aren't available. */
   apiKeyFallback?: boolean
   refreshPolicy?: { defaultIntervalMinutes: number; rateLimitBackoffMs: readonly number[] }
 }
@@ -30,7 +33,7 @@ const standardWindows = [...session, ...longTerm]
 const standardRings: UsageRings = { outer: session, inner: longTerm }
 
 const minutes = (count: number) => count * 60_000
-/** For sources that block accounts which ask too often. */
+/** For sources that block accounts after too many requests. */
 const patientRefresh = {
   defaultIntervalMinutes: 15,
   rateLimitBackoffMs: [minutes(15), minutes(30), minutes(60)],
@@ -176,7 +179,7 @@ export function findUsageProvider(id: string): UsageProviderDescriptor | undefin
   )
 }
 
-/** For ids that no list of providers has a name for. */
+/** Returns the provider's label, or the id if the provider is unknown. */
 export function providerDisplayLabel(id: string): string {
   return findUsageProvider(id)?.label ?? id
 }

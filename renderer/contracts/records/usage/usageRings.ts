@@ -3,7 +3,7 @@ import type { UsageWindow } from './usageSnapshot.ts'
 
 export type PickedUsageRings = { outer?: UsageWindow; inner?: UsageWindow }
 
-/** The layouts between which the user can choose; none for most providers. */
+/** The ring layouts from which the user can choose. Empty for most providers. */
 export function ringGroupsFor(
   providerId: string,
   windows: readonly UsageWindow[],
@@ -12,7 +12,10 @@ export function ringGroupsFor(
   return typeof groups === 'function' ? groups(windows) : (groups ?? [])
 }
 
-/** The two limits that a provider's usage ring shows; the fullest one when nothing better is known. */
+/**
+ * Returns the two limits that a provider's usage ring shows. If no layout fits, only the fullest limit is
+ * shown.
+ */
 export function pickUsageRings(
   providerId: string,
   windows: readonly UsageWindow[],

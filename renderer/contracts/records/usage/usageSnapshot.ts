@@ -5,8 +5,8 @@ const amount = lazy(() => z.number().nonnegative())
 const UsagePeriodSchema = lazy(() => z.enum(['today', '7d', '30d', 'cycle']))
 
 /**
- * One limit of an account. Ids that several providers share: `session-5h`, `daily`, `weekly`, `monthly`,
- * `extra-usage`; others belong to one provider, such as `cursor-auto` or `antigravity:<group>:<window>`.
+ * One limit of an account. Several providers share the ids `session-5h`, `daily`, `weekly`, `monthly` and
+ * `extra-usage`. Others belong to one provider, such as `cursor-auto` or `antigravity:<group>:<window>`.
  */
 export const UsageWindowSchema = lazy(() =>
   z.object({
@@ -60,7 +60,7 @@ export const UsageCreditsSchema = lazy(() =>
 )
 export type UsageCredits = z.infer<typeof UsageCreditsSchema>
 
-/** What a host last read about one account, or why it could not. */
+/** What a host last read about the usage of one account, or why it couldn't read it. */
 export const ProviderUsageSnapshotSchema = lazy(() =>
   z.object({
     providerId: text,
@@ -108,7 +108,7 @@ export type UsageProviderRequest = z.infer<typeof UsageProviderRequestSchema>
 export const UsageApiKeyRequestSchema = lazy(() => z.object({ providerId: text, apiKey: nonEmpty }))
 export type UsageApiKeyRequest = z.infer<typeof UsageApiKeyRequestSchema>
 
-/** The user's answer when a sign-in finds an account already signed in. */
+/** The user's choice if a sign-in finds that an account is already signed in. */
 export const UsageLoginConfirmationSchema = lazy(() =>
   z.object({ requestId: nonEmpty, action: z.enum(['use', 'change', 'cancel']) }),
 )
