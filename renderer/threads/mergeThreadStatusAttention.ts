@@ -1,8 +1,8 @@
 import type { Thread } from '../contracts/records/threads/thread.ts'
 
 /**
- * The status to show. A live thread that waits for the user says so, whether `status` or `attention` reports
- * it.
+ * The status to show. A live thread that waits for the user says so, whether `status` or
+ * `attention` reports it.
  */
 export function mergeThreadStatusAttention(
   status: Thread['status'],

@@ -6,16 +6,18 @@ import type { EventSequenceTracker } from '../runtime/connections/eventSequenceT
 import type { HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter.ts'
 import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
-/* Functions that threads need from the folders above them, which they must not import. Start-up code and
-   the remote hosts set them with `fillThreadPorts`. They are read on each use, so the order of
-   initialization doesn't matter. */
+/*
+ * Functions that threads need from the folders above them, which they must not import. Start-up code and
+ * the remote hosts set them with `fillThreadPorts`. They are read on each use, so the order of
+ * initialization doesn't matter.
+ */
 
 export interface ThreadPorts {
   /** The host that owns a thread or project. Undefined for rows that belong to this window. */
   owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
   /**
-   * Reads a thread's history from the host that owns it. If null, this window's own host functions are called
-   * instead.
+   * Reads a thread's history from the host that owns it. If null, this window's own host
+   * functions are called instead.
    */
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
@@ -54,8 +56,8 @@ export type HistoryLoadOptions = {
 }
 
 /**
- * Reads the newest page and passes it to `installThreadSnapshot`. The thread's events are held back
- * meanwhile.
+ * Reads the newest page and passes it to `installThreadSnapshot`. The thread's events are held
+ * back meanwhile.
  */
 export type LoadThreadHistoryFromHost = (
   threadId: string,
@@ -114,8 +116,8 @@ export type OlderHistoryPage = {
 }
 
 /**
- * Read a message found by search and the messages around it, from the host that owned the thread when these
- * functions were created.
+ * Read a message found by search and the messages around it, from the host that owned the thread when
+ * these functions were created.
  */
 export type ConversationSearchMatchReaders = {
   readLocatedItem: (signal?: AbortSignal) => Promise<{ item: HostRuntimeItem; position?: number }>

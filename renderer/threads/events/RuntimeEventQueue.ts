@@ -3,9 +3,11 @@ import type { EventSpace } from '../../contracts/wire/frames.ts'
 import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 import { QUEUE_LIMITS } from '../limits.ts'
 
-/* Agents send events faster than a window can render them. This queue holds them by thread and releases
-   them in short batches. Each event keeps the sequence number of its host message, so that events which a
-   history read already contains can be dropped. */
+/*
+ * Agents send events faster than a window can render them. This queue holds them by thread and releases them
+ * in short batches. Each event keeps the sequence number of its host message, so that events which a history
+ * read already contains can be dropped.
+ */
 
 export type QueueLimits = { maxThreadBytes?: number; maxEvents?: number; maxBytes?: number }
 
@@ -66,8 +68,8 @@ export class RuntimeEventQueue {
   }
 
   /**
-   * On overflow, drops all queued events of the thread and blocks it, because now only its host can complete
-   * it.
+   * On overflow, drops all queued events of the thread and blocks it, because now only its host
+   * can complete it.
    */
   enqueue(
     threadId: string,

@@ -6,8 +6,10 @@ import { ports, type ThreadHostSession } from '../ports.ts'
 import { isItemEvent } from '../../state/conversation/items/applyItemEvent.ts'
 import { drainMarksOf, type DrainMarks } from './RuntimeEventQueue.ts'
 
-/* Tracks up to which host message each thread's events were applied. Code that reads histories compares
-   with it, so that no change is lost or applied twice. */
+/*
+ * Tracks up to which host message each thread's events were applied. Code that reads histories compares with
+ * it, so that no change is lost or applied twice.
+ */
 
 /** Threads whose last host message was applied only in part. The rest is still queued. */
 const partlyApplied = new Set<string>()
@@ -46,9 +48,9 @@ export function noteAppliedMessages(
 }
 
 /**
- * Call when the rest of a partly applied message won't come from the queue any more. The changes that the
- * host could send contain the whole message, so its beginning would be applied twice. This forces a full read
- * instead.
+ * Call when the rest of a partly applied message won't come from the queue any more. The changes
+ * that the host could send contain the whole message, so its beginning would be applied twice. This
+ * forces a full read instead.
  */
 export function abandonPartlyAppliedMessage(threadId: string): void {
   if (!partlyApplied.delete(threadId)) return

@@ -5,8 +5,8 @@ import { worktreeKey } from '../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 
 /**
- * Applies the git summaries that a paired host sends for its threads' folders, keyed by the host's thread
- * ids.
+ * Applies the git summaries that a paired host sends for its threads' folders, keyed by the
+ * host's thread ids.
  */
 export function applyRemoteGitSummaries(
   connectionKey: string,
@@ -28,8 +28,8 @@ export function applyRemoteGitSummaries(
 }
 
 /**
- * Keeps the files as last read. If the branch or line counts no longer match them, the entry counts as a mere
- * summary.
+ * Keeps the files as last read. If the branch or line counts no longer match them, the entry
+ * counts as a mere summary.
  */
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary

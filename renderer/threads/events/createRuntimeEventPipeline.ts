@@ -163,8 +163,8 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
   }
 
   /**
-   * Applies the batches right after the queued events of their threads. Returns the batches that have to wait
-   * themselves.
+   * Applies the batches right after the queued events of their threads. Returns the batches that
+   * have to wait themselves.
    */
   function applyNow(batches: readonly RuntimeEventBatch[], message: EnqueueBatchesOptions) {
     const mustWait = ({ threadId }: RuntimeEventBatch) =>

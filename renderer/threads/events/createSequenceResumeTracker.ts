@@ -11,9 +11,9 @@ import type { SequenceArbitration } from './RuntimeEventQueue.ts'
 type SeenSequences = Partial<Record<EventSpace, number>>
 
 /**
- * Recovers threads that have lost events: with only the changes if their host supports that, or else by
- * reading their history again. Events that arrive meanwhile wait, and are dropped if the history contains
- * them.
+ * Recovers threads that have lost events: with only the changes if their host supports that, or
+ * else by reading their history again. Events that arrive meanwhile wait, and are dropped if
+ * the history contains them.
  */
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
@@ -58,8 +58,8 @@ export function createSequenceResumeTracker(options: {
   }
 
   /**
-   * The sequence numbers that the history just read reaches. Undefined if events arrived during the read and
-   * this is unknown.
+   * The sequence numbers that the history just read reaches. Undefined if events arrived during the
+   * read and this is unknown.
    */
   function coveredSequences(threadId: string, seenBefore: SeenSequences): SeenSequences | undefined {
     const authority = ports.historyResumeProvider?.resumeAuthority(threadId)

@@ -16,8 +16,8 @@ type RecoveryResult = Promise<unknown> | boolean | undefined
 export type ThreadRecoveries = {
   isRecovering: (threadId: string) => boolean
   /**
-   * The running recovery continues, but won't count as successful, because something arrived that it can't
-   * have seen.
+   * The running recovery continues, but won't count as successful, because something arrived
+   * that it can't have seen.
    */
   invalidate: (threadId: string) => void
   invalidateAll: () => void
@@ -118,8 +118,8 @@ export function createThreadRecoveries(options: {
     } else if (isAskedAgain) {
       recover(threadId)
     } else {
-      // The failed read has already set the status to failed. As long as there are retries, that would only
-      // alarm the user.
+      // The failed read has already set the status to failed. As long as there are retries, that
+      // would only alarm the user.
       setHydrationStatus(threadId, retries.schedule(threadId) ? 'pending' : 'failed')
     }
   }
@@ -135,8 +135,8 @@ export function createThreadRecoveries(options: {
     recover,
     recoverFromOverflow,
     recoverFromReset: (threadId) => {
-      // A running recovery may have read the thread's state from before the reset, so the next one follows at
-      // once.
+      // A running recovery may have read the thread's state from before the reset, so the next
+      // one follows at once.
       if (recovering.has(threadId)) {
         invalidate(threadId)
         return recover(threadId)

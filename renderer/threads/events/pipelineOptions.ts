@@ -16,8 +16,8 @@ export type RuntimeEventPipelineHooks = {
   /** The earlier output of the thread's terminal is no longer valid. */
   onThreadOutputCleared?: (threadId: string) => void
   /**
-   * These two must call the given function exactly once, and may measure it. `statistics` is filled in when
-   * it returns.
+   * These two must call the given function exactly once, and may measure it. `statistics` is
+   * filled in when it returns.
    */
   wrapFlush?: (flush: () => void, statistics: Readonly<DrainStatistics>) => void
   wrapApply?: (apply: () => void, statistics: Readonly<DrainStatistics>) => void

@@ -88,8 +88,8 @@ export function checkHistoryCursor(nextCursor: number | null, position = Infinit
 }
 
 /**
- * The position right after an item, or undefined if the host can't locate it. The search then starts at the
- * end of the history.
+ * The position right after an item, or undefined if the host can't locate it. The search then starts
+ * at the end of the history.
  */
 async function positionAfter(threadId: string, hostItemId: string): Promise<number | undefined> {
   const session = viewedThread(threadId)?.session

@@ -2,8 +2,10 @@ import { createHolders } from '../../state/app/holders.ts'
 import { appNotices } from '../../state/app/notices.ts'
 import { forgetCompactionState } from './memory/compactionStates.ts'
 
-/* Tracks which threads have their newest history, and the reads in progress: at most one of each kind per
-   thread. */
+/*
+ * Tracks which threads have their newest history, and the reads in progress: at most one of
+ * each kind per thread.
+ */
 
 export type ThreadLoad<Result = boolean> = { abort: AbortController; promise: Promise<Result> }
 

@@ -69,8 +69,8 @@ function loadNewestHistory(threadId: string, options: HydrationOptions): Promise
 }
 
 /**
- * Clears the pending status of a cancelled load if the history was installed by other means. A newer load
- * sets the status itself.
+ * Clears the pending status of a cancelled load if the history was installed by other means. A newer
+ * load sets the status itself.
  */
 function settleAfterCancel(threadId: string): void {
   const { runtimeHydrationStatus, setRuntimeHydrationStatus } = useAppStore.getState()
@@ -138,8 +138,8 @@ async function readFromWindowHost(
 }
 
 /**
- * Shows a paired host's thread from the browser's cache. Undefined if there is none, or if the thread changed
- * meanwhile.
+ * Shows a paired host's thread from the browser's cache. Undefined if there is none, or if the
+ * thread changed meanwhile.
  */
 async function installCachedHistory(
   threadId: string,

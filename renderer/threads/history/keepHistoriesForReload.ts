@@ -56,8 +56,8 @@ export function keepHistoriesForReload(): () => void {
 }
 
 /**
- * Undefined until the thread is on its host and its history is loaded, and if only the host can find where
- * the loaded part begins.
+ * Undefined until the thread is on its host and its history is loaded, and if only the host can find
+ * where the loaded part begins.
  */
 function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
   const thread = getThread(threadId)

@@ -80,14 +80,14 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
 }
 
 /**
- * Returns whether the page added visible items. Goals and plans don't count, because they are shown
- * elsewhere.
+ * Returns whether the page added visible items. Goals and plans don't count, because they are
+ * shown elsewhere.
  */
 function installOlderPage(threadId: string, { items: records, nextCursor }: RuntimeItemsPage): boolean {
   const later = useAppStore.getState().runtimeItemsByIdByThread[threadId]
   const items = groupActivityItems(records.map(normalizeRuntimeItem), later)
-  // Remove our copies of messages that the page contains. They are at the end, and the host's are in the
-  // right place.
+  // Remove our copies of messages that the page contains. They are at the end, and the host's
+  // are in the right place.
   const pageIds = new Set(items.map(({ id }) => id))
   for (const { id } of unconfirmedMessages(threadId)) {
     if (pageIds.has(id)) useAppStore.getState().removeThreadRuntimeItem(threadId, id)

@@ -6,8 +6,8 @@ import {
 import { cancelNewestLoad, isHistoryHydrated, markHistoryHydrated } from './historyLoads.ts'
 
 /**
- * The position at which the next older page is read. Null if there is none, undefined until the newest page
- * is loaded.
+ * The position at which the next older page is read. Null if there is none, undefined until the
+ * newest page is loaded.
  */
 export function olderHistoryCursor(threadId: string): number | null | undefined {
   if (!isHistoryHydrated(threadId)) return undefined

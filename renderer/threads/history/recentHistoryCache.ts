@@ -7,8 +7,10 @@ import { BoundedHistoryPageSchema } from '../../contracts/records/threads/histor
 import type { CachedHistory } from '../../runtime/client/history.ts'
 import { RECENT_HISTORY } from '../limits.ts'
 
-/* Caches the newest page of recently read histories. At the next start, the client offers it to the host,
-   which usually answers that nothing changed. Any error counts as a cache miss. */
+/*
+ * Caches the newest page of recently read histories. At the next start, the client offers it to the host,
+ * which usually answers that nothing changed. Any error counts as a cache miss.
+ */
 
 const RecentHistoryHeadSchema = z.object({
   version: z.literal(2),
@@ -38,9 +40,9 @@ const STORE = 'histories'
 const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
 
 /**
- * Keys of the stored records, to know at once that a history isn't cached: by the time the database answers,
- * the window is busy rendering the thread's pane. A history that another window has cached since is read from
- * the host.
+ * Keys of the stored records, to know at once that a history isn't cached: by the time the database
+ * answers, the window is busy rendering the thread's pane. A history that another window has cached
+ * since is read from the host.
  */
 const kept = { keys: new Set<IDBValidKey>(), isComplete: false }
 

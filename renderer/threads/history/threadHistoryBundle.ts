@@ -17,8 +17,8 @@ import { mergeRuntimeHistoryPage } from './mergeRuntimeHistoryPage.ts'
 import { reportHistoryFailure } from './reportHistoryFailure.ts'
 
 /**
- * The newest history of a thread from the window's own host: four responses, each of which can fail
- * separately.
+ * The newest history of a thread from the window's own host: four responses, each of which can
+ * fail separately.
  */
 export type ThreadHistoryBundle = [
   page: PromiseSettledResult<RuntimeItemsPage>,
@@ -50,8 +50,8 @@ export function bundleOfSnapshot(snapshot: ThreadSnapshot): ThreadHistoryBundle 
 }
 
 /**
- * Returns `deferred` if the host doesn't have the thread yet, or no longer has it. A later call reads it
- * again.
+ * Returns `deferred` if the host doesn't have the thread yet, or no longer has it. A later call
+ * reads it again.
  */
 export function installThreadHistoryBundle(
   threadId: string,

@@ -11,8 +11,8 @@ export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const onTheirWay = new Set<unknown>(
     pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
-  // The response to the thread's first launch was lost. The next message repeats that launch, including this
-  // message.
+  // The response to the thread's first launch was lost. The next message repeats that launch,
+  // including this message.
   const { replay, firstMessage } = pendingHostThreadCreation(threadId) ?? {}
   onTheirWay.add((replay ?? firstMessage)?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])
@@ -71,8 +71,8 @@ export function failAllMessages(threadId: string): void {
 }
 
 /**
- * Id of the newest message that the host has. Unlike other items, messages are never removed from its
- * history.
+ * Id of the newest message that the host has. Unlike other items, messages are never removed
+ * from its history.
  */
 export function newestConfirmedMessageId(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()

@@ -44,8 +44,8 @@ type Props = {
 }
 
 /**
- * Offers to restore or discard a message or draft that wasn't sent, or whose delivery is unknown. Shown above
- * a composer.
+ * Offers to restore or discard a message or draft that wasn't sent, or whose delivery is
+ * unknown. Shown above a composer.
  */
 export function ClientSubmissionRecoveryNotice(props: Props) {
   // Not mounted while sending, because its database reads would delay the send's writes.
@@ -61,8 +61,8 @@ function OpenSubmission(props: Props) {
 }
 
 /**
- * Ids of discarded messages while the user can still undo that. Kept outside the component, which may be
- * unmounted meanwhile.
+ * Ids of discarded messages while the user can still undo that. Kept outside the component, which
+ * may be unmounted meanwhile.
  */
 const useDiscarded = create<{ ids: readonly string[] }>(() => ({ ids: [] }))
 
@@ -184,9 +184,9 @@ const ASK_AGAIN_MS = 5000
 const ANSWER_LIMIT_MS = 4000
 
 /**
- * Asks the host whether it received a message whose window closed before the response came, and settles the
- * record. Returns true while the notice should stay hidden: until the answer is there, unless that takes
- * long.
+ * Asks the host whether it received a message whose window closed before the response came, and
+ * settles the record. Returns true while the notice should stay hidden: until the answer is
+ * there, unless that takes long.
  */
 function useAskingHost(record: ClientSubmission | undefined): boolean {
   const [asked, setAsked] = useState<string>()

@@ -19,8 +19,8 @@ type Content = Blob | (() => Promise<Blob>)
 type Stage = { content: Content; name: string; asset: Promise<ClientDraftAsset>; saved: Promise<void> }
 
 /**
- * Files that aren't stored yet. A file that couldn't be stored stays here, so that this window can still read
- * it and retry.
+ * Files that aren't stored yet. A file that couldn't be stored stays here, so that this window can
+ * still read it and retry.
  */
 const stages = new Map<string, Stage>()
 

@@ -1,8 +1,10 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { ClientSubmission } from './submissionRecord.ts'
 
-/* Each send holds a lock. A record alone doesn't tell whether its send was interrupted or is still running
-   in another window. */
+/*
+ * Each send holds a lock. A record alone doesn't tell whether its send was interrupted or is still
+ * running in another window.
+ */
 
 const lockNameOf = (id: string) => `quorvane.client-draft.submission.${id}`
 const releases = new Map<string, (value: void) => void>()

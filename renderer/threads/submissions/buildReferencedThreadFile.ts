@@ -20,8 +20,8 @@ const REFERENCED_THREAD_TIMELINE_ENTRIES = 100
 const REFERENCED_THREAD_READ_TIMEOUT_MS = 30_000
 
 /**
- * Exports a mentioned thread as Markdown: from its host, or from this window's copy if the host can't be
- * reached.
+ * Exports a mentioned thread as Markdown: from its host, or from this window's copy if the host
+ * can't be reached.
  */
 export async function buildReferencedThreadFile(
   mention: { threadId: string; title?: string },

@@ -10,9 +10,10 @@ import { webStorage } from '../../state/persistence/webStorage.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { holdsModel } from '../../state/threads/pendingConfig.ts'
 
-/* A thread's host learns of a newly chosen model only with the next message. Until then, the choice is
-   stored like the draft of that message: it survives a reload, and moves to the thread's own window and
-   back. */
+/*
+ * A thread's host learns of a newly chosen model only with the next message. Until then, the choice is stored
+ * like the draft of that message: it survives a reload, and moves to the thread's own window and back.
+ */
 
 const ModelChoiceSchema = lazy(() =>
   ThreadConfigSchema.pick({
@@ -73,9 +74,9 @@ function keep(threadId: string, text: string): void {
 }
 
 /**
- * Forgets the stored choice once a message was sent with it. A message that only wakes the agent may use the
- * earlier model, and then the choice stays. Returns a function that stores it again if the host refuses the
- * message.
+ * Forgets the stored choice once a message was sent with it. A message that only wakes the agent may
+ * use the earlier model, and then the choice stays. Returns a function that stores it again if the
+ * host refuses the message.
  */
 export function forgetSentModel(threadId: string, sent: ThreadConfig): () => void {
   const read = () => webStorage()?.getItem(keyOf(threadId))
@@ -94,8 +95,8 @@ function forget(threadId: string): void {
 }
 
 /**
- * Adopts the choice that was stored last, by any window, unless the host has reported yet another model
- * since.
+ * Adopts the choice that was stored last, by any window, unless the host has reported yet
+ * another model since.
  */
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))

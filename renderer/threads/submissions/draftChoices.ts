@@ -127,8 +127,8 @@ export function takeOverDraftChoices(projectId: string): void {
   if (!left) return
   const here = draftChoices(projectId)
   const { worktree, movesChanges, tools } = left
-  // Keep this window's own candidates. Each window syncs them with its composer, so two windows would keep
-  // correcting each other.
+  // Keep this window's own candidates. Each window syncs them with its composer, so two windows would
+  // keep correcting each other.
   const candidates = Object.keys(here).length > 0 ? here.candidates : left.candidates
   const next = withFields(here, { worktree, movesChanges, tools, candidates })
   if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
@@ -137,8 +137,8 @@ export function takeOverDraftChoices(projectId: string): void {
 const returnListeners = new Set<(projectId: string) => void>()
 
 /**
- * Notifies an open composer when a text returns to its draft, so that it shows the model and mode of that
- * text.
+ * Notifies an open composer when a text returns to its draft, so that it shows the model and
+ * mode of that text.
  */
 export function watchDraftReturns(listener: (projectId: string) => void): () => void {
   returnListeners.add(listener)
@@ -151,8 +151,8 @@ export function giveBackSelection(projectId: string, selection: DraftSelection):
 }
 
 /**
- * Call when the window becomes visible again, because another window may have chosen another worktree
- * meanwhile.
+ * Call when the window becomes visible again, because another window may have chosen another
+ * worktree meanwhile.
  */
 export function readDraftChoicesAnew(projectId: string): void {
   useChoicesStore.setState((all) => dropKey(all, projectId), true)

@@ -13,8 +13,8 @@ import { type ClientSubmission, submissionMessageId, submissionTarget } from './
 const LATE_REQUEST_MS = 1500
 
 /**
- * Asks the host whether it received a message whose response was lost. Undefined as long as the host can't
- * tell.
+ * Asks the host whether it received a message whose response was lost. Undefined as long as the
+ * host can't tell.
  */
 export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
   const host = hostOf(record)
@@ -72,8 +72,8 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts assigned their own ids to queued messages, and had a thread before it was started. Their
-  // answer says nothing.
+  // Older hosts assigned their own ids to queued messages, and had a thread before it was started.
+  // Their answer says nothing.
   const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
   if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
   // This window is sending the launch once more.

@@ -58,8 +58,8 @@ export async function giveBackLostLaunch(record: ClientSubmission): Promise<void
 }
 
 /**
- * Fails and returns later messages to the same thread, because no composer would offer them once the thread
- * is gone.
+ * Fails and returns later messages to the same thread, because no composer would offer them
+ * once the thread is gone.
  */
 async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmission[]> {
   const scope = submissionScope('thread', launchedThreadId(record))
@@ -70,8 +70,8 @@ async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmis
 }
 
 /**
- * Removes the launched thread, and returns the draft that was written in it since. The thread may be unknown
- * after a reload.
+ * Removes the launched thread, and returns the draft that was written in it since. The thread may
+ * be unknown after a reload.
  */
 function removeItsThread(record: ClientSubmission): DraftContent {
   const threadId = launchedThreadId(record)

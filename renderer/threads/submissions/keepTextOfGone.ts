@@ -24,8 +24,10 @@ import {
 } from './submissionRecord.ts'
 import { addClientSubmission, deleteClientSubmission, listClientSubmissions } from './submissions.ts'
 
-/* Keeps unsent text when its thread or project is removed. The text is stored as a record, which the
-   recovery notice offers where new threads begin. The toast is only a shortcut, and the user may miss it. */
+/*
+ * Keeps unsent text when its thread or project is removed. The text is stored as a record, which the recovery
+ * notice offers where new threads begin. The toast is only a shortcut, and the user may miss it.
+ */
 
 /** Call before a thread is removed for good, or afterwards with its last known row. */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {

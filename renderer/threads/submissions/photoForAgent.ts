@@ -5,8 +5,8 @@ const MAX_EDGE_PX = 2576
 const MIN_BYTES = 1_000_000
 
 /**
- * Shrinks a phone's photo, which is several times larger than what an agent can see of it. Returns other
- * files unchanged.
+ * Shrinks a phone's photo, which is several times larger than what an agent can see of it.
+ * Returns other files unchanged.
  */
 export async function photoForAgent(photo: Blob): Promise<Blob> {
   const isFromPhone = isCompactLayout() && isCoarseInput()

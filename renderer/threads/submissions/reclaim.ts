@@ -9,8 +9,10 @@ import {
   registerClientDraftWindow,
 } from './windows.ts'
 
-/* Deletes stored files that nothing needs. Windows can't see which files the others use, so only the last
-   open one does this. */
+/*
+ * Deletes stored files that nothing needs. Windows can't see which files the others use, so only the
+ * last open one does this.
+ */
 
 const BATCH_SIZE = 64
 
@@ -74,8 +76,8 @@ async function runPass(): Promise<void> {
 }
 
 /**
- * Returns the deleted paths. Reads the submissions in the same transaction, so that none can start using a
- * file meanwhile.
+ * Returns the deleted paths. Reads the submissions in the same transaction, so that none can
+ * start using a file meanwhile.
  */
 export async function reclaimClientDraftAssetBatch(
   paths: readonly string[],

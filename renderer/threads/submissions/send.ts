@@ -30,8 +30,10 @@ import {
   setClientSubmissionState,
 } from './submissions.ts'
 
-/* The lifecycle of a send: it is recorded before any host receives it, and the record is deleted only when
-   its draft is cleared. */
+/*
+ * The lifecycle of a send: it is recorded before any host receives it, and the record is deleted only
+ * when its draft is cleared.
+ */
 
 export type SubmissionRequest = {
   kind: DraftOwnerKind

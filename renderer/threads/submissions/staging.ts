@@ -31,8 +31,9 @@ import { failToPersist, targetChangedError } from './errors.ts'
 import { photoForAgent } from './photoForAgent.ts'
 import { withShownProgress } from './uploadShares.ts'
 
-/* Brings the files that a prompt mentions to the target's host, because an agent can only read files
-   there. */
+/*
+ * Brings the files that a prompt mentions to the target's host, because an agent can only read files there.
+ */
 
 export type SubmissionTarget = Project | Thread
 
@@ -49,8 +50,8 @@ const FETCH_LIMIT_MS = 60_000
 export function watchTarget(target: SubmissionTarget): () => boolean {
   const adapter = hostAdapterFor(target)
   if (adapter?.connectionKey) {
-    // Phones may lose their connection while a photo is uploading. Only a new pairing can lead to another
-    // host.
+    // Phones may lose their connection while a photo is uploading. Only a new pairing can lead
+    // to another host.
     const host = connectedHost(adapter.connectionKey)
     return () => host.phase.name !== 'gone'
   }
@@ -108,8 +109,8 @@ async function fetchImage(path: string, holder: HostAdapter | undefined): Promis
 }
 
 /**
- * Uploads the files that are stored in this browser, under `threadId`. Returns the segments with the host's
- * paths.
+ * Uploads the files that are stored in this browser, under `threadId`. Returns the segments
+ * with the host's paths.
  */
 export async function stageSubmissionAttachments(
   target: SubmissionTarget,

@@ -51,8 +51,8 @@ export const submissionMessageId = (submissionId: string) => `user-${submissionI
 export const isLocalCheckpoint = ({ target }: ClientSubmission) => target === 'local-checkpoint'
 
 /**
- * Undefined for a record that was never sent. Without `remoteServerId`, the target is on this machine's own
- * host.
+ * Undefined for a record that was never sent. Without `remoteServerId`, the target is on this
+ * machine's own host.
  */
 export function submissionTarget({ target }: ClientSubmission) {
   const [server, ownerId] = (parseJson(target) ?? []) as unknown[]

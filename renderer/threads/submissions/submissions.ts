@@ -47,8 +47,8 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
 /**
- * Returns the newest match within the scope and the newest match of the draft, which may have changed its
- * owner.
+ * Returns the newest match within the scope and the newest match of the draft, which may have
+ * changed its owner.
  */
 export async function listOpenClientSubmissions(
   scope: string,
@@ -99,8 +99,8 @@ export async function setClientSubmissionState(
 }
 
 /**
- * Returns false if the record is gone or not as expected. Without `force`, throws if a host may have received
- * it.
+ * Returns false if the record is gone or not as expected. Without `force`, throws if a host may
+ * have received it.
  */
 export async function deleteClientSubmission(
   id: string,

@@ -50,8 +50,8 @@ export function takeDraftAlong(projectId: string, content: DraftContent) {
       if (submission && !leaving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
       const hasLeft = (await leaving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
-      // A host may have started the thread. With the text back in the draft, pressing Enter again could start
-      // it twice.
+      // A host may have started the thread. With the text back in the draft, pressing Enter
+      // again could start it twice.
       if (hasLeft && record && isPendingLaunchSubmission(record)) return
       const { draftContents, saveDraftContent } = useAppStore.getState()
       const written = draftContents[projectId] ?? emptyDraft

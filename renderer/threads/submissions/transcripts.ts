@@ -10,8 +10,10 @@ import { reviewCommentText } from '../../runtime/values/segments.ts'
 import { assistantItemText } from '../../state/conversation/projection/assistantText.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
-/* Renders conversations as plain text for agents. The text is English in every language, because only
-   agents read it. */
+/*
+ * Renders conversations as plain text for agents. The text is English in every language,
+ * because only agents read it.
+ */
 
 export const TRANSCRIPT_BUDGET_CHARS = 400_000
 /** Maximum lengths of a message. The first one at which all messages fit is used, or else the last. */
@@ -211,8 +213,8 @@ const CHARS_PER_TOKEN = 4
 const LARGEST_BUDGET_CHARS = 4_000_000
 
 /**
- * How many characters of its source thread a side chat may receive, based on a context size such as "200k" or
- * "1M".
+ * How many characters of its source thread a side chat may receive, based on a context size
+ * such as "200k" or "1M".
  */
 export function sideChatSnapshotBudget(contextSize: string | undefined): number {
   const [, amount, unit = ''] =

@@ -1,5 +1,7 @@
-/* Tracks which windows of this browser profile are open. Each has a key in web storage, and holds a lock
-   that is released if the window crashes. */
+/*
+ * Tracks which windows of this browser profile are open. Each has a key in web storage, and holds a lock that
+ * is released if the window crashes.
+ */
 
 export const CLIENT_DRAFT_WINDOW_KEY_PREFIX = 'quorvane-client-draft-window-v1:'
 

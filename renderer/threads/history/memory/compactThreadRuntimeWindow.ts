@@ -11,8 +11,10 @@ import { isRuntimeItemLive, liveItemContext } from './isRuntimeItemLive.ts'
 import { planCompaction } from './planCompaction.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/* Removes old items from memory, because threads that run for hours collect many. They are read from the
-   host again when the user scrolls back. */
+/*
+ * Removes old items from memory, because threads that run for hours collect many. They are read from the host
+ * again when the user scrolls back.
+ */
 
 const scheduled = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -25,9 +25,9 @@ import { failAllMessages } from '../unconfirmedMessages.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 
 /**
- * Call when a host is connected again. Fails new threads whose first message never reached the host, because
- * they would seem to be working forever. A message that came from a draft returns to that draft. Runs in the
- * background.
+ * Call when a host is connected again. Fails new threads whose first message never reached the host,
+ * because they would seem to be working forever. A message that came from a draft returns to that
+ * draft. Runs in the background.
  */
 export function failLostLaunches(connectionKey: string): void {
   for (const thread of useAppStore.getState().threads) {

@@ -12,8 +12,8 @@ import type { HostAdapter } from '../../../remote/adapters/types.ts'
 const CACHE_LIMIT_MS = 300
 
 /**
- * Reads the newest page of a thread's history. The host omits what this browser has cached and is still
- * valid.
+ * Reads the newest page of a thread's history. The host omits what this browser has cached and
+ * is still valid.
  */
 export async function fetchBoundedThreadHistory(
   adapter: HostAdapter,

@@ -3,8 +3,8 @@ import { threadStateSequence } from '../../../remote/connect/rowSequences.ts'
 import type { HostAdapter } from '../../../remote/adapters/types.ts'
 
 /**
- * Sequence number of the newest event of a thread that reached this window, about its conversation or its
- * state.
+ * Sequence number of the newest event of a thread that reached this window, about its
+ * conversation or its state.
  */
 export function lastSeenSequence({ session, hostId, connectionKey }: HostAdapter): number | undefined {
   const applied = session.threadSequence(hostId)

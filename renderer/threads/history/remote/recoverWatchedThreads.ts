@@ -10,17 +10,17 @@ import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts
 import { failLostLaunches } from './failLostLaunches.ts'
 
 /**
- * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were lost.
- * Otherwise the new socket replays them, and only threads whose history is missing or in doubt are read. Runs
- * in the background.
+ * Brings the watched threads of a host up to date after its socket was replaced. `isFull`: events were
+ * lost. Otherwise the new socket replays them, and only threads whose history is missing or in doubt are
+ * read. Runs in the background.
  */
 export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFull: boolean }): void {
   failLostLaunches(connectionKey)
   const { runtimeHydrationStatus } = useAppStore.getState()
   for (const hostThreadId of interestedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    // Force a full read. The changes alone lack the agent's requests and the queued messages, which have
-    // their own events.
+    // Force a full read. The changes alone lack the agent's requests and the queued messages,
+    // which have their own events.
     if (isFull) forgetRuntimeHistoryScans(threadId)
     const isInDoubt = runtimeHydrationStatus[threadId] === 'failed' || hasUncertainMessages(threadId)
     if (isFull || isInDoubt) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)

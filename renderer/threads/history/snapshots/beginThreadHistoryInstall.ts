@@ -2,8 +2,8 @@ import { getRuntimeEventPipeline } from '../../events/getRuntimeEventPipeline.ts
 
 export type ThreadHistoryInstall = {
   /**
-   * Call once the snapshot is installed. Drops the held events up to `snapshotSeq`, which the snapshot
-   * contains.
+   * Call once the snapshot is installed. Drops the held events up to `snapshotSeq`, which the
+   * snapshot contains.
    */
   complete: (snapshotSeq: number) => void
   /** No-op after `complete`. */

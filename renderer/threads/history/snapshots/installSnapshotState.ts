@@ -13,8 +13,8 @@ import type { InstallOptions } from './installThreadSnapshot.ts'
 import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'
 
 /**
- * `isBehind`: the window has seen newer events than the snapshot. `isStale`: those are also part of what the
- * thread shows.
+ * `isBehind`: the window has seen newer events than the snapshot. `isStale`: those are also part
+ * of what the thread shows.
  */
 type Reading = InstallOptions & { isBehind: boolean; isStale: boolean }
 
@@ -63,8 +63,8 @@ function installBackgroundTasks({ thread, backgroundTasks = [] }: ThreadSnapshot
 }
 
 /**
- * Without this, a message that has been waiting since before the window was loaded would seem lost, and be
- * sent again.
+ * Without this, a message that has been waiting since before the window was loaded would seem
+ * lost, and be sent again.
  */
 function installPendingSteer({ thread, pendingSteer }: ThreadSnapshot, reading: Reading): void {
   const isCurrent = steerReportCount(thread.id) === reading.steerReportsAtReadStart

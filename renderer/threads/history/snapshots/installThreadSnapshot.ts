@@ -39,8 +39,8 @@ export type InstallOptions = {
    */
   lastSeenEventSeq?: number | undefined
   /**
-   * Whether the thread's events are held back until the install is done, so that no shown item is newer than
-   * the snapshot.
+   * Whether the thread's events are held back until the install is done, so that no shown item is
+   * newer than the snapshot.
    */
   runtimeFramesHeld?: boolean
   /** Signal of the load that is installing. All other loads of the thread are cancelled. */

@@ -17,8 +17,8 @@ import { mergeWithLoadedHistory, withOwnKnowledge, type HeldItems } from './snap
 import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
 
 /**
- * Inserts items that the host doesn't have before the item that followed them. A rejected first message goes
- * to the top.
+ * Inserts items that the host doesn't have before the item that followed them. A rejected first
+ * message goes to the top.
  */
 function withUnreported(
   reported: readonly RuntimeItem[],

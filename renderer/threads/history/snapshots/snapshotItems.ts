@@ -7,8 +7,10 @@ import {
 import { isSameData } from '../../../contracts/helpers/isSameData.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/* Merges the items of a snapshot with those in the window: newer live items, older pages, and messages
-   just sent. */
+/*
+ * Merges the items of a snapshot with those in the window: newer live items, older pages, and
+ * messages just sent.
+ */
 
 export type HeldItems = { ids: readonly string[]; byId: Readonly<Record<string, RuntimeItem>> }
 
@@ -52,8 +54,8 @@ export function hasNewerLiveTail(snapshot: readonly RuntimeItem[], held: HeldIte
 }
 
 /**
- * The snapshot's item with the details that only this window has. Returns the held item itself if nothing
- * changed.
+ * The snapshot's item with the details that only this window has. Returns the held item itself
+ * if nothing changed.
  */
 export function withOwnKnowledge(item: RuntimeItem, held: RuntimeItem | undefined): RuntimeItem {
   if (!held) return item
