@@ -12,9 +12,9 @@ import { OutputTail } from './outputTail.ts'
 import { userEnvironment } from './userEnvironment.ts'
 
 type Options = {
-  /** Where commands run that name no folder. */
+  /** The folder for commands that don't specify one. */
   cwd: string
-  /** New output, as it comes. */
+  /** Called with each piece of new output. */
   onOutput?: (terminalId: string, text: string) => void
 }
 
@@ -27,12 +27,12 @@ type Command = {
 }
 
 const USUAL_BYTE_LIMIT = 1024 * 1024
-/** A background process may hold the output open for ever. */
+/** How long to wait for more output after the exit. A background process may keep the output open forever. */
 const LAST_OUTPUT_MS = 200
 
 /**
- * The commands that one agent asks the host to run for it (`terminal/create` and its kin). They have no real
- * terminal: tools then leave out colours and progress bars, which agents could not read.
+ * Commands that an agent asks the host to run (`terminal/create` and related ACP methods). They run without a
+ * pseudo-terminal, so that programs omit colours and progress bars, which agents can't read.
  */
 export class AgentCommands {
   readonly #options: Options
@@ -48,7 +48,7 @@ export class AgentCommands {
     const options = {
       cwd: cwd ?? this.#options.cwd,
       env: { ...userEnvironment(), ...given },
-      // Some agents send a whole command line and no arguments.
+      // Some agents send the whole command line as `command`, without arguments.
       shell: args.length === 0,
       ...OWN_GROUP,
     }
@@ -71,7 +71,8 @@ export class AgentCommands {
       }
       child.once('close', (exitCode, signal) => finish({ exitCode, signal }))
       child.once('exit', (exitCode, signal) => {
-        // Timers run before reads: a host that was held up meanwhile has not seen the last output yet.
+        // Node runs timers before reading, so after a delay of the host, the last output may still be unread.
+        // `setImmediate` lets it arrive first.
         setTimeout(() => setImmediate(finish, { exitCode, signal }), LAST_OUTPUT_MS)
       })
       child.once('error', (error) => {
@@ -99,12 +100,12 @@ export class AgentCommands {
     return this.#get(terminalId).exited
   }
 
-  /** The output can still be read until the command is released. */
+  /** Ends the command. Its output stays readable until the command is released. */
   kill(terminalId: string): void {
     signalGroup(this.#get(terminalId).process, 'SIGKILL')
   }
 
-  /** Also ends what the command left running in the background. */
+  /** Forgets the command, and also ends what it left running in the background. */
   release(terminalId: string): void {
     endGroup(this.#get(terminalId).process)
     this.#commands.delete(terminalId)
@@ -121,7 +122,7 @@ export class AgentCommands {
   }
 }
 
-/** The end of a text that fits into so many bytes, without half a character at its start. */
+/** Returns the end of the text within a byte limit, without a partial character at its start. */
 function lastBytes(bytes: Buffer, limit: number): string {
   let start = Math.max(0, bytes.length - limit)
   while (start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += 1

@@ -7,10 +7,13 @@ import type {
 
 export type ChunkedRequest = Extract<TerminalWatchRequest, { version: 2 }>
 
-/** Whatever a window asks for, a baseline doesn't fall into more than a few thousand frames. */
+/** Prevents a window from requesting chunks so small that a baseline takes many thousands of frames. */
 const MIN_CHUNK_BYTES = 256
 
-/** A snapshot as chunks of whole characters and one width each; only its end where the window has the rest. */
+/**
+ * Splits a snapshot into chunks that contain whole characters and a single terminal width each. If the window
+ * can resume, only includes what it lacks.
+ */
 export function cutBaseline(
   snapshot: TerminalSnapshot,
   generation: number,
@@ -18,7 +21,8 @@ export function cutBaseline(
 ): BaselineChunk[] {
   const { watchId, resume } = request
   const { processState, terminalSize, columnChanges = [] } = snapshot
-  // A shortened one begins with the terminal's modes, in place of what the window may have of the text there.
+  // A truncated snapshot starts with the terminal's modes instead of the original text, so no window can
+  // resume within that part.
   const oldest = snapshot.fromCursor === 0 ? 0 : snapshot.fromCursor + MAX_MODES_LENGTH
   const resumeServed =
     resume?.generation === generation && resume.cursor >= oldest && resume.cursor <= snapshot.toCursor

@@ -1,15 +1,15 @@
 import { newestOutput, TerminalModes } from '../../renderer/contracts/wire/TerminalModes.ts'
 
 /**
- * The newest output of a terminal. Positions ("cursors") count UTF-16 units from its first character on, and stay
- * what they are when old text is dropped.
+ * The newest output of a terminal. Positions ("cursors") count UTF-16 units from the very first output, and
+ * stay valid when old text is dropped.
  */
 export class OutputTail {
   readonly #limit: number
   #chunks: string[] = []
   #length = 0
   #end = 0
-  /** What the dropped text has set. Absent while nothing was dropped. */
+  /** The terminal modes set by the dropped text. Undefined until something is dropped. */
   #modes: TerminalModes | undefined
 
   constructor(limit: number) {
@@ -20,7 +20,7 @@ export class OutputTail {
     return this.#end
   }
 
-  /** The oldest position that can still be read. */
+  /** The oldest position that is still available. */
   get start(): number {
     return this.#end - Math.min(this.#length, this.#limit)
   }
@@ -29,7 +29,7 @@ export class OutputTail {
     this.#chunks.push(text)
     this.#length += text.length
     this.#end += text.length
-    // Cutting at every append would copy the whole text for each few characters.
+    // Cut only occasionally, since each cut copies the whole text.
     if (this.#length <= 2 * this.#limit) return
     const all = this.#chunks.join('')
     const kept = all.slice(-this.#limit)
@@ -38,7 +38,7 @@ export class OutputTail {
     this.#length = kept.length
   }
 
-  /** Everything from a position on that is still kept. */
+  /** Returns all available output from a position on. */
   read(from: number): string {
     let missing = this.#end - Math.max(from, this.start)
     const newestFirst: string[] = []
@@ -50,7 +50,10 @@ export class OutputTail {
     return newestFirst.reverse().join('')
   }
 
-  /** What a new viewer is shown: all that is kept, from the start of a line on where something was dropped. */
+  /**
+   * Returns the initial output for a new viewer. If old output was dropped, the rest starts at the beginning
+   * of a line.
+   */
   readWholeLines(): { fromCursor: number; data: string } {
     const data = newestOutput(this.#chunks.join(''), this.#limit, this.#modes)
     return { fromCursor: this.#end - data.length, data }

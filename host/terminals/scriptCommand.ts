@@ -4,8 +4,9 @@ import type { WindowsShell } from './windowsShells.ts'
 type ScriptCommand = { file: string; args: string[]; env?: Record<string, string>; isVerbatim?: boolean }
 
 /**
- * PowerShell goes on after a program that failed, and older ones can't be told otherwise, so each statement is run by
- * itself. The script travels beside the command, where no quotes can end it.
+ * Runs each statement by itself, because PowerShell continues after a failed program, and older versions have
+ * no option to change that. The script is passed in an environment variable, so that its quotes can't break
+ * the command.
  */
 const EACH_STATEMENT = [
   "$ErrorActionPreference = 'Stop'",
@@ -15,14 +16,14 @@ const EACH_STATEMENT = [
     ' if ($global:LASTEXITCODE) { exit $global:LASTEXITCODE } }',
 ].join('; ')
 
-/** How to run a project's script so that it stops at the first failure and ends with it. */
+/** Returns the command that runs a project's script, stops at its first failure, and exits with that code. */
 export function scriptCommand(script: string, windowsShell?: WindowsShell): ScriptCommand {
   const text = script.replaceAll('\r\n', '\n')
   if (!windowsShell) return { file: 'bash', args: ['-c', `${USER_FUNCTIONS}\nset -e\n${text}`] }
   const { kind, path } = windowsShell
   if (kind !== 'cmd')
     return { file: path, args: ['-NoLogo', '-Command', EACH_STATEMENT], env: { QUORVANE_SCRIPT: text } }
-  // It would run the first line and forget the others.
+  // cmd would run only the first line.
   const lines = text.split('\n').filter((line) => line.trim() && !/^\s*(?:::|@?rem\b)/i.test(line))
   const joined = lines.map((line) => line.trim()).join(' && ')
   return { file: path, args: ['/d', '/s', '/c', `"${joined}"`], isVerbatim: true }

@@ -2,9 +2,9 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /*
- * Start files that let a shell mark the end of its prompt (OSC 133;B), and tell its folder there (OSC 7). Clients that type a
- * command into a fresh shell then need not guess when it is ready, and know where the files lie that a program names. The
- * user's own start files run as ever.
+ * Startup files that make a shell mark the end of its prompt (OSC 133;B) and report its folder (OSC 7).
+ * Clients can then tell when a new shell is ready for a command, and resolve relative paths in its output.
+ * The user's own startup files are still loaded.
  */
 
 const MARK = String.raw`\e]133;B\a`
@@ -24,7 +24,7 @@ case "$(declare -p PROMPT_COMMAND 2>/dev/null)" in
 esac
 `
 
-/** The first file that zsh reads. It hands back to the user's folder, where zsh finds all the others. */
+/** The first file that zsh reads. It restores the user's `ZDOTDIR`, from which zsh then reads all others. */
 const ZSH_START = String.raw`if [[ -n $QUORVANE_ZDOTDIR ]]; then ZDOTDIR=$QUORVANE_ZDOTDIR; else unset ZDOTDIR; fi
 unset QUORVANE_ZDOTDIR
 [[ -f "${'$'}{ZDOTDIR:-$HOME}/.zshenv" ]] && source "${'$'}{ZDOTDIR:-$HOME}/.zshenv"

@@ -17,20 +17,20 @@ export type TerminalCommand = {
   size: TerminalSize
 }
 
-/** As much as clients keep themselves. */
+/** As much as clients keep. */
 const KEPT_OUTPUT = 200_000
 const KILL_AFTER_MS = 5_000
-/** Programs ask so whether somebody wants to hear what they are doing, and hear it back if that is so. */
+/** Programs send this to ask whether their status reports are wanted. Sending it back means yes. */
 const ASKS_TO_REPORT = '\x1b]7501;?'
 
 let lastGeneration = Date.now()
 
-/** One program in a pseudo-terminal, with the newest part of its output. */
+/** A program in a pseudo-terminal, with the newest part of its output. */
 export class Terminal {
-  /** Tells the output of this process from that of an earlier one under the same id, also after a restart. */
+  /** Distinguishes this process from earlier ones with the same id, even after a restart of the host. */
   readonly generation = (lastGeneration += 1)
   readonly output = new OutputTail(KEPT_OUTPUT)
-  /** What is to stand under the output of a program that has ended by itself. */
+  /** Returns text to append when the program ends by itself. */
   epilogue: (() => string) | undefined
   readonly #columns = new TerminalColumnHistory()
   readonly #pty: IPty
@@ -57,9 +57,9 @@ export class Terminal {
       free()
       endReader(this.#pty)
       forget()
-      // The code of a program that was killed is 0, as if all had gone well.
+      // node-pty reports exit code 0 for killed programs.
       const killedBy = this.#isClosing ? 0 : signal
-      // Who pressed Control+C knows.
+      // After Ctrl+C, the user knows why the program has ended.
       if (killedBy && killedBy !== constants.signals.SIGINT) this.#append(lastWords(killedBy))
       if (!this.#isClosing) this.#append(this.epilogue?.() ?? '')
       this.#exited = true
@@ -83,7 +83,7 @@ export class Terminal {
     if (!this.#exited) this.#input.write(data)
   }
 
-  /** Whether the program has yet to take some of what was written. */
+  /** Whether the program hasn't read all of its input yet. */
   get hasWaitingInput(): boolean {
     return !this.#exited && this.#input.isWaiting()
   }
@@ -94,11 +94,11 @@ export class Terminal {
     try {
       this.#pty.resize(this.#size.cols, this.#size.rows)
     } catch {
-      // The device closes a moment before the end of its program is told.
+      // The terminal may already be closed shortly before the exit is reported.
     }
   }
 
-  /** Ends the program as closing a terminal window does, and by force when it stays. */
+  /** Ends the program as if its terminal window was closed, and kills it if it keeps running. */
   close(): void {
     if (this.#exited) return
     this.#isClosing = true
@@ -133,29 +133,32 @@ export class Terminal {
 
   #kill(signal: 'SIGHUP' | 'SIGKILL'): void {
     if (this.#exited) return
-    // Windows knows no signals and refuses them.
+    // node-pty rejects signals on Windows.
     this.#pty.kill(process.platform === 'win32' ? undefined : signal)
   }
 }
 
-/** Shells add the signal's number to this one. */
+/** Shells report a killed program as this number plus the signal's. */
 const KILLED = 128
 
-/** Below all that the program has drawn, which stays to be read and looks as if it were still at work. */
+/**
+ * The message for a killed program. Printed below the program's last output, which stays readable and would
+ * otherwise look as if the program was still running.
+ */
 function lastWords(signal: number): string {
   const name = Object.entries(constants.signals).find(([, number]) => number === signal)?.[0]
   const reason = name === 'SIGKILL' ? ' The computer may have run out of memory.' : ''
   return `${BELOW_ALL}${HOST_NOTE_START}This program was killed (${name ?? signal}).${reason}\r\n`
 }
 
-/** Terminals keep their size in 16 bits. */
+/** Terminals store their size in 16 bits. */
 function possibleSize({ cols, rows }: TerminalSize): TerminalSize {
   return { cols: Math.min(cols, 0xffff), rows: Math.min(rows, 0xffff) }
 }
 
 /**
- * Keeps the terminal's other end open until the exit is known. Without that, a program that prints a little and
- * ends at once takes its last output with it.
+ * Keeps the other end of the terminal open until the exit is reported. Otherwise the output of a program that
+ * exits right after printing is lost.
  */
 function holdOpen(pty: IPty): () => void {
   const { ptsName } = pty as IPty & { ptsName?: string }
@@ -164,18 +167,24 @@ function holdOpen(pty: IPty): () => void {
     const held = openSync(ptsName, fileConstants.O_RDWR | fileConstants.O_NOCTTY)
     return () => closeSync(held)
   } catch {
-    // A terminal that may lose its last words is still better than none.
+    // Losing the last output is better than having no terminal.
     return () => undefined
   }
 }
 
-/** An agent could type into the user's shell, and what outlives a killed host would keep that shell alive. */
+/**
+ * Keeps other programs from inheriting the terminal. An agent could type into the user's shell, and processes
+ * that outlive a killed host would keep the shell running.
+ */
 function keepToHost(pty: IPty): () => void {
   const { fd } = pty as IPty & { fd?: number }
   return process.platform === 'win32' || fd === undefined ? () => undefined : keepFromPrograms(fd)
 }
 
-/** On Windows a thread reads the output, which the library ends only with a program that it has to kill. */
+/**
+ * On Windows, node-pty reads the output in a worker thread, which it only stops for programs that it kills
+ * itself.
+ */
 function endReader(pty: IPty): void {
   const { _agent: agent } = pty as IPty & { _agent?: { _conoutSocketWorker?: { dispose(): void } } }
   agent?._conoutSocketWorker?.dispose()
@@ -186,8 +195,8 @@ const TRY_INPUT_AGAIN_MS = 10
 type Input = { write(data: string): void; isWaiting(): boolean }
 
 /**
- * What a program doesn't read yet waits here. The library would wait inside its write, and with it the whole host: the
- * program's own output is then read no more either, so that it may never come to its input.
+ * Buffers input until the program reads it. node-pty would block inside its write, and with it the whole
+ * host. The program's output would then not be read either, so the program might never get to its input.
  */
 function inputOf(pty: IPty): Input {
   const { fd, _socket: socket } = pty as IPty & { fd?: number; _socket?: Readable }
@@ -198,7 +207,7 @@ function inputOf(pty: IPty): Input {
   const send = () => {
     isFull = false
     try {
-      // The number of a closed terminal may be that of another file by now.
+      // Once the terminal is closed, its file descriptor may belong to another file.
       while (waiting[0] && !socket.destroyed) {
         const rest = waiting[0].subarray(writeSync(fd, waiting[0]))
         if (rest.length > 0) waiting[0] = rest
@@ -220,12 +229,12 @@ function inputOf(pty: IPty): Input {
   }
 }
 
-/** What other programs still print into the terminal must not keep it open for ever. */
+/** Limits the reads after the exit, because background programs may keep printing. */
 const LAST_READS = 50
 
 /**
- * The library closes the terminal a fixed time after the exit. On a busy machine that time can pass before the last
- * output is read, so the closing waits until nothing more arrives.
+ * Delays closing the terminal until no more output arrives. node-pty closes it a fixed time after the exit,
+ * which can be too early on a busy machine.
  */
 function readToTheEnd(pty: IPty): void {
   const { _socket: socket } = pty as IPty & { _socket?: Readable }

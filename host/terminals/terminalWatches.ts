@@ -11,37 +11,37 @@ import { type ChunkedRequest, cutBaseline } from './cutBaseline.ts'
 
 type Watch = {
   socket: HostSocket
-  /** Absent for clients that take output without positions. */
+  /** Missing for older clients, which expect output without positions. */
   watchId: string | undefined
-  /** Set once the watch was answered; output follows from `sentTo` on. */
+  /** Set once the watch has been answered. Output is sent from `sentTo` on. */
   terminal: Terminal | undefined
   sentTo: number
   toldSize?: TerminalSize
   notFoundTimer?: NodeJS.Timeout
-  /** For a window that takes its baseline in chunks. Output follows once none is left unsent. */
+  /** For windows that receive the baseline in chunks. New output is only sent after the last chunk. */
   baseline?: { request: ChunkedRequest; unsent: BaselineChunk[]; unacknowledged: BaselineChunk[] }
 }
 
-/** Output is gathered this long, since programs write it in very small pieces. */
+/** Collects output for this long, since programs often write in tiny pieces. */
 const GATHER_MS = 8
-/** With this much on its way already, a window is left alone until it has caught up. */
+/** Pauses sending to a window that has this much unread data. */
 const MAX_WAITING_BYTES = 256 * 1024
 const RETRY_MS = 40
-/** Clients watch first and start the shell then; they wait 10 seconds for an answer. */
+/** Clients start watching before they start the shell, and wait 10 seconds for an answer. */
 const AWAIT_START_MS = 9_000
-/** A watch may wait for its terminal as long as the window is open, so what it can hold on to is limited. */
+/** Limits memory, since a watch may wait for its terminal as long as the window is open. */
 const MAX_ID_LENGTH = 1_000
 const MAX_WATCHES_OF_A_WINDOW = 500
 
 /**
- * Who looks at which terminal. Nothing is queued for a slow window: it is sent what the terminal still keeps, and
- * where that leaves a gap, its client asks for the whole picture anew.
+ * Sends terminal output to the windows that watch it. Output isn't queued for slow windows: they get what the
+ * terminal still keeps, and if that leaves a gap, the client requests a new snapshot.
  */
 export class TerminalWatches {
   readonly #find: (id: string) => Terminal | undefined
   readonly #watches = new Map<string, Map<HostSocket, Watch>>()
   readonly #timers = new Map<string, NodeJS.Timeout>()
-  /** The shells that each window starts anew. */
+  /** For each window, the lost shells that it was already told about. */
   readonly #lost = new WeakMap<HostSocket, Set<string>>()
 
   constructor(find: (id: string) => Terminal | undefined) {
@@ -63,7 +63,10 @@ export class TerminalWatches {
     else watch.notFoundTimer = setTimeout(() => this.#giveUp(id, watch), AWAIT_START_MS).unref()
   }
 
-  /** A shell that the window has seen ended with an earlier host. Its window starts another one once it knows. */
+  /**
+   * Whether the watched shell ended with an earlier run of the host, and the window doesn't know yet.
+   * Answering immediately lets the window start a new shell.
+   */
   #isNewlyLost(socket: HostSocket, id: string, request: TerminalWatchRequest | undefined): boolean {
     if (!id.startsWith('shell:') || request?.version !== 2 || !request.resume) return false
     const lost = this.#lost.get(socket) ?? new Set<string>()
@@ -98,8 +101,8 @@ export class TerminalWatches {
   }
 
   /**
-   * Answers those who waited. Clients renew their watches of an earlier process under this id by themselves, except
-   * those that know no positions.
+   * Answers the windows that are waiting for this terminal. Those watching an earlier process with the same
+   * id renew their watch themselves, except for older clients without positions.
    */
   started(id: string, terminal: Terminal): void {
     for (const watch of this.#watches.get(id)?.values() ?? []) {
@@ -108,8 +111,8 @@ export class TerminalWatches {
   }
 
   /**
-   * There is new output, or another size. The first goes out at once, since it may be the echo of a key; what follows is
-   * gathered.
+   * Sends new output or a changed size. The first output is sent immediately, since it may echo a key press;
+   * more is collected for a moment.
    */
   changed(id: string): void {
     if (!this.#watches.has(id) || this.#timers.has(id)) return
@@ -174,11 +177,11 @@ function sendResult(socket: HostSocket, id: string, watchId: string, result: Ter
   socket.send({ type: 'terminal-watch-result', id, cursorSync: { version: 1, watchId, result } })
 }
 
-/** False while the window is too far behind to be sent more. */
+/** Returns false if the window is too far behind to receive more. */
 function sendOutput(id: string, watch: Watch): boolean {
   const { socket, watchId, terminal, sentTo } = watch
   if (!terminal || watch.baseline?.unsent[0]) return true
-  // Windows draw a program by its size, also one that prints nothing when that changes.
+  // Windows render output at the terminal's size, so a new size must be sent even without output.
   const isSizeTold = watchId === undefined || terminal.size === watch.toldSize
   if (terminal.output.end === sentTo && isSizeTold) return true
   if (socket.waitingBytes > MAX_WAITING_BYTES) return false
@@ -186,7 +189,7 @@ function sendOutput(id: string, watch: Watch): boolean {
   const { output } = terminal
   watch.sentTo = output.end
   watch.toldSize = terminal.size
-  // Where something is lost already, the client throws the rest away: an empty frame tells it just as well.
+  // If output is missing, the client discards this frame and requests a new snapshot, so don't send any data.
   const fromCursor = output.start > sentTo && watchId !== undefined ? output.end : sentTo
   const data = output.read(fromCursor)
   if (watchId === undefined) {

@@ -31,7 +31,10 @@ function run(id: string, script: string) {
 
 const ended = (id: string) => expect.poll(() => exits.has(id)).toBe(true)
 
-/** A window that follows a terminal by the rules of the client: what doesn't join up makes it watch anew. */
+/**
+ * Simulates a window that follows a terminal like the client does: it renews its watch whenever output is
+ * missing.
+ */
 function viewer(id: string) {
   let text = ''
   let cursor = 0

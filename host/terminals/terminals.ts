@@ -7,20 +7,20 @@ type TerminalListeners = {
   exit(id: string, terminal: Terminal, exitCode: number): void
 }
 
-/** A program that another module runs in a terminal which windows can watch. */
+/** A program that another module runs in a terminal, which windows can watch. */
 export type TerminalRun = {
   id: string
   command: TerminalCommand
-  /** `isWatched`: whether any window shows it. */
+  /** `isWatched` returns whether any window shows the terminal. */
   onStarted(terminal: Terminal, isWatched: () => boolean): void
   onOutput(terminal: Terminal): void
   onExit(exitCode: number): void
 }
 
-/** Tabs of ended commands stay open, and whoever comes back the next morning wants to read why an agent has ended. */
+/** Tabs of ended commands stay open, and users may only read the next morning why an agent has ended. */
 const KEPT_AFTER_EXIT_MS = 24 * 60 * 60_000
 
-/** The terminals of this host by the ids that clients gave them. */
+/** The host's terminals, by the ids that clients chose. */
 export class Terminals {
   readonly #terminals = new Map<string, Terminal>()
   readonly #listeners: TerminalListeners
@@ -33,7 +33,7 @@ export class Terminals {
     return this.#terminals.get(id)
   }
 
-  /** Replaces the ended terminal that had this id, if any. */
+  /** Starts a program, and replaces an ended terminal with the same id. */
   start(id: string, command: TerminalCommand, run?: Pick<TerminalRun, 'onOutput' | 'onExit'>): Terminal {
     const terminal: Terminal = new Terminal(command, {
       output: () => {
@@ -42,7 +42,7 @@ export class Terminals {
       },
       exit: (exitCode) => {
         setTimeout(() => this.#forget(id, terminal), KEPT_AFTER_EXIT_MS).unref()
-        // The end of a process that was replaced is not the end of its successor.
+        // Ignore the exit of a process that has been replaced.
         if ((this.find(id) ?? terminal) === terminal) this.#listeners.exit(id, terminal, exitCode)
         run?.onExit(exitCode)
       },
@@ -55,7 +55,7 @@ export class Terminals {
     this.#running(id).write(data)
   }
 
-  /** Viewers also report sizes of terminals that have just ended. */
+  /** Ignores unknown ids, since windows also report sizes for terminals that have just ended. */
   resize(id: string, size: TerminalSize): void {
     this.#terminals.get(id)?.resize(size)
   }
@@ -77,7 +77,7 @@ export class Terminals {
     throw notFound('This terminal has ended.')
   }
 
-  /** The id may belong to a new process by now. */
+  /** Removes the terminal, unless its id belongs to a newer process. */
   #forget(id: string, terminal: Terminal): void {
     if (this.#terminals.get(id) === terminal) this.#terminals.delete(id)
   }

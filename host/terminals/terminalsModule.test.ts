@@ -10,7 +10,8 @@ const testFolder = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
 let host: TestHost
 let socket: TestSocket
 beforeAll(async () => {
-  // A shell that is killed in the developer's own start-up files can leave their locks behind.
+  // Use an empty home folder: killing a shell while it runs the developer's startup files could leave lock
+  // files behind.
   vi.stubEnv('HOME', testFolder)
   host = await startTestHost()
   socket = await host.client.connect()
@@ -22,7 +23,7 @@ const start = (shellId: string, path = tmpdir()) =>
 const write = (shellId: string, data: string) =>
   host.client.post(`/api/threads/${shellId}/terminal/write`, { data })
 
-/** What a window that takes every frame in order has on its screen. */
+/** Returns what a window displays after applying all frames in order. */
 function screen(id: string): string {
   const texts = socket.frames.map((frame) => {
     if (frame.type === 'terminal-output' && frame.id === id) return frame.data
@@ -47,7 +48,7 @@ it('runs a shell that windows share, from before its start until after its end',
   await write('s1', 'stty size\r')
   await socket.next(() => screen('s1').includes('12 50'))
 
-  // Another window asks for the same shell and gets the running one.
+  // A second window that starts the same shell gets the running one.
   await start('s1')
   expect(events('thread-reset')).toEqual([])
   await write('s1', 'exit 3\r')
@@ -70,7 +71,7 @@ it('tells what runs in a shell, which itself is no reason to keep it', async () 
   await start('s5')
   await write('s5', 'sleep 600\r')
   await expect.poll(program).toEqual({ program: 'sleep' })
-  // Without "ps" it still knows that something does.
+  // Without `ps`, the host still detects that a program is running.
   vi.stubEnv('PATH', '')
   expect(await program()).toEqual({ program: '' })
   vi.unstubAllEnvs()

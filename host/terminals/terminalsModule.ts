@@ -23,11 +23,11 @@ import { watchAgentSetup } from './watchAgentSetup.ts'
 
 type ShellStart = ReturnType<typeof threadProcedures.startShell.parseArgs>
 
-/** Shells in real terminals, watched by any number of windows. */
+/** Provides shells in pseudo-terminals, which any number of windows can watch. */
 export function createTerminalsModule({ dataDir, events, settings, signals }: HostContext): HostModule {
   const integration = writeShellIntegration(join(dataDir, 'shell'))
   const watches = new TerminalWatches((id) => terminals.find(id))
-  /** Those of users, as opposed to the terminals of agents. */
+  /** Shells started by users, as opposed to terminals of agents. */
   const shellIds = new Set<string>()
   const noteSetup = watchAgentSetup(signals.agentSetupEnded)
   const terminals: Terminals = new Terminals({
@@ -37,7 +37,7 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     },
     exit(id, terminal, exitCode) {
       noteSetup(id, terminal)
-      // The last output first: clients close a tab when its shell has ended.
+      // Send the remaining output first, because clients close the tab when its shell has ended.
       watches.flush(id)
       events.publish({ type: 'thread-exited', threadId: id, exitCode })
     },
@@ -46,12 +46,13 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   signals.onRunInTerminal((run) => {
     const terminal = terminals.start(run.id, run.command, run)
     run.onStarted(terminal, () => watches.has(run.id))
-    // A window may have watched the thread's last process, or have given up waiting for one.
+    // Makes windows renew their watch: they may still follow the thread's previous process, or have given up
+    // waiting for one.
     events.publish({ type: 'thread-reset', threadId: run.id })
     watches.started(run.id, terminal)
   })
 
-  /** The table of procedures knows no permission for terminals. */
+  /** Checks the scope here, because the procedure table has none for terminals. */
   function findFor(session: Session, id: string) {
     requireScope(session, 'terminal:read')
     return terminals.find(id)
@@ -60,12 +61,12 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   async function startShell(start: ShellStart) {
     const { shellId, projectLocation, worktreePath, startInHome, initialSize } = start
     const isRunning = () => terminals.find(shellId)?.hasExited === false
-    // Every window that shows a shell asks for it, and a reloaded one asks again.
+    // Every window that shows the shell sends this request, and again after a reload.
     if (isRunning()) return
     const cwd = startInHome ? homedir() : (worktreePath ?? locationHostPath(projectLocation))
     if ((await requireAnswer(cwd)) === 'missing')
       throw notFound(`The folder ${cwd} doesn't exist, so no terminal can start there.`)
-    // Two windows may ask at once.
+    // Check again: another window may have started the shell during the `await`.
     if (isRunning()) return
     const earlier = terminals.find(shellId)
     for (const id of shellIds) if (terminals.find(id)?.hasExited !== false) shellIds.delete(id)
@@ -76,7 +77,7 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
       size: initialSize ?? DEFAULT_TERMINAL_SIZE,
     })
     shellIds.add(shellId)
-    // Clients type waiting commands again after this event, so it must only come for a new process.
+    // Clients retype pending commands after this event, so only send it for a new process.
     if (earlier) events.publish({ type: 'thread-reset', threadId: shellId })
     watches.started(shellId, terminal)
   }

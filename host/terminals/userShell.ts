@@ -6,7 +6,7 @@ import type { TerminalCommand } from './terminal.ts'
 import { userEnvironment } from './userEnvironment.ts'
 import { findWindowsShells, type ShellSettings, windowsTerminalShell } from './windowsShells.ts'
 
-/** The user's shell as a terminal program would start it. */
+/** Returns the command that starts the user's shell, as a terminal program would. */
 export function userShell(
   integration: ShellIntegration,
   settings: ShellSettings,
@@ -16,10 +16,10 @@ export function userShell(
   if (process.platform === 'win32')
     return { ...windowsTerminalShell(findWindowsShells(), settings, needsPowerShell), env }
 
-  // One that was uninstalled may still be named there.
+  // `SHELL` may name a shell that has been uninstalled.
   const named = env.SHELL && existsSync(env.SHELL) ? env.SHELL : userInfo().shell
   const file = named && existsSync(named) ? named : '/bin/sh'
-  // People on macOS set up their shells for logins, since every terminal window there is one.
+  // Terminals on macOS start login shells, so users configure their shells for that.
   const login = process.platform === 'darwin' ? ['-l'] : []
   switch (basename(file)) {
     case 'bash':

@@ -2,10 +2,16 @@ import type { Terminal } from './terminal.ts'
 
 export type AgentSetup = 'login' | 'install' | 'update'
 
-/** What a client's wrapper prints after the command. The shell's echo of the command has no escape character. */
+/**
+ * Clients wrap the command so that it prints this at the end. The shell's echo of the command line contains
+ * no escape character, so it doesn't match.
+ */
 const COMPLETION_MARK = '\x1b]777;quorvane-login-complete='
 
-/** Clients sign agents in and install them in shells that are named for it. Tells once when such a run is over. */
+/**
+ * Detects when an agent's sign-in, installation or update has ended. Clients run these in shells whose id
+ * starts with the kind of setup. Calls back once per run.
+ */
 export function watchAgentSetup(onEnded: (setup: AgentSetup) => void) {
   const readUpTo = new WeakMap<Terminal, number | 'told'>()
   return (shellId: string, terminal: Terminal): void => {

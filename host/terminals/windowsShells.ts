@@ -5,7 +5,7 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 export type WindowsShell = { kind: 'pwsh' | 'powershell' | 'cmd'; path: string; version?: string }
 export type ShellSettings = Pick<SharedSettings, 'windowsShellPath' | 'windowsShellArguments'>
 
-/** The shells that Windows has in their usual places and on the path, the best first. None on other systems. */
+/** Returns the installed Windows shells, best first. Empty on other systems. */
 export function findWindowsShells(
   env = process.env,
   exists: (path: string) => boolean = existsSync,
@@ -26,12 +26,15 @@ export function findWindowsShells(
   return shells.filter((shell) => findByPath(shells, shell.path) === shell && exists(shell.path))
 }
 
-/** A chosen shell that is gone counts as "auto": the first one. */
+/** Returns the chosen shell, or the best one if it is "auto" or no longer installed. */
 export function chooseWindowsShell(shells: readonly WindowsShell[], chosenPath: string): WindowsShell {
   return findByPath(shells, chosenPath) ?? shells[0] ?? { kind: 'powershell', path: 'powershell.exe' }
 }
 
-/** `needsPowerShell`: what is typed into it is written for that, also where the user prefers another one. */
+/**
+ * Set `needsPowerShell` if a PowerShell command will be typed into the terminal, whichever shell the user
+ * prefers.
+ */
 export function windowsTerminalShell(
   shells: readonly WindowsShell[],
   { windowsShellPath, windowsShellArguments }: ShellSettings,
@@ -41,7 +44,7 @@ export function windowsTerminalShell(
   if (needsPowerShell && chosen.kind === 'cmd')
     return { file: chooseWindowsShell(shells, 'auto').path, args: ['-NoLogo'] }
   const { kind, path } = chosen
-  // Double quotes keep spaces in one argument; a backslash is part of a path.
+  // Double quotes group words into one argument. Backslashes aren't escapes, since paths contain them.
   const own = windowsShellArguments.match(/(?:"[^"]*"|\S)+/g)?.map((word) => word.replaceAll('"', '')) ?? []
   return { file: path, args: kind === 'cmd' ? own : ['-NoLogo', ...own] }
 }
