@@ -77,7 +77,7 @@ describe('in the browser client', () => {
     expect(readBridge()!.interruptThread).toBe(before.interruptThread)
     updateHostCapabilities({ ssh: true, osNotifications: true })
     expect(readBridge()!.interruptThread).not.toBe(before.interruptThread)
-    // Its machine could open SSH connections, but the browser has no back end to ask for one.
+    // The host's machine supports SSH, but a browser has no back end of its own that could connect.
     expect([hasClientCapability('osNotifications'), hasClientCapability('nativeSsh')]).toEqual([true, false])
     updateHostCapabilities({ ssh: 'yes', osNotifications: true })
     expect(hasClientCapability('osNotifications')).toBe(false)

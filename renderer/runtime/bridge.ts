@@ -14,8 +14,8 @@ import { routeProcedureCall } from './routing/route.ts'
 import { detectDevicePlatform } from './values/platform.ts'
 
 /**
- * Everything the host of this window can do, by name. Any member may be missing: test for it where that is an
- * answer in itself, and call all others with `callHost`.
+ * Everything that the host of this window can do, by name. Any member may be missing: check for it where its
+ * absence is meaningful, and use `callHost` otherwise.
  */
 export type HostBridge = Readonly<Partial<Procedures & NativeHost>>
 
@@ -34,7 +34,10 @@ type HostResult<Name extends HostFunctionName> = Awaited<ReturnType<HostFunction
 
 let current: { runtime: ClientRuntime; bridge: HostBridge } | undefined
 
-/** None in a page without a host. Calls about a row of another paired host go there by themselves. */
+/**
+ * Returns undefined in a page without a host. Calls that concern a row of a paired host are routed there
+ * automatically.
+ */
 export function readBridge(): HostBridge | undefined {
   if (!globalThis.quorvaneHost && !globalThis.quorvane) return undefined
   const runtime = getClientRuntime()
@@ -46,16 +49,16 @@ type Call = { name: string; args: unknown[] }
 let agree: ((refusal: unknown, call: Call) => Promise<boolean | undefined>) | undefined
 
 /**
- * For what a host does only once the user has agreed. The call is made again when the promise gives true. False says
- * that the user declined, nothing that the refusal is about something else.
+ * Registers a handler for calls that a host refuses until the user agrees. It resolves with true to repeat
+ * the call, with false if the user declined, and with undefined if the refusal has another reason.
  */
 export function askAfterRefusal(ask: NonNullable<typeof agree>): void {
   agree = ask
 }
 
 /**
- * The way to call a host. Where the window's host lacks the function, the promise rejects with a text for the
- * user; calling the member itself would throw past the caller's `catch`.
+ * Calls a function of the host. If the window's host lacks it, the promise rejects with a message for the
+ * user. Calling the member directly would throw synchronously, past the caller's `catch`.
  */
 export async function callHost<Name extends HostFunctionName>(
   name: Name,
@@ -77,7 +80,10 @@ export async function callHost<Name extends HostFunctionName>(
   }
 }
 
-/** The system whose keys and scrollbars the user has. `platform` is the host's, which a browser may reach from another. */
+/**
+ * Returns the platform of the user's device, which determines shortcuts and scrollbars. `platform` is that of
+ * the host, which may be another machine.
+ */
 export function devicePlatform(): NativeHost['platform'] {
   return isBrowserHost() ? detectDevicePlatform() : (readBridge()?.platform ?? 'linux')
 }
@@ -133,7 +139,7 @@ function createBridge({ procedures, native }: ClientRuntime): HostBridge {
   ) as HostBridge
 }
 
-/** In a browser, the window's own answer also tells the stores. */
+/** In a browser, the window's own function also updates the stores, so its calls must not be routed. */
 const answersItself = (name: string) => isBrowserHost() && name === 'refreshAgentStatuses'
 
 function routed(name: string, member: HostFunction, owner: HostObject): HostFunction {

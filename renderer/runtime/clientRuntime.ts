@@ -11,7 +11,7 @@ import { isCompactLayout } from './values/viewport.ts'
 
 export type ClientTransportKind = 'desktop-backend-host' | 'remote-http-websocket'
 
-/** What screens may ask before they offer something. */
+/** What this window supports. Views check this before they offer a feature. */
 export interface ClientCapabilities {
   localBackend: boolean
   manageRemoteEnvironments: boolean
@@ -22,7 +22,7 @@ export interface ClientCapabilities {
   osNotifications: boolean
 }
 
-/** How this window reaches its host. There is one, installed by the entry module before anything renders. */
+/** How this window reaches its host. The entry module installs the only instance before anything renders. */
 export interface ClientRuntime {
   readonly version: number
   readonly host: 'desktop-shell' | 'browser'
@@ -54,18 +54,21 @@ export function isBrowserHost(): boolean {
   return currentRuntime()?.host === 'browser'
 }
 
-/** Whether the window reaches its host like any paired client: it has no back end of its own. */
+/** Whether the window reaches its host like any paired client, because it has no back end of its own. */
 export function isRemoteHttpWebsocketTransport(): boolean {
   if (!globalThis.quorvaneHost && !globalThis.quorvane) return false
   return currentRuntime()?.transport === 'remote-http-websocket'
 }
 
-/** The phone layout of the browser-served client. */
+/** Whether this is the browser-served client in its phone layout. */
 export function isCompactBrowserClient(): boolean {
   return hasHostBridge() && isBrowserHost() && isCompactLayout()
 }
 
-/** For the browser-served client: `bridge` answers the procedures and stands in for the shell's functions. */
+/**
+ * Installs the runtime of the browser-served client. `bridge` implements the procedures and replaces the
+ * shell's functions.
+ */
 export function installBrowserClientRuntime(bridge: HostObject): void {
   installHostTransport(
     new InvokeHostTransport(async (procedure, args) => {
@@ -113,14 +116,14 @@ export function installClientRuntime(runtime: ClientRuntime): void {
   installed = runtime
 }
 
-/** The desktop shell says which version it was built for. */
+/** Throws if this client doesn't support the version that the desktop shell was built for. */
 export function checkClientRuntimeVersion(version: unknown): void {
   if (version !== CLIENT_RUNTIME_VERSION) {
     throw new Error(`Unsupported client runtime version: ${String(version)}`)
   }
 }
 
-/** The window is now served by another host, or that host declared something else. */
+/** Call when another host serves the window, or when the host declares other capabilities. */
 export function updateHostCapabilities(declared: unknown): void {
   if (installed?.transport !== 'remote-http-websocket') return
   const hostCapabilities = readHostCapabilities(declared)
@@ -132,7 +135,7 @@ function currentRuntime(): ClientRuntime | undefined {
   return installed || globalThis.quorvane ? getClientRuntime() : undefined
 }
 
-/** For the moments before the entry module installed a runtime. */
+/** Creates a runtime for calls that are made before the entry module has installed one. */
 function runtimeOfHostObject(host: HostObject): ClientRuntime {
   const isBrowser = host.arch === 'web' || host.appVersion === 'remote'
   return createClientRuntime({
@@ -149,7 +152,10 @@ function runtimeOfHostObject(host: HostObject): ClientRuntime {
   })
 }
 
-/** All or nothing: half a declaration would mix two hosts. */
+/**
+ * Uses the defaults if any part is invalid, since a partial declaration would mix the capabilities of two
+ * hosts.
+ */
 export function readHostCapabilities(declared: unknown): HostCapabilities {
   const parsed = HostCapabilitiesSchema.safeParse(declared)
   return parsed.success ? parsed.data : DEFAULT_HOST_CAPABILITIES

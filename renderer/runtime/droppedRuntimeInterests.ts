@@ -6,7 +6,10 @@ interface DroppedRuntimeInterests {
   setDroppedRuntimeThreadCount(count: number, wire: string): void
 }
 
-/** Watched threads that a wire had to leave out, because a host takes a limited list. The user is told. */
+/**
+ * Counts the watched threads that exceed a host's limit, so that the user can be told. Each wire (event
+ * socket) reports its own count.
+ */
 export const useDroppedRuntimeInterestsStore = create<DroppedRuntimeInterests>()((set, get) => ({
   droppedRuntimeThreadsByWire: {},
   droppedRuntimeThreadCount: 0,

@@ -1,18 +1,23 @@
 import { isRecord } from '../contracts/helpers/isRecord.ts'
 import { isSameData } from '../contracts/helpers/isSameData.ts'
 
-/* What the user reads about a failed call is out of date once the same call has worked. An error doesn't say what was
-asked, so that is noted here. */
+/*
+ * An error message becomes outdated once the same call succeeds. Errors don't contain the call that caused
+ * them, so this module records it.
+ */
 
 type Call = { name: string; args: readonly unknown[] }
-/** What makes two calls of one function the same. */
+/** Returns the part of a call's arguments by which two calls of the same function are compared. */
 type Identify = (args: readonly unknown[]) => unknown
 
-/** What is written, and the state that it builds on: both may have changed when the user tries again. */
+/**
+ * Arguments with the written content or the state that it is based on. Both may have changed when the user
+ * tries again.
+ */
 const CHANGING =
   /^(content|text|prompt|segments|message|title|body|description|revision|requestId|baseModifiedAtMs|expected[A-Z]\w*)$/
 
-/** What calls are about. */
+/** Returns the arguments without those that may differ between attempts. */
 const subjectsOf: Identify = (args) =>
   args.map((arg) =>
     isRecord(arg) ? Object.fromEntries(Object.entries(arg).filter(([name]) => !CHANGING.test(name))) : arg,
@@ -22,15 +27,15 @@ const callsOfErrors = new WeakMap<object, Call>()
 const reports = new Set<{ call: Call; names: readonly string[]; identify: Identify; withdraw: () => void }>()
 
 export type ReportOptions = {
-  /** What makes a later call the same one, where its subjects don't. */
+  /** Decides which later calls count as the same one, where comparing the default arguments doesn't work. */
   identify?: Identify | undefined
-  /** Other functions after which the report is out of date, too. */
+  /** Other functions whose success also makes the message outdated. */
   settledBy?: readonly string[] | undefined
 }
 
 const declined = new WeakSet<object>()
 
-/** The call failed because the user, asked about it, said no: there is nothing to tell. */
+/** Call when a call failed because the user declined it, so that no error is shown. */
 export function noteDeclinedCall(error: unknown): void {
   if (typeof error === 'object' && error) declined.add(error)
 }
@@ -42,7 +47,7 @@ export function noteFailedCall(error: unknown, call: Call): void {
   if (typeof error === 'object' && error) callsOfErrors.set(error, call)
 }
 
-/** Withdraws what is told of earlier tries. */
+/** Withdraws the error messages about earlier attempts of this call. */
 export function withdrawReports(later: Call): void {
   for (const report of reports) {
     const { call, names, identify, withdraw } = report
@@ -53,14 +58,17 @@ export function withdrawReports(later: Call): void {
   }
 }
 
-/** Long enough to read that something wasn't done, for whoever looks up when the host is back. */
+/** How long a message stays after the host is back, so that the user can read what wasn't done. */
 const READING_MS = 8000
 const ofUnreachable = new Set<() => void>()
 
-/** For a report that says no more than that a host is out of reach: what it kept from being done stays to be read. */
+/**
+ * For a message that only says that a host is unreachable. It is withdrawn some time after the host is back,
+ * so that the user can still read what wasn't done.
+ */
 export const withdrawOnceReached = (withdraw: () => void): void => void ofUnreachable.add(withdraw)
 
-/** A host can be reached again. */
+/** Call when a host can be reached again. */
 export function noteHostsReached(): void {
   for (const withdraw of ofUnreachable) onceRead(withdraw)
   ofUnreachable.clear()
@@ -71,7 +79,10 @@ function onceRead(withdraw: () => void): void {
   else document.addEventListener('visibilitychange', () => onceRead(withdraw), { once: true })
 }
 
-/** For a report that stays in sight. It also makes room for one about the same call's next failure. */
+/**
+ * Withdraws a lasting message once the failed call succeeds. An earlier message about the same call is
+ * withdrawn immediately.
+ */
 export function withdrawOnceItWorks(
   error: unknown,
   withdraw: () => void,

@@ -1,6 +1,6 @@
 import { t } from '../frame/text/t.ts'
 
-/** The host of this window does not have that function. The message is for the user. */
+/** Thrown if the host of this window lacks a function. The message is shown to the user. */
 export class HostCallUnavailableError extends Error {
   override name = 'HostCallUnavailableError'
   readonly code = 'host_call_unavailable'

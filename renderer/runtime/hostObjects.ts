@@ -1,4 +1,4 @@
-/** What a window's host put there: functions and values by name, of a kind only their readers know. */
+/** Functions and values that a window's host provides by name. Only their callers know the types. */
 export type HostObject = Readonly<Record<string, unknown>>
 
 declare global {
@@ -6,7 +6,7 @@ declare global {
   var quorvaneHost: HostObject | null | undefined
   /** The host bridge of a desktop window, or the bridge object that a browser-served client installed. */
   var quorvane: HostObject | null | undefined
-  /** Settles once the page's styles are there. */
+  /** Resolves when the page's styles are loaded. */
   var quorvaneStyles: Promise<unknown> | undefined
 }
 
@@ -19,9 +19,9 @@ export function hasDesktopPreload(): boolean {
   return Boolean(globalThis.quorvaneHost)
 }
 
-/** The chat-only page that a browser extension shows in its side panel. */
+/** Whether this is the chat-only page that the browser extension shows in its side panel. */
 export function isChatSidebarSurface(): boolean {
   if (hasDesktopPreload() || typeof location === 'undefined') return false
-  // Asked with every render: to read the address takes longer than to see that nothing stands there.
+  // Check for an empty query first: this runs on every render, and parsing is slower.
   return location.search !== '' && new URLSearchParams(location.search).get('surface') === 'chat-sidebar'
 }

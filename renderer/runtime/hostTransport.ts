@@ -3,10 +3,12 @@ import type { HostCapabilities } from '../contracts/records/hosts/hostCapabiliti
 /** The window's own back end, or the paired desktop that serves this window. */
 export type HostTransportIdentity = { kind: 'managed' } | { kind: 'paired'; desktopId: string }
 
-/** Numbers a host's events; they are compared only within one space. */
+/** `sequence` numbers a host's events. Only numbers of the same space can be compared. */
 export type HostEventListener = (event: unknown, sequence?: number, space?: 'ipc' | 'loopback') => void
 
-/** Carries calls by name to the host that serves this window, and its events back where it pushes them. */
+/**
+ * Sends calls by name to the host that serves this window, and delivers its events if the host pushes them.
+ */
 export interface HostTransport {
   readonly version: number
   readonly identity: HostTransportIdentity
@@ -27,13 +29,13 @@ export function installHostTransport<T extends HostTransport>(transport: T): T {
   return transport
 }
 
-/** Throws at once, rather than rejecting, when nothing is installed: that is a mistake of the start-up. */
+/** Throws synchronously if no transport is installed, since that is a bug in the start-up code. */
 export function requestHostProcedure(procedure: string, args: readonly unknown[]): Promise<unknown> {
   if (!installed) throw new Error('host transport not installed')
   return installed.request(procedure, args)
 }
 
-/** Hands every call to one function. */
+/** Forwards every call to a single function. */
 export class InvokeHostTransport implements HostTransport {
   readonly version = HOST_TRANSPORT_VERSION
   readonly capabilities: HostCapabilities

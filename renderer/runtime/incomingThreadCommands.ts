@@ -1,17 +1,20 @@
 import { type ThreadCommand, ThreadCommandSchema } from '../contracts/records/threads/threadCommand.ts'
 
-/** `connectionKey`: of a paired host; none for a desktop window's own. */
+/** `connectionKey` is undefined for the window's own back end. */
 type Listener = (command: ThreadCommand, connectionKey: string | undefined) => void
 
 const listeners = new Set<Listener>()
 
-/** Commands that a host has carried out, for this window or another, and of which its lists don't tell all. */
+/**
+ * Subscribes to the commands that a host has carried out for any window. Its lists don't show all of their
+ * effects.
+ */
 export function subscribeIncomingThreadCommands(listener: Listener): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
-/** Takes any event of a host. */
+/** Accepts any event of a host, and ignores the others. */
 export function noteThreadCommandEvent(event: { type: string }, connectionKey?: string): void {
   if (event.type !== 'remote-threads-changed' || !('command' in event)) return
   const { data } = ThreadCommandSchema.safeParse(event.command)

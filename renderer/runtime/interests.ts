@@ -4,22 +4,25 @@ import { isRemoteEntityId } from './values/remoteIds.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 
 /*
- * Hosts send a window only the events it asks for. Views say here which threads they watch; the wires (the
- * event sockets) read the list, tell their host and report back what they cover.
+ * Hosts only send a window the events that it requests. Views register the threads they watch here. The wires
+ * (the event sockets) read that list, send it to their host and report which threads they cover.
  */
 
 export type EventInterestKind = 'runtime' | 'terminal'
 
 export interface RendererEventInterestSnapshot {
   readonly terminalThreadIds: readonly string[]
-  /** Newest first: a wire with room for some takes the first ones. */
+  /** Newest first, since a wire with limited capacity takes the first ones. */
   readonly runtimeThreadIds: readonly string[]
 }
 
 export interface RendererEventInterestHandle {
-  /** Completes when the wires know of this interest: what is read from the host after that misses no event. */
+  /**
+   * Resolves when the wires have received this interest. Data that is read from the host after that misses no
+   * event.
+   */
   readonly ready: Promise<void>
-  /** Whether events came without a break since before this interest was taken. */
+  /** Whether events have been arriving without a gap since before this interest was retained. */
   readonly continuous: boolean
   release(): void
 }
@@ -27,16 +30,19 @@ export interface RendererEventInterestHandle {
 export const MANAGED_EVENT_INTEREST_WIRE = 'managed'
 
 const MAX_RECENT_RUNTIME_WIRE_INTERESTS = 4
-/** A view that moves to another pane unmounts and mounts again; its host should not notice. */
+/** When a view moves to another pane, it unmounts and mounts again. The delay hides that from the host. */
 const RELEASE_DELAY_MS = 250
 
-/** Retain counts by thread, the most recently retained last. 0: released, and about to go. */
+/**
+ * The number of interests in each thread, with the most recently retained thread last. At zero, the release
+ * is pending.
+ */
 const retained: Record<EventInterestKind, Map<string, number>> = { runtime: new Map(), terminal: new Map() }
 const pendingReleases: Record<EventInterestKind, Map<string, ReturnType<typeof setTimeout>>> = {
   runtime: new Map(),
   terminal: new Map(),
 }
-/** Watched by nobody now, but likely to be opened again. Most recent last. */
+/** Threads that are no longer watched but likely to be opened again, most recent last. */
 const recentRuntime = new Set<string>()
 const coverageByWire = new Map<string, ReadonlySet<string>>()
 
@@ -77,7 +83,7 @@ export function snapshotRendererEventInterests(): RendererEventInterestSnapshot 
   return { terminalThreadIds: [...retained.terminal.keys()].sort(), runtimeThreadIds: [...runtime] }
 }
 
-/** The listener gets each new list once, in order. */
+/** The listener receives each new list once, in order. */
 export function subscribeRendererEventInterests(
   listener: (snapshot: RendererEventInterestSnapshot) => void,
 ): () => void {
@@ -99,7 +105,7 @@ export function forgetRecentRuntimeWireInterest(threadId: string): void {
   if (recentRuntime.delete(threadId)) notify('macrotask')
 }
 
-/** A wire says which threads its host now sends; without ids, that the wire is gone. */
+/** Records the threads whose events the host now sends over a wire. Without ids, the wire was closed. */
 export function noteRendererEventInterestWireCoverage(
   threadIds: Iterable<string> | null | undefined,
   wire: string = MANAGED_EVENT_INTEREST_WIRE,
@@ -125,7 +131,7 @@ function release(kind: EventInterestKind, threadId: string): void {
   const counts = retained[kind]
   const count = counts.get(threadId)
   if (!count) return
-  // Setting a known key keeps its place: letting go makes nothing more recent.
+  // Setting an existing key keeps its position, so releasing a thread doesn't make it more recent.
   counts.set(threadId, count - 1)
   if (count > 1) return
   const timer = setTimeout(() => {
@@ -136,8 +142,8 @@ function release(kind: EventInterestKind, threadId: string): void {
 }
 
 /*
- * Deliveries: one at a time. A change made while listeners run raises the revision and brings one more
- * delivery, so nobody sees an old list after a newer one.
+ * Deliveries run one at a time. A change made by a listener increases the revision and causes another
+ * delivery, so that no listener sees an old list after a newer one.
  */
 
 const listeners = new Set<(snapshot: RendererEventInterestSnapshot) => void>()

@@ -1,11 +1,11 @@
 /*
- * Hosts leave out the runtime events of threads that a window did not ask for, and name these threads beside the event.
- * The names travel with the event object, through code that knows nothing of them.
+ * Hosts omit the runtime events of threads that a window didn't request, and list these threads next to the
+ * event. This module attaches the list to the event object, so that the code in between needn't pass it on.
  */
 
 const omitted = new WeakMap<object, readonly string[]>()
 
-/** Answers the event itself. */
+/** Returns the event itself. */
 export function markOmittedRuntimeThreads<Event extends object>(
   event: Event,
   threadIds: readonly string[] | undefined,

@@ -4,18 +4,19 @@ import type { RemoteHostClient } from './client/remoteHostClient.ts'
 import type { RemoteRouteHost } from './routing/routeHost.ts'
 
 /*
- * What this folder needs of folders above it. It must not import them: they all stand on it. Start-up fills
- * these with `fillRuntimePorts`; each is read when it is needed, so the order does not matter.
+ * Dependencies of this folder on folders above it, which it must not import because they build on it. The
+ * start-up code sets them with `fillRuntimePorts`. They are only read when needed, so the order doesn't
+ * matter.
  */
 
 export interface RuntimePorts {
-  /** Finds the paired host that owns a row; none while no host is paired. */
+  /** Finds the paired host that owns a row. Null while no host is paired. */
   routeHost: RemoteRouteHost | null
-  /** When set, every host client and event socket must be made by it. */
+  /** If set, all host clients and event sockets have to be created by this policy. */
   transportPolicy: RemoteTransportPolicy | null
-  /** The connection of the host that holds a row. */
+  /** Returns the connection of the host that owns a row. */
   hostAdapterOfRecord: (record: Project | Thread) => RecordHost | undefined
-  /** Files for a host on another machine, kept by the browser until they are sent. */
+  /** Stores files for a host on another machine in the browser until they are sent. */
   browserFiles: BrowserFiles | null
 }
 
@@ -27,12 +28,12 @@ export interface RecordHost {
 export interface BrowserFiles {
   pickFiles: (options?: { filters?: readonly { extensions: readonly string[] }[] }) => Promise<string[]>
   importFiles: (files: readonly File[]) => Promise<string[]>
-  /** `saved` fails when the browser could not keep the file. */
+  /** `saved` rejects if the browser couldn't store the file. */
   stageClientDraftAsset: (blob: Blob, name: string) => { path: string; saved: Promise<unknown> }
   clientDraftPersistenceError: (cause: unknown) => Error
 }
 
-/** Limits a page to hosts that somebody vouches for, such as the side panel of a browser extension. */
+/** Restricts a page to authorized hosts. The side panel of the browser extension uses one. */
 export interface RemoteTransportPolicy {
   client: (endpoint: string, accessToken?: string) => RemoteHostClient
   socket: (url: string) => Promise<WebSocket>

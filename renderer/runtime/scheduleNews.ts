@@ -1,6 +1,9 @@
 const listeners = new Set<() => void>()
 
-/** Takes any event of a host. Few screens show schedules, so all of them look again, whichever host it was. */
+/**
+ * Accepts any event of a host, and ignores the others. Few views show schedules, so all of them reload,
+ * whichever host changed.
+ */
 export function noteScheduleEvent({ type }: { type: string }): void {
   if (type === 'schedules-changed') for (const listener of listeners) listener()
 }

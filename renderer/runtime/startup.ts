@@ -32,13 +32,13 @@ import { routeProcedureCall } from './routing/route.ts'
 
 export type DesktopAttachMode = { kind: 'managed' } | { kind: 'attached'; attach: StandaloneAttachInfo }
 
-/** Whether a desktop window is served by its own back end or attached to a standalone server. */
+/** Returns whether a desktop window is served by its own back end or attached to a standalone server. */
 export async function resolveDesktopAttachMode(host: HostObject): Promise<DesktopAttachMode> {
   const answer = await (host as Partial<ShellHost>).getStandaloneAttachInfo?.()
   return answer == null ? { kind: 'managed' } : { kind: 'attached', attach: readAttachInfo(answer) }
 }
 
-/** The shell has no channel for these: the window asks its host like any paired client. */
+/** The shell has no functions for these, so the window asks its host like any paired client. */
 const usageFunctions: HostObject = {
   getProviderUsage: (request: unknown) => requestHostProcedure('getProviderUsage', [request]),
   refreshProviderUsage: (request: unknown) => requestHostProcedure('refreshProviderUsage', [request]),
@@ -46,7 +46,7 @@ const usageFunctions: HostObject = {
 
 const hasUpdater = (shell: ShellHost) => 'checkForUpdate' in shell
 
-/** The connection to the back end is opened later, by `startManagedLoopback`. */
+/** Installs the runtime without connecting to the back end, which `startManagedLoopback` does later. */
 export function installManagedDesktopRuntime(host: HostObject): void {
   const shell = requireFittingShell(host)
   const hostCapabilities = readHostCapabilities(shell.hostCapabilities)
@@ -70,7 +70,7 @@ export function installManagedDesktopRuntime(host: HostObject): void {
   bindManagedImageReadiness(shell)
 }
 
-/** The server's events come over its own socket, like those of any paired host. */
+/** The server's events arrive over a socket of its own, like those of any paired host. */
 export function installAttachedDesktopRuntime(host: HostObject, attach: unknown): void {
   const shell = requireFittingShell(host)
   const hostCapabilities = readHostCapabilities(readAttachInfo(attach).capabilities)
@@ -89,7 +89,10 @@ export function installAttachedDesktopRuntime(host: HostObject, attach: unknown)
   )
 }
 
-/** The window shows that host's web pages and its user's figures. The shell's own host has neither. */
+/**
+ * Whether the attached host has to answer. The window shows that host's web pages and its user's profile,
+ * neither of which the shell's own host has.
+ */
 const isOfAttachedHost = (name: string) => /^(?:browser|getProfile|setProfile)/.test(name)
 
 async function invokeAttached(shell: ShellHost, name: string, args: readonly unknown[]): Promise<unknown> {
@@ -97,7 +100,7 @@ async function invokeAttached(shell: ShellHost, name: string, args: readonly unk
     const decision = routeProcedureCall(name, procedurePayloadFromArgs(name, args))
     if (decision.kind === 'remote') return decision.result
   }
-  // As in a browser: what is no host's business stays in web storage. The shell's own host has no settings.
+  // Use the copy of the settings in web storage, as a browser does. The shell's own host has none.
   if (name === 'getSharedSettings') return readSettingsCopy()
   if (isOfAttachedHost(name)) {
     const { boundHostFunctions } = await import('../remote/browserClient/boundHostFunctions.ts')

@@ -1,4 +1,7 @@
-/** Not a timer: those of a window in the background fire once a second, or once a minute. */
+/**
+ * Resolves in a new task. Uses a message channel because browsers delay the timers of background windows by a
+ * second or more.
+ */
 export function yieldToOtherWork(): Promise<void> {
   const { port1, port2 } = new MessageChannel()
   return new Promise((resolve) => {

@@ -21,7 +21,7 @@ import { reorderByManualIds } from './rows.ts'
 const KEY = 'host'
 const ANSWER_MS = 10
 
-/** A host with pages of two threads, and a window that holds `a`, `b` and `gone`. */
+/** A host that serves pages of two threads, and a window that shows `a`, `b` and `gone`. */
 function createWorld() {
   const world = {
     onHost: ['a', 'b', 'c', 'd', 'e'],
@@ -178,7 +178,7 @@ it('takes a changed row that came with its event, unless the lists have to tell'
   expect(takeChangedThreadRows(KEY, [testThread('new')], 1)).toBe(false)
   expect(takeChangedThreadRows(KEY, [renamed], 1)).toBe(true)
   expect(world.rows[0]?.title).toBe('Newer')
-  // What was read since is newer.
+  // Rows that were read since then are newer.
   world.sequence = 2
   expect(takeChangedThreadRows(KEY, [testThread('a')], 2)).toBe(false)
 })

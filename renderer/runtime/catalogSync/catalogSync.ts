@@ -16,10 +16,13 @@ import {
   type CatalogSyncState,
 } from './state.ts'
 
-/** Connections whose host doesn't serve pages, with the generation for which that holds. */
+/** Connections whose host can't serve its lists in pages, with the generation in which that was found out. */
 const retired = new PerHost<number>()
 
-/** Shows the first page of a host's lists, and reads on from there. `mark`: the removal mark before it was asked for. */
+/**
+ * Shows the first page of a host's lists, and starts reading the others. `mark` is the removal mark from
+ * before the snapshot was requested.
+ */
 export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot, mark: number): void {
   const state = ensureCatalogSyncState(key)
   const deps = state && depsOfState(state)
@@ -37,27 +40,27 @@ export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot
   state.passesStarted = true
 }
 
-/** Takes the type of any event of the host. */
+/** Accepts the type of any event of the host, and ignores the others. */
 export function noteRemoteCatalogChange(key: string, eventType: string): void {
-  // Threads go with their project.
+  // Deleting a project also deletes its threads.
   if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
   if (eventType === 'remote-threads-changed') readAgain(key, ['threads'])
 }
 
 /**
- * Takes rows that came with the event of that number. False where the lists have to be read all the same: before they are
- * known, and for new rows, whose place only the host knows.
+ * Applies changed rows that arrived with an event of the given sequence. Returns false if the lists have to
+ * be read anyway: before they were first read, and for new rows, whose position only the host knows.
  */
 export function takeChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
-  // A snapshot that was read later may hold newer ones.
+  // A snapshot that was read later may contain newer rows.
   if (!deps || !state.passesStarted || deps.connectionSeq(key) >= sequence) return false
   const known = new Set(idsOf(deps.runtimeThreads(key)))
   return rows.every(({ id }) => known.has(id)) && commitCatalogThreadRows(deps, key, rows, sequence)
 }
 
-/** A new attempt begins: what runs for the last one ends at its next step. */
+/** Call when a new attempt begins. The passes of the last attempt stop at their next step. */
 export function resetCatalogSyncPasses(key: string): void {
   retired.end(key)
   const state = catalogSyncStates.get(key)
@@ -74,14 +77,17 @@ export function resetCatalogSyncPasses(key: string): void {
   }
 }
 
-/** Notices were lost, so anything may have changed. */
+/** Call when notices were lost, so that anything may have changed. */
 export function restartCatalogSync(key: string): void {
   if (!catalogSyncStates.get(key)) return
   resetCatalogSyncPasses(key)
   readAgain(key, CATALOG_KINDS)
 }
 
-/** The host can't serve its lists in pages: its owner reads them whole, until the connection is replaced. */
+/**
+ * Call when the host can't serve its lists in pages. Their owner reads them as a whole until the connection
+ * is replaced.
+ */
 export function retireCatalogSync(key: string): void {
   retired.set(key, catalogSyncStates.get(key)?.generation ?? generationOf(key) ?? 0)
   catalogSyncStates.end(key)
@@ -131,12 +137,12 @@ function commitSnapshot(
   snapshot: BoundedShellSnapshot,
 ): void {
   const { connectionKey: key } = state
-  // Projects first: a thread is shown under its project.
+  // Commit projects first, since threads are shown below their project.
   if (snapshot.projects.length > 0) commitCatalogProjectRows(deps, key, snapshot.projects)
   const isWhole = commitCatalogThreadRows(deps, key, snapshot.threads, snapshot.snapshotSeq)
   if (!isWhole) state.threads.needsInventory = true
   for (const kind of CATALOG_KINDS) {
-    // A paint that is under way is further already.
+    // A running paint pass has already read further than the snapshot.
     state[kind].paint ??= {
       cursor: kind === 'threads' ? snapshot.threadsNextCursor : snapshot.projectsNextCursor,
       proof: { reads: snapshot.reads },

@@ -27,14 +27,18 @@ import {
 } from './state.ts'
 
 /*
- * An inventory walks every row of a host's list, and then removes the rows that it didn't meet. Nothing goes on a guess:
- * only what the host, asked by id, says it doesn't have.
+ * An inventory pass walks every row of a host's list, and then removes the local rows that it didn't find. To
+ * be safe, it first asks the host about each missing id, and removes only rows that the host confirms as
+ * deleted.
  */
 
-/** Changes come in bursts, and one walk serves a whole burst. */
+/** Changes arrive in bursts, so wait and handle a whole burst with one walk. */
 export const INVENTORY_DELAY_MS = 600
 
-/** A pass that is scheduled keeps its time; one that runs sees by itself whether another is needed. */
+/**
+ * Does nothing if a pass is already scheduled or running. A running pass checks at its end whether another
+ * one is needed.
+ */
 export function scheduleInventoryPass(key: string, kind: CatalogKind, delayMs: number): void {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
@@ -49,7 +53,7 @@ export function scheduleInventoryPass(key: string, kind: CatalogKind, delayMs: n
   scheduleWith(deps, run, delayMs)
 }
 
-/** Whatever was walked so far is given up. */
+/** Drops the progress of the current walk and starts over. */
 export function restartInventoryPass(key: string, kind: CatalogKind): void {
   const list = catalogSyncStates.get(key)?.[kind]
   if (!list) return
@@ -72,7 +76,7 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   try {
     isPaused = await walkSegment(pass, list.inventory)
   } catch (error) {
-    // The walk goes on at the same place with the next notice or snapshot.
+    // The next notice or snapshot continues the walk at the same position.
     reportCatalogProtocolError(pass, error)
     list.needsInventory = true
   }
@@ -81,7 +85,7 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   else if (list.needsInventory && !list.inventory) scheduleInventoryPass(key, kind, INVENTORY_DELAY_MS)
 }
 
-/** True when the walk only pauses. */
+/** Resolves with true if the walk only pauses and has to be continued. */
 async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promise<boolean> {
   const { deps, key, kind, state, list } = pass
   for (let record = start; ;) {
@@ -91,7 +95,7 @@ async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promi
     const place = { cursor: record.walk.cursor, proof: record.proof }
     const page = await deps.withClient(key, (client) => readCatalogPage(client, kind, 'inventory', place))
     if (!pass.isCurrent()) return false
-    // The page may bring back what was removed meanwhile.
+    // The page may contain rows that were removed in the meantime, so read it again.
     if (state.lastRemovalAt !== lastRemovalAt) continue
     if (!commitCatalogPage(pass, page, sequence)) list.needsInventory = true
 
@@ -109,7 +113,10 @@ async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promi
   }
 }
 
-/** One new walk for each attempt: a host that does it every time would be walked for ever. */
+/**
+ * Restarts the walk once per attempt. A host that repeats its cursor every time would otherwise be walked
+ * forever.
+ */
 function leaveCircle({ deps, key, kind, state, list }: CatalogPass): void {
   const error = new Error('The host repeated a bounded inventory cursor; restarting the pass.')
   deps.reportProtocolError(key, error, kind)
@@ -134,7 +141,7 @@ async function removeStaleCatalogRows(pass: CatalogPass, walk: InventoryWalk): P
     const answer = await deps.withClient(key, (client) => client.boundedCatalogMembership(request))
     if (!pass.isCurrent()) return
     const existing = new Set(kind === 'threads' ? answer.existingThreadIds : answer.existingProjectIds)
-    // A thread may have been opened or heard of while the host was asked.
+    // While the host was asked, a thread may have been opened or received events.
     const stillStale = new Set(staleIdsOf(pass, walk))
     const gone = asked.filter((id) => !existing.has(id) && stillStale.has(id))
     removeCatalogRows(key, kind, gone)

@@ -1,8 +1,8 @@
-/** One way through every row of a host's list. */
+/** A single traversal of all rows in a host's list. */
 export interface InventoryWalk {
-  /** Only these may be removed in the end: what came later is unknown to the walk. */
+  /** Only these rows may be removed at the end, since the walk may have missed later ones. */
   readonly knownBefore: ReadonlySet<string>
-  /** The last event that was applied when the walk began. */
+  /** The last event that was applied before the walk began. */
   readonly startedSeq: number
   readonly seen: Set<string>
   readonly usedCursors: Set<string>
@@ -14,7 +14,7 @@ export type InventoryWalkOutcome =
   | { kind: 'cursor-repeat' }
   | { kind: 'complete' | 'segment-end' | 'advanced'; walk: InventoryWalk }
 
-/** After so many pages a walk lets other work go first. */
+/** After this many pages, a walk yields to other work. */
 const PAGES_PER_SEGMENT = 128
 
 export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: number): InventoryWalk {
@@ -28,7 +28,7 @@ export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: numb
   }
 }
 
-/** The sets of the walk grow in place: copying them for each page would be most of the work. */
+/** Adds to the walk's sets in place, since copying them for each page would take most of the time. */
 export function advanceInventoryWalk(
   walk: InventoryWalk,
   { ids, nextCursor }: { ids: readonly string[]; nextCursor: string | null },
@@ -43,7 +43,7 @@ export function advanceInventoryWalk(
   return { kind, walk: { ...walk, cursor: nextCursor, pagesInSegment } }
 }
 
-/** Rows that the host seems not to have any more. It is still asked about each. */
+/** Returns the local rows that the walk didn't find. The host still has to confirm that they were deleted. */
 export function findStaleCatalogIds(
   { knownBefore, seen }: InventoryWalk,
   localIds: readonly string[],

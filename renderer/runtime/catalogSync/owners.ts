@@ -3,8 +3,8 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { RemoteHostClient } from '../client/remoteHostClient.ts'
 
 /*
- * Who keeps the rows of a host. The catalog sync reads a host's lists page by page and keeps none of them: it
- * reads and writes through the owner of the connection.
+ * The catalog sync reads the lists of hosts page by page, but stores no rows itself. It reads and writes them
+ * through the owner of each connection.
  */
 
 export type CatalogKind = 'threads' | 'projects'
@@ -15,16 +15,18 @@ export interface CatalogSyncOwner {
 }
 
 export interface CatalogSyncDeps {
-  /** None: the connection is not usable now. A new generation or identity starts a new attempt. */
+  /**
+   * Returns undefined while the connection can't be used. A new generation or identity starts a new attempt.
+   */
   connectionIdentity(
     connectionKey: string,
   ): { generation: number; identity: string; client: RemoteHostClient } | undefined
   runtimeThreads(connectionKey: string): readonly Thread[] | undefined
   runtimeProjects(connectionKey: string): readonly Project[] | undefined
-  /** Ids of threads that the window still shows from before it was reloaded, whether the host lists them or not. */
+  /** Returns threads that were restored when the window reloaded, even if the host no longer lists them. */
   restoredThreadIds?(connectionKey: string): readonly string[]
   runtimeStatus(connectionKey: string): string | undefined
-  /** Stores the whole list; rows among `staleThreadIds` keep their local state. */
+  /** Stores the complete list. Rows in `staleThreadIds` keep their local state. */
   commitThreadRows(
     connectionKey: string,
     rows: readonly Thread[],
@@ -42,11 +44,14 @@ export interface CatalogSyncDeps {
   appliedThreadSeq(connectionKey: string, threadId: string): number | undefined
   connectionSeq(connectionKey: string): number
   bumpConnectionSeq(connectionKey: string, snapshotSeq: number): void
-  /** Threads that must stay whatever the host's list says. */
+  /** Returns threads that must be kept even if the host doesn't list them. */
   protectedThreadIds(connectionKey: string): ReadonlySet<string>
   manualOrderConvergence?: {
     generation(connectionKey: string, kind: CatalogKind): number
-    /** `stale`: the order moved meanwhile. `deferred`: edits of it are still on their way to the host. */
+    /**
+     * `stale` means that the order has changed in the meantime, `deferred` that local changes to it are still
+     * being sent to the host.
+     */
     apply(
       connectionKey: string,
       kind: CatalogKind,

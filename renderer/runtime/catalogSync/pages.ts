@@ -14,7 +14,7 @@ export type CatalogPage = { ids: string[]; nextCursor: string | null; proof: Bou
   | { kind: 'projects'; rows: Project[] }
 )
 
-/** Where a list goes on; nothing for its first page. */
+/** The position of the next page, or an empty object for the first one. */
 export interface PagePlace {
   cursor?: string | null | undefined
   proof?: BoundedReadProof | undefined
@@ -28,12 +28,12 @@ const READS: Record<ListMode, { limit: number; lostEcho: string }> = {
 const LONGEST_PAUSE_MS = 500
 
 /**
- * Before each further page. Thousands of threads come in dozens of them, and rows that arrive while the window draws
- * make it begin anew: it would be empty until the last one.
+ * Call before reading each further page. A host with thousands of threads has dozens of pages. Rows that
+ * arrive while the window is rendering restart that, so it would stay empty until the last page.
  */
 export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
 
-/** A page of the list in the host's manual order, or of its inventory. */
+/** Reads a page of a list, either in the host's manual order or of its inventory. */
 export async function readCatalogPage(
   client: RemoteHostClient,
   kind: CatalogKind,
@@ -56,8 +56,9 @@ export async function readCatalogPage(
 }
 
 /**
- * `sequence`: the last event that was applied before the page was asked for. False when rows were left out because
- * this window has heard of their threads since: whatever else is new in them is still to be read.
+ * `sequence` is the last event that was applied before the page was requested. Returns false if rows were
+ * skipped because this window has received newer events of their threads. The rest of these rows still has to
+ * be read.
  */
 export function commitCatalogPage({ deps, key }: CatalogPass, page: CatalogPage, sequence: number): boolean {
   if (page.kind === 'threads') return commitCatalogThreadRows(deps, key, page.rows, sequence)
@@ -89,7 +90,7 @@ export function commitCatalogProjectRows(
   deps.commitProjectRows(key, mergeRowsById(existing, reconcileRowList(existing, incoming)))
 }
 
-/** A lost connection is no news to the owner; a host that breaks its promises is. */
+/** Reports only violations of the protocol. The owner already knows about lost connections. */
 export function reportCatalogProtocolError(
   { deps, key, kind, isCurrent }: CatalogPass,
   error: unknown,

@@ -15,7 +15,10 @@ import {
   type CatalogPass,
 } from './state.ts'
 
-/* A paint reads a list in the host's manual order, shows each page at once and the order in the end. It removes nothing. */
+/*
+ * A paint pass reads a list in the host's manual order. It shows each page immediately, applies the order at
+ * the end, and never removes rows.
+ */
 
 /** Reads the list again from its first page. */
 export function requestCatalogOrderRefresh(key: string, kind: CatalogKind): void {
@@ -40,7 +43,7 @@ export function startCatalogPaintPass(key: string, kind: CatalogKind): void {
       reportCatalogProtocolError(pass, error)
     }
     pass.list.isPainting = false
-    // Whoever asked meanwhile was turned away because of this run.
+    // Requests that arrived during this run were ignored, so run once more for them.
     const isOwed = state.attempt !== attempt || (pass.list.needsRepaint && pass.isCurrent())
     if (isOwed) startCatalogPaintPass(key, kind)
   }
@@ -55,7 +58,7 @@ async function runCatalogPaintPass(pass: CatalogPass): Promise<void> {
   while (pass.isCurrent()) {
     if (list.needsRepaint) {
       list.needsRepaint = false
-      // Should this fail, the next snapshot begins anew instead of going on with what was read before.
+      // If the read fails, the next snapshot starts over instead of continuing after the old pages.
       list.paint = undefined
       await paintPage(pass, { generation: orderGenerationOf(pass), orderedIds: [] })
     } else if (list.paint?.cursor) {
@@ -78,7 +81,7 @@ async function paintPage(
   if (!pass.isCurrent() || list.needsRepaint) return
   commitCatalogPage(pass, page, sequence)
   const orderedIds = [...painted.orderedIds, ...page.ids]
-  // A page that leads back to itself ends the list.
+  // A page whose cursor points to itself is treated as the last one.
   const cursor = page.nextCursor === painted.cursor ? null : page.nextCursor
   list.paint = { cursor, proof: page.proof, generation: painted.generation, orderedIds }
 }

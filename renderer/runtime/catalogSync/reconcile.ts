@@ -7,7 +7,7 @@ const RECONCILE_INTERVAL_MS = 5 * 60_000
 
 const sweeps = new PerHost<ReturnType<typeof setInterval>>(clearInterval)
 
-/** Now and then a list is walked without any notice, for what notices missed. */
+/** Walks a list from time to time without any notice, to find changes whose notices were lost. */
 export function startCatalogReconcile(key: string): void {
   sweeps.getOrMake(key, () => setInterval(sweep, SWEEP_INTERVAL_MS, key))
 }

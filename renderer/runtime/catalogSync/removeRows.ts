@@ -4,10 +4,13 @@ import { catalogSyncStates, depsOfState } from './state.ts'
 
 let removals = 0
 
-/** Take one before asking for a snapshot: rows that are removed meanwhile must not come back with it. */
+/**
+ * Get this before requesting a snapshot, so that the snapshot doesn't restore rows that were removed in the
+ * meantime.
+ */
 export const catalogRemovalMark = (): number => removals
 
-/** For threads of which the host has said that they are deleted. */
+/** Removes threads that the host reported as deleted. */
 export function removeCatalogThreadRows(key: string, hostThreadIds: readonly string[]): void {
   removeCatalogRows(key, 'threads', hostThreadIds)
 }
@@ -21,7 +24,7 @@ export function removeCatalogRows(key: string, kind: CatalogKind, ids: readonly 
   if (ownDeps) state.lastRemovalAt = removals
   if (kind === 'threads') deps.removeThreadRows(key, ids)
   else deps.removeProjectRows(key, ids)
-  // A page that is on its way may still have them.
+  // A page that is being read may still contain the removed rows.
   if (ownDeps && (state[kind].isPainting || state[kind].paint?.cursor)) {
     state[kind].needsRepaint = true
     startCatalogPaintPass(key, kind)

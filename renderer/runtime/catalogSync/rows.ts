@@ -1,20 +1,20 @@
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 
 /*
- * Rows read again from a host are mostly what they were. Keeping the objects and lists of those spares every
- * screen that shows them.
+ * Most rows that are read again from a host haven't changed. Keeping their objects and lists avoids rendering
+ * every view that shows them.
  */
 
 interface Row {
   id: string
 }
 
-/** The local object when nothing differs. */
+/** Returns the local object if both have the same content. */
 export function mergeCatalogRow<T extends Row>(local: T | undefined, incoming: T): T {
   return local && isSameData(local, incoming) ? local : incoming
 }
 
-/** The incoming rows as a list; the existing list itself when it says the same. */
+/** Returns the incoming rows, or the existing list if both have the same content. */
 export function reconcileRowList<T extends Row>(
   existing: readonly T[],
   incoming: readonly T[],
@@ -26,7 +26,7 @@ export function reconcileRowList<T extends Row>(
   )
 }
 
-/** Puts updated rows in their places and new ones at the end. Nothing is removed. */
+/** Replaces updated rows in place and appends new ones. Removes nothing. */
 export function mergeRowsById<T extends Row>(existing: readonly T[], updated: readonly T[]): readonly T[] {
   const changes = rowsById(updated)
   const merged = existing.map((row) => changes.get(row.id) ?? row)
@@ -35,8 +35,8 @@ export function mergeRowsById<T extends Row>(existing: readonly T[], updated: re
 }
 
 /**
- * Sets apart the threads of which this window already applied newer events than the page holds: their rows
- * stay as they are.
+ * Separates threads for which this window has already applied newer events than the page contains. Their rows
+ * must not change.
  */
 export function splitIncomingThreadRows<T extends Row>(
   pageSequence: number,
@@ -50,7 +50,7 @@ export function splitIncomingThreadRows<T extends Row>(
   return { rows: incoming.filter((row) => !staleThreadIds.has(row.id)), staleThreadIds }
 }
 
-/** Rows that the list does not name follow in their present order. */
+/** Sorts the rows. Those that `orderedIds` doesn't contain follow in their current order. */
 export function reorderByManualIds<T extends Row>(
   rows: readonly T[],
   orderedIds: readonly string[],

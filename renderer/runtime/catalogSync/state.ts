@@ -3,40 +3,40 @@ import { PerHost } from '../connections/connectedHost.ts'
 import type { InventoryWalk } from './inventoryWalk.ts'
 import { catalogSyncOwnerById, type CatalogKind, type CatalogSyncDeps } from './owners.ts'
 
-/** How far the lists of one connection were read. */
+/** The progress of reading a connection's lists. */
 export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> {
   readonly connectionKey: string
   readonly ownerId: string
   readonly generation: number
   readonly identity: string
-  /** Every pass carries the attempt it began under, and ends when that is over. */
+  /** Incremented to stop the running passes: each of them belongs to the attempt in which it started. */
   attempt: number
   passesStarted: boolean
   lastReconcileAt: number
   reconcileKind: CatalogKind
-  /** The removal mark of this connection's last removal. */
+  /** The removal mark of the last removal on this connection. */
   lastRemovalAt: number
 }
 
 export interface CatalogListState {
   paint?: CatalogPaintRecord
   isPainting: boolean
-  /** The paint is to begin again at the first page. */
+  /** Whether the paint pass has to start over at the first page. */
   needsRepaint: boolean
   inventory?: InventoryPassRecord
   isInventoryRunning: boolean
   isInventoryScheduled: boolean
-  /** Something may have changed since the last walk began. */
+  /** Whether something may have changed since the last walk began. */
   needsInventory: boolean
-  /** The attempt in which a walk was begun anew because the host went in circles. */
+  /** The attempt in which a walk was restarted because the host repeated a cursor. */
   restartedInAttempt?: number
 }
 
 export interface CatalogPaintRecord {
-  /** Of the next page; null at the end of the list. */
+  /** The cursor of the next page, or null at the end of the list. */
   cursor: string | null
   proof: BoundedReadProof | undefined
-  /** The owner's order generation when the paint began. */
+  /** The owner's order generation at the start of the paint pass. */
   generation: number
   orderedIds: readonly string[]
 }
@@ -46,14 +46,14 @@ export interface InventoryPassRecord {
   proof?: BoundedReadProof
 }
 
-/** One run of a pass over one list. */
+/** A single run of a pass over one list. */
 export interface CatalogPass {
   readonly key: string
   readonly kind: CatalogKind
   readonly state: CatalogSyncState
   readonly list: CatalogListState
   readonly deps: CatalogSyncDeps
-  /** Ask after every `await`. */
+  /** Check this after every `await`. */
   readonly isCurrent: () => boolean
 }
 
@@ -71,7 +71,7 @@ export function createListState(): CatalogListState {
   }
 }
 
-/** None when the owner that the state was made for has let go of the connection. */
+/** Returns undefined if the owner for which the state was created no longer owns the connection. */
 export function depsOfState({ ownerId, connectionKey }: CatalogSyncState): CatalogSyncDeps | undefined {
   const owner = catalogSyncOwnerById(ownerId)
   return owner?.ownsConnection(connectionKey) ? owner.deps : undefined
@@ -83,7 +83,7 @@ export function isCurrentState(state: CatalogSyncState): boolean {
   return connection?.generation === state.generation && connection.identity === state.identity
 }
 
-/** For the state's present attempt. */
+/** Creates a pass for the state's current attempt. */
 export function createPass(state: CatalogSyncState, deps: CatalogSyncDeps, kind: CatalogKind): CatalogPass {
   const { attempt, connectionKey: key } = state
   const isCurrent = () => state.attempt === attempt && isCurrentState(state)

@@ -1,4 +1,6 @@
-/** What a wait fails with when its signal aborts: the signal's own reason when that is an error. */
+/**
+ * Returns the error for an aborted wait: the signal's reason if that is an error, otherwise an `AbortError`.
+ */
 export function abortFailure(signal?: AbortSignal): Error {
   const reason: unknown = signal?.reason
   return reason instanceof Error
@@ -6,7 +8,9 @@ export function abortFailure(signal?: AbortSignal): Error {
     : new DOMException('The remote request was cancelled.', 'AbortError')
 }
 
-/** Settles with the work, or fails as soon as the signal aborts, also when the work itself ignores the signal. */
+/**
+ * Settles with the work, or rejects as soon as the signal aborts, even if the work itself ignores the signal.
+ */
 export async function orAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return work
   let giveUp = () => {}

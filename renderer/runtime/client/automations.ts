@@ -29,7 +29,7 @@ const RunAnswerSchema = lazy(() => z.looseObject({ run: ScheduleRunSchema.nullis
 const CancellationSchema = lazy(() => z.looseObject({ cancelled: flag.optional() }))
 const WatchAnswerSchema = lazy(() => z.looseObject({ watch: PrWatchSchema.nullish() }))
 
-/** What a host does on its own: scheduled runs, and pull requests that it looks after. */
+/** Requests for a host's automations: scheduled runs, and pull requests that it watches. */
 export class HostAutomations extends HostServices {
   async schedules(): Promise<Schedule[]> {
     return (await this.ask({ path: '/api/schedules', record: SchedulesSchema, label: 'schedules' })).schedules
@@ -63,7 +63,7 @@ export class HostAutomations extends HostServices {
     return (await this.ask({ path, record: RunsSchema, label: 'schedule runs' })).runs
   }
 
-  /** The schedules with the first page of the run inbox. */
+  /** Returns the schedules together with the first page of the run inbox. */
   automationsSnapshot(query: ScheduleRunQuery): Promise<AutomationsSnapshot> {
     const path = inboxPath('/api/automations', query)
     return this.ask({ path, record: AutomationsSnapshotSchema, label: 'automation results' })
@@ -119,7 +119,7 @@ export class HostAutomations extends HostServices {
   }
 }
 
-/** Empty members count as not given. */
+/** Treats empty values as if they were not set. */
 function inboxPath(path: string, { filter, limit, cursor, search }: ScheduleRunQuery): string {
   return withQuery(path, {
     filter,

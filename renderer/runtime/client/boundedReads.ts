@@ -3,7 +3,10 @@ import { BOUNDED_READS } from '../../contracts/wire/names.ts'
 import type { HostRequests } from './core.ts'
 import { RemoteRequestError } from './errors.ts'
 
-/** A host that doesn't know bounded reads yet answers in its own way; nothing is promised about that page. */
+/**
+ * Hosts without support for bounded reads ignore the limits and send their usual answer, so nothing is
+ * guaranteed about a `legacy` page.
+ */
 export type BoundedReadResult<Page> =
   | { negotiation: 'bounded'; page: Page }
   | { negotiation: 'legacy'; page: Partial<Page> }
@@ -16,7 +19,7 @@ export type BoundedReadErrorCode =
   | 'cursor_mismatch'
   | 'invalid_request'
 
-/** A host broke a promise of bounded reads, or doesn't serve them. */
+/** Thrown if a host violates the protocol of bounded reads or doesn't serve them. */
 export class BoundedReadError extends Error {
   override name = 'BoundedReadError'
   readonly code: BoundedReadErrorCode
@@ -31,15 +34,15 @@ export function isBoundedReadError(error: unknown): error is BoundedReadError {
   return error instanceof BoundedReadError
 }
 
-/** The same without the requests that this client refused to send. */
+/** Like `isBoundedReadError`, but false for requests that this client refused to send. */
 export function isBoundedReadProtocolError(error: unknown): error is BoundedReadError {
   return isBoundedReadError(error) && error.code !== 'invalid_request'
 }
 
-/** Shows that a host keeps to bounded reads: any page it has answered in that way. */
+/** An earlier page from the host, which proves that it supports bounded reads. */
 export type BoundedReadProof = { reads?: unknown }
 
-/** Sent with every bounded read that wants them. */
+/** Limits for the size of the answer, sent with the request. */
 export type ByteLimits = { maxBytes?: number; maxDecodeBytes?: number }
 
 export type BoundedRead<Schema extends z.ZodType> = {
@@ -47,13 +50,13 @@ export type BoundedRead<Schema extends z.ZodType> = {
   record: Schema
   /** Names the answer in errors. */
   what: string
-  /** Only hosts that declare this read are asked, so that a missing route is news. */
+  /** Set if only hosts that declare this read are asked, so that a missing route is an error. */
   declaredOnly?: boolean
   body?: unknown
   signal?: AbortSignal
 }
 
-/** For hosts that are known to serve this read. */
+/** Reads from a host that is known to support this read. */
 export async function readBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,
@@ -61,7 +64,7 @@ export async function readBounded<Schema extends z.ZodType>(
   return checkBoundedReadsEcho(await requestBounded(client, read), read.record, read.what)
 }
 
-/** For the first read of a host that may not know bounded reads. */
+/** Reads from a host that may not support bounded reads. */
 export async function negotiateBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,
@@ -73,7 +76,7 @@ export async function negotiateBounded<Schema extends z.ZodType>(
   return { negotiation: 'bounded', page: checkBoundedReadsEcho(answer, read.record, read.what) }
 }
 
-/** Goes on after a page of a host that kept to bounded reads, or begins with one that may not know them. */
+/** Continues after a bounded page, or starts with a host that may not support bounded reads. */
 export async function continueBounded<Schema extends z.ZodType>(
   client: HostRequests,
   read: BoundedRead<Schema>,

@@ -5,7 +5,7 @@ import { hostUnreachableError, RemoteRequestError } from './errors.ts'
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
-/** The host has said that it is at work on a change, and then can't be reached. */
+/** The host confirms that it has started on a change, and then becomes unreachable. */
 function beginChange() {
   const send = vi.fn<() => Promise<unknown>>().mockRejectedValue(hostUnreachableError())
   send.mockResolvedValueOnce({ operationId: 'commit' })

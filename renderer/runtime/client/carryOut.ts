@@ -9,31 +9,35 @@ import { isAnswerMissing, OUTCOME_UNKNOWN, RemoteRequestError } from './errors.t
 
 type Errand = {
   send(path: string, options?: RemoteRequestOptions): Promise<unknown>
-  /** How long a lost connection is waited for before the host has said that it got the request. A read needs none. */
+  /**
+   * How long to retry if the connection breaks before the host has confirmed the request. Undefined for
+   * reads, which fail immediately.
+   */
   patienceMs?: number | undefined
-  /** For how long after the request a host that works on it may be out of reach. */
+  /** How long after the request the host may be unreachable while it works on it. */
   limitMs: number
 }
 
-/** The event that work has ended may get lost with the connection. */
+/** How often to check on running work, since the event that reports its end can get lost. */
 const LOOK_AGAIN_MS = 5000
 const RECONNECT_MS = 1000
 const QUESTION_LIMIT_MS = 10_000
 const CLOCKS_DIFFER_MS = 1000
-/** A network takes about as long to come back after a sleep. */
+/** How long the network may take to return after a device wakes up. */
 const WAKING_MS = 30_000
 
 const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
 const NoAnswerSchema = z.union([
   z.strictObject({ knownForMs: z.number() }),
-  /** Of older hosts, which can't know how long the question took. */
+  /** From older hosts, which can't take into account how long the question was on its way. */
   z.strictObject({ neverCame: z.boolean() }),
 ])
 
 /**
- * Sends a change and answers what became of it, also when the connection breaks on the way: the request has a name, under
- * which the host tells its outcome afterwards. It is sent again only when the host is sure that it never came. Holds no
- * connection for as long as the host works. Older hosts choose the name themselves, and only for what takes long.
+ * Sends a change and returns its outcome, even if the connection breaks on the way. The request includes an
+ * id by which the host can be asked for the outcome later. The request is only sent again if the host is
+ * certain that it never arrived. No connection stays open while the host works. Older hosts choose the id
+ * themselves, and only for long-running work.
  */
 export async function carryOut(
   { send, patienceMs, limitMs }: Errand,
@@ -53,7 +57,7 @@ export async function carryOut(
     await operationEnded(data.operationId, LOOK_AGAIN_MS)
     const deadline = Math.max(sentAt + limitMs, Date.now() + WAKING_MS)
     answer = await ask(data.operationId, deadline).catch((error: unknown) => {
-      // The host was at work on it. Only the question has failed.
+      // The host had already started on the change; only asking for its outcome failed.
       const isOpen = isUnknown(error) || isLost(error)
       throw isOpen && patienceMs !== undefined ? unknownOutcome(error, options) : error
     })
@@ -66,26 +70,27 @@ export async function carryOut(
       })
       const { data: nothing } = NoAnswerSchema.safeParse(found)
       if (!nothing) return found
-      // By the clock, which goes on while a device sleeps.
+      // Use the system time, which also advances while the device sleeps.
       const neverCame =
         'knownForMs' in nothing
           ? nothing.knownForMs > Date.now() - sentAt + CLOCKS_DIFFER_MS
           : nothing.neverCame
-      // A host that has started anew can't tell. Older ones don't know messages again.
+      // A restarted host can't tell whether the request arrived. Messages may be repeated anyway, since hosts
+      // that send `knownForMs` recognize duplicates.
       const mayRepeat = options.comesOnce && 'knownForMs' in nothing
-      // Callers know what to do about a lost connection.
+      // Callers handle the lost connection themselves.
       if (!neverCame && !mayRepeat) throw loss
       try {
         return await send(path, request)
       } catch (error) {
         if (!isLost(error) || Date.now() > deadline) throw error
       }
-      // Something on the way may cut off this request, and let the question through.
+      // Something on the way may cut off this request but let the question through, so pause here, too.
       await pause()
     }
   }
 
-  /** Asks a host out of reach again until the deadline. */
+  /** Asks for the outcome, and retries until the deadline while the host is unreachable. */
   async function ask(operationId: string, deadline: number, since?: number): Promise<unknown> {
     let lastAskedAt = Date.now()
     for (;;) {
@@ -95,7 +100,7 @@ export async function carryOut(
         return await send(question, { signal: options.signal, timeoutMs: QUESTION_LIMIT_MS })
       } catch (error) {
         const now = Date.now()
-        // The device has slept meanwhile.
+        // The device was asleep, so give the network time to return.
         if (now - lastAskedAt > WAKING_MS) deadline = Math.max(deadline, now + WAKING_MS)
         lastAskedAt = now
         if (!isLost(error) || now >= deadline) throw error
@@ -106,8 +111,8 @@ export async function carryOut(
 }
 
 /**
- * Sends what may come twice without harm until it has arrived. After a sleep or a long attempt the connection gets its time
- * anew, but not for ever: something on the way may cut off whatever takes long.
+ * Repeats an idempotent request until it arrives. The deadline is extended after a sleep or a long attempt,
+ * but only a few times, since something on the way may cut off every long request.
  */
 export async function sendUntilArrived<Answer>(
   send: () => Promise<Answer>,
@@ -125,7 +130,7 @@ export async function sendUntilArrived<Answer>(
       lastLostAt = now
       if (!isLost(error)) throw error
       if (error.requestMayHaveCommitted) uncertain ??= error
-      // That the last try never left says nothing about the first.
+      // Even if the last attempt was never sent, an earlier one may have arrived.
       if (now >= deadline) throw uncertain ?? error
     }
     await pause()
@@ -133,8 +138,9 @@ export async function sendUntilArrived<Answer>(
 }
 
 /**
- * What need not have a name: keys and pointers, which come too often, tickets and tokens, which are asked for again, and
- * commands with an id, whose callers look at the host's state by themselves.
+ * Whether the host has to remember the request's outcome. That isn't needed for key presses and pointer
+ * events, which are too frequent, for tickets and tokens, which can be requested again, and for commands with
+ * an id, whose callers check the host's state themselves.
  */
 export function isRemembered(path: string, options: RemoteRequestOptions): boolean {
   const { method = 'GET', rawBody, mutation, headers = {} } = options
@@ -147,7 +153,10 @@ const PASSING =
 
 const pause = () => new Promise((resolve) => setTimeout(resolve, RECONNECT_MS))
 
-/** The host has started anew since, or is one that chooses the names itself. */
+/**
+ * Whether the host doesn't know the operation, because it has restarted or because it is an older one that
+ * chooses the ids itself.
+ */
 const isUnknown = (error: unknown) =>
   error instanceof RemoteRequestError && error.code === 'operation_unknown'
 

@@ -37,7 +37,10 @@ import { RemoteRequestError } from './errors.ts'
 import { checkProjectInventoryFrontier, checkThreadInventoryFrontier } from './inventoryFrontier.ts'
 import { HostSession } from './tokens.ts'
 
-/** `page`: in an order, to show. `inventory`: every row up to a frontier that the first page fixes. */
+/**
+ * `page` returns rows in display order. `inventory` returns every row up to a frontier that the first page
+ * sets.
+ */
 export type ListMode = 'page' | 'inventory'
 
 export type ShellSnapshotOptions = ByteLimits & {
@@ -53,7 +56,7 @@ export type ThreadListOptions = ByteLimits & {
   order?: ThreadListOrder
   limit?: number
   summaries?: boolean
-  /** Goes on where another page ended, which `after` must be. */
+  /** Continues after another page, which has to be passed as `after`. */
   cursor?: string
   after?: BoundedReadProof
   signal?: AbortSignal
@@ -66,9 +69,12 @@ export type ProjectListOptions = ByteLimits & {
   signal?: AbortSignal
 }
 
-/** Reads a host's projects and threads, as a whole or in pages of an agreed size. */
+/** Reads a host's projects and threads, either as a whole or in pages of limited size. */
 export class HostCatalog extends HostSession {
-  /** Everything at once, for hosts that serve no bounded reads; or all but the threads after the first page. */
+  /**
+   * Reads the whole catalog from hosts that don't support bounded reads. With `isFirstPageEnough`, only the
+   * first page of the threads is included.
+   */
   async snapshot({
     threadListPageLimit: limit,
     isFirstPageEnough,
@@ -115,7 +121,7 @@ export class HostCatalog extends HostSession {
     }
   }
 
-  /** The newest part of the catalog, in one answer of limited size. */
+  /** Reads the first page of projects and threads in a single answer of limited size. */
   boundedShellSnapshot({
     order = 'manual',
     threadLimit,
@@ -219,7 +225,7 @@ export class HostCatalog extends HostSession {
     return page
   }
 
-  /** Which of these rows still exist. Rows that are missing in the answer may be deleted here. */
+  /** Returns which of the given rows still exist on the host. Missing ones may be deleted locally. */
   async boundedCatalogMembership(
     request: CatalogMembershipRequest,
     options: { signal?: AbortSignal } = {},
@@ -258,7 +264,7 @@ function refuseInvalidMembershipRequest(request: CatalogMembershipRequest): void
   }
 }
 
-/** A cursor of another list would read on in the wrong place. */
+/** Throws if the cursor belongs to another list, where it would continue at the wrong position. */
 function refuseForeignCursor(kind: 'thread' | 'project', belongs: () => boolean): void {
   try {
     if (belongs()) return

@@ -2,15 +2,17 @@ import { certificateMismatchError, hostUnreachableError, RemoteRequestError } fr
 
 export type CertPinOptions = {
   certFingerprint?: string | null
-  /** The fingerprint of the certificate that is really served at a URL, or null when none was found. */
+  /**
+   * Returns the fingerprint of the certificate that is served at a URL, or null if it can't be determined.
+   */
   certFingerprintProbe?: (url: string) => Promise<string | null>
-  /** Told the fingerprint when the first certificate of a host is taken on trust. */
+  /** Receives the fingerprint when the first certificate of a host is trusted without a pin. */
   onCertFingerprintValidated?: (fingerprint: string) => void
-  /** True when the fetch function itself refuses another certificate; then requests are sent without a probe. */
+  /** Set if the fetch function itself rejects other certificates, so that no probe is needed. */
   transportEnforcesCertPin?: boolean
 }
 
-/** The address of one host, and the certificate it must show. */
+/** The address of a host, and the certificate that it has to present. */
 export class CertPinnedEndpoint {
   readonly endpoint: string
   pinnedCertFingerprint: string | undefined
@@ -27,7 +29,10 @@ export class CertPinnedEndpoint {
     this.setCertFingerprintPin(options.certFingerprint)
   }
 
-  /** The full URL of a path of the host's API. An endpoint may itself lie below a path of another host. */
+  /**
+   * Returns the full URL of a path in the host's API. The endpoint itself may be below a path of another
+   * host.
+   */
   hostUrl(path: string): URL {
     return new URL(this.endpoint.replace(/\/+$/, '') + path)
   }
@@ -36,7 +41,7 @@ export class CertPinnedEndpoint {
     this.pinnedCertFingerprint = fingerprint?.toLowerCase() || undefined
   }
 
-  /** Probed once and remembered. Only a host that needs a certificate is asked again after a failed probe. */
+  /** Probes once and caches the result. A failed probe is only repeated for HTTPS hosts. */
   async probeCertFingerprint(): Promise<string | null> {
     const probe = this.certFingerprintProbe
     if (!probe) return null
@@ -49,7 +54,7 @@ export class CertPinnedEndpoint {
     return found
   }
 
-  /** For pairing: the link, the pin and the served certificate must name the same host. */
+  /** Call when pairing. Throws if the fingerprint in the link differs from the pinned or the served one. */
   async refuseCertFingerprintMismatch(linkFingerprint: string | null | undefined): Promise<void> {
     if (!linkFingerprint) return
     const reference = this.pinnedCertFingerprint ?? (await this.probeCertFingerprint())
@@ -62,7 +67,10 @@ export class CertPinnedEndpoint {
     )
   }
 
-  /** Called before anything secret is sent. A host behind TLS whose certificate can't be seen gets nothing. */
+  /**
+   * Call before sending anything secret. Throws if the certificate doesn't match the pin, or if that of an
+   * HTTPS host can't be determined.
+   */
   async refuseUnexpectedCertificate(): Promise<void> {
     const pin = this.pinnedCertFingerprint
     if (!pin || !this.certFingerprintProbe || this.transportEnforcesCertPin) return

@@ -121,7 +121,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
 ])('a change that is %s ends in the right error', async (_name, handle, expected) => {
   const onRequestError = vi.fn()
   const { client } = await clientOf(handle, {
-    // Only those without an end need one; a busy machine may take its time over the others.
+    // Only the answer that never ends needs a short timeout. The others may take a while on a busy machine.
     requestTimeoutMs: expected.code === 'timeout' ? 150 : 10_000,
     maxResponseBodyBytes: 1000,
     onRequestError,
@@ -139,7 +139,7 @@ test('an answer that comes after its caller gave up changes nothing', async () =
   let answerLate = () => {}
   const answered = new Promise<void>((resolve) => (answerLate = resolve))
   const onRequestSuccess = vi.fn()
-  // Ignores the signal, as an exchange outside the page may.
+  // Ignores the signal, as a transport outside the page may do.
   const fetchImpl: HostFetch = async () => {
     queueMicrotask(() => giveUp.abort())
     await answered
@@ -204,7 +204,7 @@ test('an empty answer is an empty object', async () => {
   expect(await client.requestJson('/api/snapshot')).toEqual({})
 })
 
-/** Refuses as often as told, then accepts. */
+/** Rejects the given number of requests, and then accepts them. */
 function overloaded(times: number, refusal: TestAnswer): TestHandler {
   let refused = 0
   return () => {

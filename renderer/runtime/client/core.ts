@@ -30,9 +30,9 @@ export type HostFetch = (
     headers: Record<string, string>
     body?: string | Uint8Array
     signal?: AbortSignal
-    /** The certificate to insist on, for an exchange that can check it. */
+    /** The required certificate, for transports that can check it. */
     certFingerprint: string | null
-    /** Arrives although the page that sends it is being closed. */
+    /** Completes the request even if the page is being closed. */
     keepalive?: boolean
   },
 ) => Promise<Response>
@@ -42,7 +42,7 @@ export type RemoteHostClientOptions = CertPinOptions & {
   maxResponseBodyBytes?: number
   maxOverloadRetries?: number
   requestScheduler?: RemoteRequestScheduler
-  /** Headers of failed answers that the owner wants to read from the error. */
+  /** Headers of error responses that the owner wants to read from the error. */
   responseEvidenceHeaders?: readonly string[]
   tokenLifecycle?: TokenLifecycle
   onRequestSuccess?: () => void
@@ -51,54 +51,62 @@ export type RemoteHostClientOptions = CertPinOptions & {
 
 export type RemoteRequestOptions = {
   method?: 'GET' | 'POST' | 'DELETE'
-  /** The lane; without it the path decides. */
+  /** The scheduler lane. By default, it depends on the path. */
   priority?: RequestLane
   timeoutMs?: number
   signal?: AbortSignal
   body?: unknown
-  /** Sent as it is, when there is no `body`. */
+  /** Sent unchanged if there is no `body`. */
   rawBody?: Uint8Array
   headers?: Record<string, string>
-  /** The request changes the host's state, so a lost answer leaves the outcome open. */
+  /** The request changes the host's state, so that its outcome is unknown if the answer is lost. */
   mutation?: boolean
-  /** Changes nothing, though it is a POST. */
+  /** The request changes nothing, though it is a POST. */
   readsOnly?: boolean
-  /** Written by the user, and worth a longer wait for the connection. */
+  /** The user wrote it, so it waits longer for a lost connection. */
   isMessage?: boolean
-  /** The host knows it by an id in its body, and takes it only once. */
+  /** The host recognizes duplicates by an id in the body, so the request can be repeated. */
   comesOnce?: boolean
-  /** Arrives although the page was closed right after it. */
+  /** The request has to arrive even if the page is closed right after sending it. */
   outlivesPage?: boolean
 }
 
 export type RequestFlags = {
-  /** This is the token refresh itself: a 401 ends it. */
+  /** This is the token refresh itself, so a 401 must not start another one. */
   isTokenRefresh?: boolean
-  /** Refused with 401 once already. */
+  /** The request was already rejected with 401 once. */
   isRefreshRetry?: boolean
-  /** Lost once already. */
+  /** The request was already lost once. */
   isRepeat?: boolean
 }
 
-/** One operation of a host: the request, and how its answer reads. The label names the answer in errors. */
+/**
+ * A request to a host together with the schema of its answer. The label names the answer in error messages.
+ */
 export type HostOperation<Schema extends z.ZodType> = RemoteRequestOptions & {
   path: string
   record: Schema
   label: string
 }
 
-/** A read that gets lost while the host's events still come is sent once more, unless somebody has waited long for it. */
+/**
+ * If a read gets lost while the host is connected, it is repeated once after this delay, unless it had
+ * already taken `LATEST_REPEAT_MS`.
+ */
 const REPEAT_AFTER_MS = 300
 const LATEST_REPEAT_MS = 10_000
 
-/** Tunnels and changes from one network to the next take about as long. */
+/** Switching between networks or passing through a tunnel takes about this long. */
 const RECONNECT_LIMIT_MS = 30_000
 
 type Attempt =
   | { kind: 'value'; value: unknown }
   | { kind: 'unauthorized'; sentAuthorization: string | undefined; error: RemoteRequestError }
 
-/** A desktop window's shell opens as many connections as it is asked for: a few slow calls must not hold up the rest. */
+/**
+ * Desktop windows send through the shell, which has no limit for connections, so a few slow calls don't have
+ * to delay the others.
+ */
 const defaultScheduler = new RemoteRequestScheduler(
   hasDesktopPreload() ? { maxTotal: 24, maxBulk: 20, maxBackground: 4 } : {},
 )
@@ -107,21 +115,25 @@ const defaultScheduler = new RemoteRequestScheduler(
 export class HostRequests extends CertPinnedEndpoint {
   accessToken: string | undefined
   tokenLifecycle: TokenLifecycle | undefined
-  /** Told by the owner: whether the host is in reach as far as anybody knows. Then a lost connection may soon be back. */
+  /**
+   * Set by the owner. Returns whether the host seems reachable, so that a lost connection may soon be back.
+   */
   isConnected: () => boolean = () => false
-  /** Told by the owner: whether it looks for the host while that is away. Then a message can wait for it. */
+  /**
+   * Set by the owner. Returns whether it keeps trying to reach the host, so that a message can wait for it.
+   */
   isAwaited: () => boolean = () => this.isConnected()
   readonly fetchImpl: HostFetch
   readonly requestTimeoutMs: number
   readonly maxResponseBodyBytes: number
   readonly maxOverloadRetries: number
   readonly requestScheduler: RemoteRequestScheduler
-  /** Clients of one origin share the scheduler's counts. */
+  /** Clients of the same origin share the scheduler's limits. */
   readonly requestOrigin: string
   readonly responseEvidenceHeaders: readonly string[]
   readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
   readonly onRequestError: RemoteHostClientOptions['onRequestError']
-  /** Its owner may replace it with the one that it keeps for the host. */
+  /** The owner may replace this with the clock that it keeps for the host. */
   hostClock = new HostClock()
   readonly #entityTags = new EntityTags()
 
@@ -145,7 +157,7 @@ export class HostRequests extends CertPinnedEndpoint {
     this.onRequestError = options.onRequestError
   }
 
-  /** Sends an operation and answers its checked result. */
+  /** Sends an operation and returns its validated result. */
   async ask<Schema extends z.ZodType>({
     path,
     record,
@@ -156,12 +168,12 @@ export class HostRequests extends CertPinnedEndpoint {
     return readAnswer(record, answer, label, options.mutation)
   }
 
-  /** Sends an operation whose answer says nothing; a POST unless told otherwise. */
+  /** Sends an operation whose answer has no content. The default method is POST. */
   async tell({ path, ...options }: RemoteRequestOptions & { path: string }): Promise<void> {
     await this.#deliver(path, { method: 'POST', ...options })
   }
 
-  /** Sends a change, and finds out what became of it when its answer gets lost. */
+  /** Sends a change, and finds out its outcome if the answer gets lost. */
   protected carryOut(path: string, options: RemoteRequestOptions): Promise<unknown> {
     const usualMs = this.isConnected() ? RECONNECT_LIMIT_MS : 0
     const errand = {
@@ -173,22 +185,23 @@ export class HostRequests extends CertPinnedEndpoint {
   }
 
   /**
-   * For a user's message and its files, which may come twice without harm. Phones are written on before they have found
-   * their host again.
+   * Sends a user's message or its files, which may safely be repeated. On phones, users often write before
+   * the connection is back.
    */
   protected deliverMessage<Answer>(send: () => Promise<Answer>): Promise<Answer> {
     if (!this.isAwaited()) return send()
     const noted = this.filesNoted
     let isAway = !this.isConnected()
     return sendUntilArrived(async () => {
-      // Both wait for the connection then, and the agent must not change the files first.
+      // After a lost connection, both requests wait for it. The files have to be recorded first, before the
+      // agent changes them.
       if (isAway) await noted
       isAway = true
       return send()
     }, TUNNEL_MS)
   }
 
-  /** Settles when the host has noted the files for the message that comes next. */
+  /** Settles when the host has recorded the files for the next message. */
   protected filesNoted: Promise<unknown> = Promise.resolve()
 
   #deliver(path: string, options: RemoteRequestOptions): Promise<unknown> {
@@ -235,7 +248,7 @@ export class HostRequests extends CertPinnedEndpoint {
     return this.requestJson(path, options, { ...flags, ...next })
   }
 
-  /** Runs work that reads bytes inside one admission of the scheduler. */
+  /** Runs the work while holding a slot of the request scheduler. */
   async withScheduledSlot<T>(
     lane: RequestLane,
     signal: AbortSignal | undefined,
@@ -253,7 +266,7 @@ export class HostRequests extends CertPinnedEndpoint {
     this.tokenLifecycle = lifecycle
   }
 
-  /** Takes over the owner's current token; true when it is another one than before. */
+  /** Reads the current token from the owner. Returns whether it has changed. */
   syncAccessToken(): boolean {
     if (!this.tokenLifecycle?.accessToken) return false
     const current = this.tokenLifecycle.accessToken() || undefined
@@ -274,15 +287,16 @@ export class HostRequests extends CertPinnedEndpoint {
     return found.length > 0 ? Object.fromEntries(found) : undefined
   }
 
-  /** The headers that prove who asks. */
+  /** The headers that authenticate this client. */
   protected authorizationHeaders(): Record<string, string> {
     return this.accessToken ? { authorization: `Bearer ${this.accessToken}`, [HEADERS.client]: '1' } : {}
   }
 
   /**
-   * After a 401: true when another token than the refused one is at hand, refreshed here or meanwhile by
-   * somebody else. Otherwise the owner is told, for whom the session may have ended. Rejects when the host was out of
-   * reach for the refresh: the 401 would send the user to pair again, while only the network is at fault.
+   * Call after a 401. Returns true if there is another token than the refused one, refreshed by this or
+   * another client. Otherwise, notifies the owner, since the session may have ended. Rejects if the host was
+   * unreachable during the refresh: reporting the 401 would make the user pair again, though only the network
+   * is at fault.
    */
   protected async renewAuthorization(
     refused: string | undefined,
@@ -323,7 +337,7 @@ export class HostRequests extends CertPinnedEndpoint {
         this.requestScheduler.noteOverload(this.requestOrigin, delay)
         const again = attempt < this.maxOverloadRetries && mayBeSentAgain(method, headers, error)
         if (!again || !call.hasTimeFor(delay)) throw error
-        // Whoever gives up while waiting knows the outcome, unless this refusal left it open.
+        // If the caller aborts during the delay, the outcome is only unknown if this refusal left it open.
         call.dispatched = leavesOutcomeOpen(error)
         await abortableDelay(delay, call.signal)
       }
@@ -391,13 +405,16 @@ export class HostRequests extends CertPinnedEndpoint {
 }
 
 /**
- * No host redirects its clients, and a redirect would take the tokens along. The type of bodies leaves out bytes in
- * shared memory, which nobody here has.
+ * Rejects redirects: hosts don't send any, and following one would leak the tokens. The cast is safe because
+ * no body uses shared memory.
  */
 export const platformFetch: HostFetch = (url, { method, headers, body, signal, keepalive }) =>
   fetch(url, { method, headers, body: body as BodyInit | undefined, signal, keepalive, redirect: 'error' })
 
-/** Browsers refuse such requests once they come to 64 KB together, so only those get it that need it. */
+/**
+ * Browsers limit the total size of such requests to 64 KB, so only use them for short texts from a hidden
+ * page.
+ */
 const mayOutlivePage = (text = '') =>
   globalThis.document?.visibilityState === 'hidden' && text.length < 10_000
 

@@ -29,7 +29,7 @@ export type DevicePreviewChannel = 'ios' | 'ios-video' | 'android'
 const PreviewRequestSchema = lazy(() => z.object({ version: z.literal(1), generation: z.number() }))
 const AdoptedSessionSchema = lazy(() => z.looseObject({ session: DeviceSessionSchema.nullish() }))
 
-/** What the vendor's own tools answer. The viewer reads it; we only see that it is of the right kind. */
+/** Answers of the platform vendor's own tools. Only the viewer reads them, so just check their basic type. */
 const previewMetadata = {
   'ios-api': z.looseObject({}),
   'ios-config': z.looseObject({}),
@@ -37,7 +37,7 @@ const previewMetadata = {
   'android-devices': z.union([z.array(z.unknown()), z.looseObject({})]),
 } satisfies Record<DevicePreviewResource, z.ZodType>
 
-/** Simulators and devices that a host lends to its threads, with live pictures of them. */
+/** Requests for simulators and devices that threads can use, including live previews. */
 export class HostDevices extends HostEnvironments {
   deviceInventory(signal?: AbortSignal): Promise<DeviceInventory> {
     return this.ask({
@@ -59,7 +59,7 @@ export class HostDevices extends HostEnvironments {
     })
   }
 
-  /** Makes the simulator that can be folded. */
+  /** Creates a simulator of a foldable device. */
   createDuoDevice(): Promise<DeviceInventory> {
     return this.ask({
       method: 'POST',
@@ -147,12 +147,12 @@ export class HostDevices extends HostEnvironments {
     })
   }
 
-  /** Where the viewer finds the vendor's tools. */
+  /** Returns the base URL of the vendor's tools for the viewer. */
   devicePreviewBaseUrl(threadId: string, preview: DevicePreview): string {
     return this.hostUrl(vendorPath(threadId, preview)).href
   }
 
-  /** Answers as the vendor's tools would over HTTP. */
+  /** Returns a response like that of the vendor's tools. */
   async devicePreviewMetadata(
     threadId: string,
     preview: DevicePreview,

@@ -1,11 +1,14 @@
-/* Hosts answer long work later, so that it holds no connection. An event says when the outcome can be fetched. */
+/*
+ * Hosts answer long-running requests later, so that no connection has to stay open. An event reports when the
+ * outcome can be fetched.
+ */
 
 const waiting = new Map<string, () => void>()
-/** Events that came before anybody waited. */
+/** Events that arrived before `operationEnded` was called. */
 const early = new Set<string>()
 const MAX_EARLY = 100
 
-/** Takes any event of a host. */
+/** Accepts any event of a host, and ignores the others. */
 export function noteEndedOperation(event: { type: string; operationId?: unknown }): void {
   if (event.type !== 'operation-ended') return
   const operationId = String(event.operationId)
@@ -15,7 +18,7 @@ export function noteEndedOperation(event: { type: string; operationId?: unknown 
   if (early.size > MAX_EARLY) early.delete([...early][0]!)
 }
 
-/** Resolves with the event, or when it is time to look: it may have got lost. */
+/** Resolves when the event arrives, or after `limitMs`, since the event can get lost. */
 export async function operationEnded(operationId: string, limitMs: number): Promise<void> {
   if (early.delete(operationId)) return
   let timer: ReturnType<typeof setTimeout> | undefined

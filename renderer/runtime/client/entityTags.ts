@@ -1,4 +1,4 @@
-/** Answers that the host has tagged, so that an unchanged one need not be sent again. */
+/** Caches answers by their ETag, so that the host doesn't have to send unchanged ones again. */
 export class EntityTags {
   readonly #answers = new Map<string, { tag: string; value: unknown }>()
 

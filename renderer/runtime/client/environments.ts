@@ -56,7 +56,10 @@ const PairingAnswerSchema = lazy(() => z.looseObject({ pairing: EnvironmentPairi
 
 type Reading = { signal?: AbortSignal }
 
-/** Machines behind a host, experiments, threads on their way to another host, and the search in conversations. */
+/**
+ * Requests for environments behind a host, experiments, transferring threads to another host, and searching
+ * conversations.
+ */
 export class HostEnvironments extends HostAutomations {
   async listEnvironments(): Promise<ManagedEnvironment[]> {
     const path = '/api/environments'
@@ -178,7 +181,7 @@ export class HostEnvironments extends HostAutomations {
     throw new RemoteRequestError('The host answered a different transfer step.', 502, 'invalid_response')
   }
 
-  /** Answers how many bytes of the package the host holds now. */
+  /** Returns how many bytes of the package the host has received. */
   async uploadThreadTransferChunk(
     chunk: { transferId: string; offset: number; total: number; sha256: string; data: Uint8Array },
     { signal }: Reading = {},
@@ -226,5 +229,5 @@ export class HostEnvironments extends HostAutomations {
 }
 
 const changingSteps: ReadonlySet<ThreadTransferStep['kind']> = new Set(['commit', 'abort', 'release'])
-/** Git packs what the destination lacks, or unpacks it. */
+/** In these steps, Git packs the commits that the destination lacks, or unpacks them. */
 const longSteps: ReadonlySet<ThreadTransferStep['kind']> = new Set(['describe', 'plan', 'export', 'commit'])

@@ -11,16 +11,19 @@ export type RequestPhase = 'presend' | 'dispatched'
 export type RemoteRequestEvidence = {
   cause?: unknown
   requestPhase?: RequestPhase
-  /** The host may have carried out the change although the call failed: read its state again. */
+  /** The host may have made the change although the call failed, so its state has to be read again. */
   requestMayHaveCommitted?: boolean
-  /** The headers that the client's owner asked to see, by lower-case name. */
+  /** The response headers that the client's owner requested, by lower-case name. */
   responseEvidence?: Record<string, string>
 }
 
-/** The host was asked for an outcome, and no longer knows it. */
+/** The host was asked for the outcome of a request, but no longer knows it. */
 export const OUTCOME_UNKNOWN = 'outcome_unknown'
 
-/** The failure of every request to a host. `status` is 0 when no answer came and 499 for a cancellation. */
+/**
+ * The error of every failed request to a host. `status` is 0 if there was no answer, and 499 if the request
+ * was cancelled.
+ */
 export class RemoteRequestError extends Error {
   override name = 'RemoteRequestError'
   readonly status: number
@@ -52,7 +55,7 @@ export function certificateMismatchError(): RemoteRequestError {
   )
 }
 
-/** For a host that nothing was sent to, because it can't be reached or can't prove who it is. */
+/** Use if nothing was sent, because the host can't be reached or can't prove its identity. */
 export function hostUnreachableError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError(t('remote.server.unreachable'), 0, 'network', { cause, ...neverSent })
 }
@@ -64,7 +67,7 @@ export function cancelledError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError('Remote request was cancelled.', 499, 'cancelled', { cause })
 }
 
-/** Says how far a failed request got and whether the host may have acted on it. */
+/** Adds how far a failed request got, and whether the host may have acted on it. */
 export function attachRequestFailureEvidence(
   error: unknown,
   dispatched: boolean,
@@ -90,9 +93,9 @@ export function attachRequestFailureEvidence(
 }
 
 /**
- * Whether a failure after sending leaves it open what the host did. A 4xx answer is a refusal; time-outs, lost
- * connections, gateway errors and successes with an unreadable body are not. A host without room (507) has stored
- * nothing.
+ * Whether the outcome is unknown after a request failed. Answers with a 4xx status are refusals, but after
+ * timeouts, lost connections, gateway errors and unreadable answers the host may have acted. A host without
+ * storage (507) has saved nothing.
  */
 export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: RemoteRequestError): boolean {
   if (requestMayHaveCommitted !== undefined) return requestMayHaveCommitted
@@ -101,24 +104,32 @@ export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: Rem
   return !refused || status === 408 || status === 499
 }
 
-/** What a proxy or tunnel answers for a host that it doesn't reach. Cloudflare has numbers of its own for that, from 520 on. */
+/**
+ * Whether a proxy or tunnel reports that it can't reach the host. Cloudflare uses its own status codes from
+ * 520 on.
+ */
 export const isGatewayFailure = (status: number): boolean =>
   [502, 503, 504].includes(status) || (status >= 520 && status <= 530)
 
-/** No answer of the host came, as opposed to one that tells of a gateway's failure: those have a code of their own. */
+/**
+ * Whether the host itself didn't answer. If a host reports the failure of a gateway, its answer has a
+ * specific code.
+ */
 export function isAnswerMissing({ status, code }: RemoteRequestError): boolean {
   return status === 0 || (isGatewayFailure(status) && UNANSWERED_CODES.has(code))
 }
 
 const UNANSWERED_CODES: ReadonlySet<string> = new Set(['request_failed', 'invalid_response', OUTCOME_UNKNOWN])
 
-/** The host could not be reached or the connection was lost, as opposed to an answer that refused the request. */
+/**
+ * Whether the host was unreachable or the connection was lost, as opposed to a request that the host refused.
+ */
 export function isHostConnectionError(error: unknown): boolean {
   if (error instanceof RemoteRequestError) return error.status === 0
   return error instanceof Error && error.cause !== undefined && isHostConnectionError(error.cause)
 }
 
-/** Worth one quick retry: the host was out of reach or too busy for the moment. */
+/** Whether a quick retry makes sense, because the host was unreachable or overloaded. */
 export function isTransientHostError(error: unknown): boolean {
   if (isHostConnectionError(error)) return true
   return (
@@ -128,46 +139,55 @@ export function isTransientHostError(error: unknown): boolean {
   )
 }
 
-/** Set on refusals of a host that is reached through another one: `parent` when it was that other one. */
+/**
+ * Set on refusals of an environment that is reached through another host. `parent` means that the other host
+ * refused.
+ */
 export const AUTHORITY_HEADER = HEADERS.environmentAuthority
 
 /**
- * Answers that say nothing of a token: a hotel's login page, a proxy or another program at the host's address has no code of
- * ours, and a host whose remote access is off looks at no token.
+ * Codes of answers that say nothing about a token. A captive portal, a proxy or another program at the host's
+ * address doesn't send our codes, and a host with remote access turned off doesn't check the token.
  */
 const NOT_ABOUT_TOKENS: ReadonlySet<string> = new Set(['request_failed', 'invalid_response', 'foreign_host'])
 
-/** Given the failure of a token refresh: the host refused the refresh token, so only pairing again helps. */
+/**
+ * Whether the host rejected the refresh token, so that the user has to pair again. Expects the error of a
+ * token refresh.
+ */
 export function isRefusedRefreshGrant(error: unknown): boolean {
   if (!(error instanceof RemoteRequestError) || NOT_ABOUT_TOKENS.has(error.code)) return false
-  // The host itself never saw the token, which is still good.
+  // The token is still valid, because it never reached the host itself.
   if (error.responseEvidence?.[AUTHORITY_HEADER] === 'parent') return false
   return error.status === 401 || error.status === 403 || error.code === 'invalid_grant'
 }
 
-/** Given the failure of a send: the thread's agent does not run, so the thread can be started again instead. */
+/**
+ * Whether a message failed because the thread's agent isn't running, so that the thread can be started again
+ * instead.
+ */
 export function isResumableSendError(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === NO_LIVE_SESSION_CODE
 }
 
-/** Given the failure of an answer: the agent has another one, or was stopped. Nothing is left to be answered. */
+/** Whether an answer came too late, because the agent received another one or was stopped. */
 export function isAnswerTooLate(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === REQUEST_CLOSED_CODE
 }
 
-/** Given the failure of a change to a queued message: it was sent or removed meanwhile. */
+/** Whether changing a queued message failed because it was already sent or removed. */
 export function isFollowUpGone(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.code === FOLLOW_UP_GONE_CODE
 }
 
-/** The host doesn't offer the procedure to its clients. An older one may do instead. */
+/** Whether the host doesn't offer the procedure to its clients. An older procedure may work instead. */
 export function isProcedureRefused(error: unknown): error is RemoteRequestError {
   return (
     error instanceof RemoteRequestError && error.status === 403 && error.code === 'git_procedure_not_allowed'
   )
 }
 
-/** The host doesn't know the procedure: it is older than this client. */
+/** Whether the host doesn't know the procedure, because it is older than this client. */
 export function isProcedureUnknown(error: unknown): boolean {
   const isMissing = error instanceof RemoteRequestError && error.status === 404 && error.code === 'not_found'
   return isMissing || isProcedureRefused(error)

@@ -27,21 +27,24 @@ import { TIME_LIMITS } from './timeLimits.ts'
 
 export type ImageBytes = { bytes: Uint8Array<ArrayBuffer>; contentType: string }
 
-/** A file of the host as a page can load it. */
+/** A file on the host that the page can load by its URL. */
 export type MediaSource = MediaTicket & { url: string }
 
 export type AttachmentUpload = {
   threadId: string
   fileName: string
   data: Uint8Array
-  /** Told between 0 and 1. Not for small files, and not by older hosts. */
+  /** Receives the progress between 0 and 1. Not called for small files and by older hosts. */
   onProgress?: ((share: number) => void) | undefined
 }
 
 const SMALLEST_PIECE_BYTES = 32 * 1024
 const FIRST_PIECE_BYTES = 128 * 1024
 const LARGEST_PIECE_BYTES = 8 * 1024 * 1024
-/** On a slow line the smallest piece takes some seconds. One that takes longer was lost without a word. */
+/**
+ * On a slow connection, the smallest piece takes a few seconds. If one takes longer than this, the connection
+ * was lost without an error.
+ */
 const PIECE_LIMIT_MS = 20_000
 
 const mediaPath = '/api/files/media'
@@ -49,9 +52,9 @@ const StoredAttachmentSchema = lazy(() => z.looseObject({ path: nonEmpty }))
 const TakenPieceSchema = lazy(() => z.looseObject({ received: count, path: nonEmpty.optional() }))
 const PublicKeySchema = lazy(() => z.looseObject({ publicKey: nonEmpty }))
 
-/** Moves bytes: images, attachments and files to preview. Also forwarded ports and push messages. */
+/** Transfers images, attachments and files to preview. Also handles forwarded ports and push messages. */
 export class HostFiles extends HostHistory {
-  /** `path` is a path of the host's API with the image's own path in its query. */
+  /** `path` is a path of the host's API, whose query contains the path of the image. */
   async fetchTicketedImageBytes(path: string, signal?: AbortSignal): Promise<ImageBytes> {
     const url = this.hostUrl(path)
     const imagePath = url.searchParams.get('path')
@@ -79,14 +82,14 @@ export class HostFiles extends HostHistory {
     return this.fetchImageBytesWithBearer(url, signal, true)
   }
 
-  /** Answers where the host has put the file, for the prompt that mentions it. */
+  /** Returns the path on the host, to be mentioned in the prompt. */
   async uploadAttachment({ threadId, fileName: name, data, onProgress }: AttachmentUpload): Promise<string> {
     const file = { threadId, name }
     if (data.length > FIRST_PIECE_BYTES && (await this.deliverMessage(() => this.#takesPieces())))
       return this.#uploadInPieces(file, data, onProgress)
     const send = () =>
       this.#postAttachment(file, data, { record: StoredAttachmentSchema, timeoutMs: TIME_LIMITS.transfer })
-    // The host clears away copies that no message names.
+    // Repeating the request may leave extra copies. The host deletes those that no message mentions.
     return (await this.deliverMessage(send)).path
   }
 
@@ -94,7 +97,7 @@ export class HostFiles extends HostHistory {
     return declaresCapability(await this.environment(), 'attachmentPieces')
   }
 
-  /** A line that breaks now and then costs a piece and not the whole file. */
+  /** Uploads a file in pieces, so that a lost connection only affects the current piece. */
   async #uploadInPieces(
     file: { threadId: string; name: string },
     data: Uint8Array,
@@ -158,7 +161,7 @@ export class HostFiles extends HostHistory {
     return this.tell({ path: '/api/files/media-release', body: { ticket } })
   }
 
-  /** Its ticket is all that the URL needs, so it must not lead anywhere else. */
+  /** The URL's ticket replaces the token, so check that the URL leads to this host's media. */
   async fetchMediaImageBytes(
     source: Pick<MediaSource, 'url' | 'contentType'>,
     signal?: AbortSignal,
@@ -174,7 +177,7 @@ export class HostFiles extends HostHistory {
     return (await this.#readBytes(url.href, { signal, failure: 'Media image read failed.' })).bytes
   }
 
-  /** A ticket of this host for media that an environment behind it serves. */
+  /** Returns a ticket of this host for media that an environment behind it serves. */
   async environmentMediaTicket(environmentId: string, childTicket: string): Promise<MediaTicketRenewal> {
     const ticket = await this.ask({
       method: 'POST',
@@ -265,7 +268,7 @@ export class HostFiles extends HostHistory {
     throw new RemoteRequestError('Media renewal owner mismatch.', 502, 'invalid_media_ticket')
   }
 
-  /** Reads a whole file as one background request, the wait for its last byte included in the time limit. */
+  /** Reads a whole file as a background request. The time limit includes reading the body. */
   async #readBytes(
     url: string,
     options: { headers?: Record<string, string>; signal: AbortSignal | undefined; failure: string },

@@ -63,7 +63,7 @@ test('a host without bounded reads still gives a history', async () => {
   expect(await client.threadCompletedTurns('t1')).toEqual([turn('newest')])
 })
 
-/** A thread with this many pages of turns, newest first; each holds one. */
+/** Creates a thread with the given number of pages, newest first, each with one turn. */
 const pagesOfTurns = (pages: number) =>
   historyOf({
     'GET /api/threads/t1/history': {

@@ -50,7 +50,7 @@ import {
 import { RemoteRequestError } from './errors.ts'
 import { HostProjects } from './projects.ts'
 
-/** A page that the client keeps, to be used again when the host says that nothing has changed. */
+/** A cached page, which is used again if the host reports that nothing has changed. */
 export type CachedHistory = { revision: string } & Pick<
   BoundedHistoryPage,
   'runtimeItems' | 'runtimeNextCursor' | 'completedTurns' | 'completedTurnsNextCursor' | 'contextUsage'
@@ -59,14 +59,14 @@ export type CachedHistory = { revision: string } & Pick<
 export type HistoryOptions = {
   targetTimelineEntryCount?: number
   omitScrollback?: boolean
-  /** The caller understands notices about holes in the history. */
+  /** Whether the caller handles notices about gaps in the history. */
   noticesCapable?: boolean
   signal?: AbortSignal
 }
 
 export type BoundedHistoryOptions = HistoryOptions &
   ByteLimits & {
-    /** True asks for a revision to keep the page under. */
+    /** True requests a revision, so that the page can be cached. */
     historyCache?: true | CachedHistory
     compactDetails?: boolean
     completedTurnsLimit?: number
@@ -81,7 +81,7 @@ export type HistoryItemsRequest = {
 
 type Reading = { signal?: AbortSignal }
 
-/** Turns of all pages that one call reads before it gives up: 10,000 are enough for any conversation. */
+/** The most pages that one call reads. Together they hold 10,000 turns, more than any conversation has. */
 const maxTurnPages = 20
 
 /** Reads the histories of threads. */
@@ -157,7 +157,7 @@ export class HostHistory extends HostProjects {
   async boundedThreadHistoryItems(
     request: HistoryItemsRequest &
       ByteLimits & {
-        /** The page that `beforePosition` came from. */
+        /** The page that returned `beforePosition`. */
         after?: BoundedReadProof
         compactDetails?: boolean
         noticesCapable?: boolean
@@ -197,7 +197,7 @@ export class HostHistory extends HostProjects {
     },
   ): Promise<CompletedTurnsPage> {
     const { threadId, cursor, limit, noticesCapable, maxBytes, maxDecodeBytes, signal } = request
-    // Fails for a cursor that the host could only refuse.
+    // Throws if the cursor is invalid, since the host would only reject it.
     if (cursor !== undefined) decodeCompletedTurnsCursor(cursor)
     return readBounded(this, {
       path: withQuery(apiPath`/api/threads/${threadId}/turns`, {
@@ -215,7 +215,10 @@ export class HostHistory extends HostProjects {
     })
   }
 
-  /** All of them or none: a history cut short would look complete. */
+  /**
+   * Returns all completed turns, or throws if there are too many, since a truncated history would look
+   * complete.
+   */
   async threadCompletedTurns(threadId: string): Promise<HostCompletedTurn[]> {
     const limit = HISTORY_PAGE_LIMIT.max
     const history = await this.boundedThreadHistory(threadId, {
@@ -239,7 +242,7 @@ export class HostHistory extends HostProjects {
     return pages.toReversed().flat()
   }
 
-  /** The newest page, for facts that stand in it. */
+  /** Reads the newest page, for values that can be derived from it. */
   async boundedHistoryDerivedPage(threadId: string): Promise<Partial<BoundedHistoryPage>> {
     const { page } = await this.boundedThreadHistory(threadId, {
       completedTurnsLimit: 1,
@@ -283,7 +286,7 @@ export class HostHistory extends HostProjects {
     })
   }
 
-  /** What happened in a thread since a cursor that an earlier page gave. */
+  /** Reads the changes in a thread since the cursor of an earlier page. */
   async resumeThreadHistory(
     threadId: string,
     cursor: string,
@@ -329,7 +332,7 @@ export class HostHistory extends HostProjects {
     })
   }
 
-  /** An item with the details that pages leave out. */
+  /** Reads an item with the details that pages omit. */
   async threadHistoryItem(threadId: string, itemId: string, reading?: Reading): Promise<HostRuntimeItem> {
     return (await this.threadHistoryLocatedItem(threadId, itemId, reading)).item
   }
@@ -350,7 +353,7 @@ export class HostHistory extends HostProjects {
     return details
   }
 
-  /** Reads without a next page may be as large as this client can take. */
+  /** Reads without further pages may be as large as this client can handle. */
   #wholeRead() {
     return { ...notices, maxBytes: this.maxResponseBodyBytes, maxDecodeBytes: WHOLE_READ_MAX_DECODE_BYTES }
   }

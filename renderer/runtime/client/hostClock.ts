@@ -1,28 +1,32 @@
 /*
- * Two machines rarely agree about the time, and by minutes where a virtual one has slept. What a host says about its
- * tickets' end counts by the host's clock, and so does the time at which a turn began.
+ * The clocks of two machines rarely agree, and can differ by minutes after a virtual machine was suspended.
+ * The expiry of a host's tickets and the start times of turns use the host's clock, so they have to be
+ * converted.
  */
 
-/** Less is as likely the way of the answer, and the header's whole seconds. */
+/**
+ * Smaller differences are ignored. They can result from network latency and from the header's resolution of
+ * one second.
+ */
 const NOTICEABLE_MS = 3000
 
 export class HostClock {
   #aheadMs = 0
 
-  /** `date` is the header of an answer that has just come. */
+  /** `date` is the header of a response that has just arrived. */
   note(date: string | null): void {
     const aheadMs = Date.parse(date ?? '') - Date.now()
-    // Times that are shown must not move a little with each answer.
+    // Keep the offset unless it changed noticeably, so that displayed times don't shift with every response.
     if (Number.isNaN(aheadMs) || Math.abs(aheadMs - this.#aheadMs) < NOTICEABLE_MS) return
     this.#aheadMs = Math.abs(aheadMs) < NOTICEABLE_MS ? 0 : aheadMs
   }
 
-  /** A time of the host on this machine's clock. */
+  /** Converts a time of the host to this machine's clock. */
   toOwnTime(hostTimeMs: number): number {
     return hostTimeMs - this.#aheadMs
   }
 
-  /** The same for a record with the end of a ticket. */
+  /** Converts the expiry of a ticket to this machine's clock. */
   withOwnExpiry<Ticket extends { expiresAt: string }>(ticket: Ticket): Ticket {
     const end = Date.parse(ticket.expiresAt)
     if (this.#aheadMs === 0 || Number.isNaN(end)) return ticket

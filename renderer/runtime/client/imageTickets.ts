@@ -2,10 +2,10 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { RemoteRequestError } from './errors.ts'
 
 const maxTickets = 64
-/** A ticket that ends this soon might not last until the image has loaded. */
+/** A ticket that expires sooner than this might not last until the image is loaded. */
 const spareMs = 5_000
 
-/** Short-lived tickets for image URLs, which a page can't send a token with. */
+/** Caches short-lived tickets for image URLs, since a page can't send a token when it loads an image. */
 export class ImageTickets {
   readonly #lifetimeMs: number
   readonly #mint: (path: string) => Promise<string>
@@ -18,7 +18,10 @@ export class ImageTickets {
     this.#mint = mint
   }
 
-  /** The ticket at hand. Without one it is asked for in the background, and the caller comes back later. */
+  /**
+   * Returns the cached ticket. If there is none, requests one in the background; the caller has to ask again
+   * later.
+   */
   find(key: string, path: string): string | undefined {
     const held = this.#tickets.get(key)
     if (held && held.expiresAtMs - Date.now() > spareMs) return held.ticket

@@ -6,8 +6,8 @@ import { decodeInventoryCursor } from '../../contracts/wire/cursors.ts'
 import { BoundedReadError } from './boundedReads.ts'
 
 /*
- * A walk over all rows of a host ends at a frontier that its first page fixes. Without one, or with a cursor that
- * leads elsewhere, rows could be missed and then be taken for deleted.
+ * An inventory of a host's rows ends at a frontier that its first page sets. If that is missing, or if the
+ * cursor has another one, rows could be missed and then treated as deleted.
  */
 
 export function checkThreadInventoryFrontier(page: BoundedThreadListPage): void {
@@ -42,7 +42,7 @@ function frontierOf(kind: 'thread' | 'project', cursor: string): string | undefi
   try {
     return decodeInventoryCursor(kind, cursor).frontier
   } catch {
-    // A cursor that can't be read agrees with nothing.
+    // An unreadable cursor never matches the frontier.
     return undefined
   }
 }

@@ -13,7 +13,10 @@ import {
 import type { HostFetch } from './core.ts'
 import { RemoteHostClient } from './remoteHostClient.ts'
 
-/** What the connection does with the next requests: `lost` after the host has done the work, `away` before it. */
+/**
+ * What happens to the next requests: `lost` drops the answer after the host has done the work, `away` fails
+ * before sending.
+ */
 let troubles: ('lost' | 'away')[] = []
 
 const unreliableFetch: HostFetch = async (url, { method, headers, body, signal }) => {
@@ -76,7 +79,7 @@ it.each<[string, () => Promise<unknown>, () => unknown, unknown]>([
   ],
   ['a schedule', () => client.createSchedule(task), async () => (await client.schedules()).length, 1],
 ])('takes %s for done when only its answer got lost', async (_what, change, look, outcome) => {
-  // The host can't be reached at once again either.
+  // Asking for the outcome fails once, too.
   troubles = ['lost', 'away']
   await change()
   expect(await look()).toEqual(outcome)
@@ -150,7 +153,7 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   const { threadId, lines } = thread
   const message = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
   await thread.until('finished')
-  client.isConnected = () => false // As on a phone that has just been unlocked.
+  client.isConnected = () => false // Like a phone that was just unlocked.
   client.isAwaited = () => true
   troubles = ['away', 'away']
   const files = { threadId, checkpointItemId: 'One', projectLocation }
@@ -162,7 +165,7 @@ it('brings a message to its agent once, however it gets lost on the way', async 
   await client.sendThreadInput(message('Two'))
   await expect.poll(lines).toContain('agent: Two')
 
-  // A thread at rest gets it with the start of its agent.
+  // For an idle thread, the message is sent with the start of its agent.
   troubles = ['lost', 'away']
   await client.startThread({ ...message('Three'), agentKind: PRACTICE_AGENT_KIND, projectLocation })
   await expect.poll(lines).toContain('agent: Three')

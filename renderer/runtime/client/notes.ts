@@ -19,12 +19,15 @@ const SaveAnswerSchema = lazy(() => z.looseObject({ result: ProjectNotesSaveResu
 
 type GuardedSave = Extract<ProjectNotesSave, { replacement: unknown }>
 
-/** A project's notes, saved only over the revision that the writer has seen. */
+/**
+ * Reads and saves a project's notes. Saving requires the revision that the user has seen, so that no newer
+ * notes are overwritten.
+ */
 export class HostNotes extends HostFiles {
-  /** Projects whose host doesn't know revisions: it compares nothing but times. */
+  /** Projects on hosts without revisions, which only compare timestamps. */
   readonly #legacyProjects = new Set<string>()
 
-  /** Null while the project has no notes. */
+  /** Returns null if the project has no notes. */
   async projectNotes(projectId: string): Promise<ProjectNotes | null> {
     const path = apiPath`/api/projects/${projectId}/notes`
     const { notes, guardedWrites } = await this.ask({
@@ -37,7 +40,7 @@ export class HostNotes extends HostFiles {
     return notes
   }
 
-  /** Answers nothing for a save in the old form, which hosts don't confirm. */
+  /** Returns undefined for a save in the old format, which hosts don't confirm. */
   async setProjectNotes(save: ProjectNotesSave): Promise<ProjectNotesSaveResult | undefined> {
     const { projectId, ...body } = save
     const path = apiPath`/api/projects/${projectId}/notes`

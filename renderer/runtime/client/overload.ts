@@ -11,12 +11,12 @@ export function isOverload(error: unknown): error is RemoteRequestError {
   return error instanceof RemoteRequestError && isOverloadStatus(error.status)
 }
 
-/** The host's own wish comes first. */
+/** Returns the delay that the host requested, or else an exponential backoff. */
 export function overloadRetryDelay(attempt: number, retryAfterMs: number | undefined): number {
   return retryAfterMs ?? firstRetryDelayMs * 2 ** attempt
 }
 
-/** The header's value, seconds or a date, as a delay. */
+/** Converts the header, which contains seconds or a date, to a delay in milliseconds. */
 export function parseRetryAfter(value: string | null): number | undefined {
   if (!value) return undefined
   const seconds = Number(value)
@@ -25,8 +25,9 @@ export function parseRetryAfter(value: string | null): number | undefined {
 }
 
 /**
- * A change is sent twice only when the host replays a repeated command or said that it never began; otherwise
- * one commit could become two.
+ * Whether a request may be repeated. A change may only be repeated if it has a command id, by which the host
+ * recognizes duplicates, or if the host reported that it never started. Otherwise a single commit could
+ * become two.
  */
 export function mayBeSentAgain(
   method: string,

@@ -29,9 +29,12 @@ import { TIME_LIMITS } from './timeLimits.ts'
 
 const SettingsAnswerSchema = lazy(() => z.object({ settings: DesktopSettingsSchema }))
 
-/** A host's projects, agents and settings. */
+/** Requests for a host's projects, agents and settings. */
 export class HostProjects extends HostProcedureCalls {
-  /** `bounded`: the host leaves its project list out. Only for hosts that declare `projectCommandResults`. */
+  /**
+   * With `bounded`, the host omits its project list from the answer. Only for hosts that declare
+   * `projectCommandResults`.
+   */
   async projectCommand(
     command: ProjectCommand,
     { commandId, result }: CommandOptions & { result?: 'bounded' } = {},
@@ -90,7 +93,7 @@ export class HostProjects extends HostProcedureCalls {
     return (await this.ask({ path, record: SettingsAnswerSchema, label: 'settings' })).settings
   }
 
-  /** Answers the whole settings after the change. */
+  /** Returns the complete settings after the change. */
   async updateSettings(patch: SettingsWrite<DesktopSettingsPatch>): Promise<DesktopSettings> {
     const answer = await this.ask({
       method: 'POST',

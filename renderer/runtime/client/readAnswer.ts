@@ -2,7 +2,10 @@ import type * as z from 'zod'
 import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 
-/** Checks what a host answered. After a change, an unreadable answer still means that it was carried out. */
+/**
+ * Validates the answer of a host. After a change, the error notes that the host may have carried it out
+ * anyway.
+ */
 export function readAnswer<Schema extends z.ZodType>(
   record: Schema,
   answer: unknown,

@@ -1,7 +1,7 @@
 import { HostDevices } from './devices.ts'
 
 /**
- * Everything that can be asked of one host over HTTP. Each class of the chain adds one group of operations;
- * all of them end in `requestJson`, so a subclass that changes it changes every operation.
+ * The HTTP client of a host. Each class in the inheritance chain adds a group of operations. All of them end
+ * in `requestJson`, so overriding that affects every operation.
  */
 export class RemoteHostClient extends HostDevices {}

@@ -22,17 +22,24 @@ import { readAnswer } from './readAnswer.ts'
 import { HostThreads, startCommandId } from './threads.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
-/** Procedures known to the catalogue are typed; a name that is only known at run time takes and gives anything. */
+/**
+ * Procedures in the catalogue are typed. Names that are only known at run time accept and return any value.
+ */
 type PayloadOf<Name> = Name extends CallableName ? ProcedurePayload<Name> | ProcedureArgs<Name>[0] : unknown
 type ResultOf<Name> = Name extends CallableName ? ProcedureResult<Name> : unknown
 
-/** Taken for refused when only the answer was lost, the user would send them twice. */
+/**
+ * These count as changes: if a lost answer were treated as a refusal, the user would send the message again.
+ */
 const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollowUp'])
 
-/** Notes the files for a message that may wait for the connection, too. Without that, nobody could take its changes back. */
+/**
+ * Records the files before a message, and waits for the connection like the message itself. Without it, the
+ * agent's changes couldn't be reverted.
+ */
 const GOES_WITH_MESSAGE = 'createFileCheckpoint'
 
-/** Large files may have to be fetched for them, or deleted. */
+/** These may have to download or delete large files. */
 const checkouts: ReadonlySet<string> = new Set(['gitAddWorktree', 'gitRemoveWorktree', 'gitSwitchBranch'])
 
 /** Calls the catalogue's procedures on a host. */
@@ -58,7 +65,8 @@ export class HostProcedureCalls extends HostThreads {
 
   async #call(name: RoutedProcedureName, payload: unknown): Promise<unknown> {
     const resultSchema = procedureDescriptor(name)?.resultSchema
-    // Looked at before the call: a command must not be carried out and then reported as failed.
+    // Check this before the call, so that the host doesn't carry out a command that is then reported as
+    // failed.
     if (!resultSchema) {
       throw new RemoteRequestError(
         `Procedure "${name}" is missing an authoritative result schema.`,
@@ -94,10 +102,13 @@ export class HostProcedureCalls extends HostThreads {
   }
 }
 
-/** They have an id, under which the host answers again. */
+/** Starts have an id. If one is repeated, the host returns the earlier answer. */
 const isStart = (name: RoutedProcedureName) => name === 'startThread' || name === 'ensureThreadRunning'
 
-/** Some reads take the rights of a change. The host need not remember what may be a whole file. */
+/**
+ * Whether the procedure changes nothing. Some reads require the permission for changes, so also check the
+ * name. Their answers can be whole files, which the host doesn't have to remember.
+ */
 const onlyReads = (name: RoutedProcedureName) =>
   RemoteOwnerRouteTable[name].scope === 'session:read' || /^(gh)?(read|list|browse)/i.test(name)
 
@@ -114,7 +125,7 @@ function commandIdOf(startPayload: unknown): string {
   return startCommandId(userMessageItemId)
 }
 
-/** Callers that can do without the procedure know the refusal by its code. */
+/** Keeps the code of the refusal, by which callers with a fallback recognize it. */
 function olderHost(refusal: RemoteRequestError): RemoteRequestError {
   return new RemoteRequestError(describeOlderHost(), refusal.status, refusal.code, { cause: refusal })
 }

@@ -2,13 +2,13 @@ import { t } from '../../frame/text/t.ts'
 import { orAborted } from './abort.ts'
 import { cancelledError, RemoteRequestError } from './errors.ts'
 
-/** The life of one request: its time limit, its caller's wish to stop, and how far it got. */
+/** The state of a single request: its time limit, whether its caller aborted it, and how far it got. */
 export class RequestCall {
-  /** Aborts when the time is up or the caller gives up; every wait of the request listens to it. */
+  /** Aborts on timeout or when the caller aborts. Every wait of the request uses it. */
   readonly signal: AbortSignal
-  /** Once true, the host may have seen the request. */
+  /** Whether the host may have received the request. */
   dispatched = false
-  /** How long the last answer asked to wait, if it did. */
+  /** The delay that the last answer requested, if any. */
   retryAfterMs: number | undefined
   readonly #deadline: number
   readonly #timer: ReturnType<typeof setTimeout>
@@ -29,7 +29,7 @@ export class RequestCall {
     callerSignal?.addEventListener('abort', this.#cancel, { once: true })
   }
 
-  /** Waits for a part of the request, but never beyond the end of the call. */
+  /** Waits for a part of the request, but no longer than the request may take. */
   wait<T>(work: Promise<T>): Promise<T> {
     return orAborted(work, this.signal)
   }
@@ -38,7 +38,9 @@ export class RequestCall {
     return !this.signal.aborted && Date.now() + delayMs < this.#deadline
   }
 
-  /** What the caller is told: a failure after the end of the call is a consequence of that end. */
+  /**
+   * Returns the error to report. After a timeout or cancellation, other failures are only consequences of it.
+   */
   explain(failure: unknown): unknown {
     if (this.#cancelled) return cancelledError(failure)
     if (!this.signal.aborted || failure === this.signal.reason) return failure

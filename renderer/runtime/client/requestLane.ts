@@ -1,7 +1,10 @@
-/** `control`: tokens, tickets, and what users tell agents. `interactive`: what a user waits for. `background`: reads that may wait. */
+/**
+ * `control` is for tokens, tickets and messages to agents, `interactive` for requests that the user waits
+ * for, and `background` for reads that can be delayed.
+ */
 export type RequestLane = 'control' | 'interactive' | 'background'
 
-/** Calls that the window makes on its own clock, so that nobody waits for a single one of them. */
+/** Procedures that the window calls periodically, so that the user doesn't wait for a single one. */
 const backgroundProcedures: ReadonlySet<unknown> = new Set([
   'getProviderUsage',
   'refreshProviderUsage',
@@ -40,12 +43,12 @@ export function classifyRequestLane(method: string, path: string, body?: unknown
   return backgroundPosts.has(route) ? 'background' : 'interactive'
 }
 
-/** To send, start, stop, steer, queue and answer must not wait behind anything that is read. */
+/** Whether the request sends a message or command to an agent. These must not wait behind any reads. */
 const isWordToAgent = (route: string) =>
   route === '/api/threads/start' ||
   /^\/api\/threads\/[^/]+\/(?:command|send|interrupt|steer\/set|requests\/resolve)$/.test(route)
 
-/** Besides the host's own ticket, those of its environments and device previews open sockets too. */
+/** Besides the host's own tickets, those of environments and device previews also open sockets. */
 function isControlPath(route: string): boolean {
   return route === '/oauth/token' || route === '/api/auth/refresh' || route.endsWith('/websocket-ticket')
 }

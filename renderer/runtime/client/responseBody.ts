@@ -4,7 +4,7 @@ import { isGatewayFailure, RemoteRequestError } from './errors.ts'
 const htmlInsteadOfApi =
   'That endpoint returned the app HTML instead of the desktop API. Use the desktop API endpoint shown in Remote Access settings, not the web app URL.'
 
-/** Reads a body without ever holding more than `limit` bytes of it. */
+/** Reads a body, but never keeps more than `limit` bytes in memory. */
 export async function readBodyWithLimit(response: Response, limit: number): Promise<Uint8Array<ArrayBuffer>> {
   if (Number(response.headers.get('content-length')) > limit) {
     await discardBody(response)
@@ -34,7 +34,7 @@ export async function readBodyWithLimit(response: Response, limit: number): Prom
   }
 }
 
-/** Ends the transfer of a body that nobody reads, which would otherwise hold its connection. */
+/** Cancels the transfer of an unused body, which would otherwise occupy its connection. */
 export async function discardBody(response: Response): Promise<void> {
   await response.body?.cancel().catch(() => undefined)
 }
@@ -51,7 +51,10 @@ export function parseRemoteJsonBody(text: string, response: Response): unknown {
   }
 }
 
-/** For an answer that isn't the host's own: a proxy or tunnel on the way says little more than its status. */
+/**
+ * Returns the message for a response that the host didn't send itself. Proxies and tunnels report little more
+ * than a status.
+ */
 export function explainStatus(status: number): string {
   if (status === 413) return t('This is too large for the host, or for a proxy on the way to it.')
   if (isGatewayFailure(status)) return t('remote.server.unreachable')
@@ -81,7 +84,7 @@ function bodyTooLarge(): Error {
   return new BodyTooLargeError('response body too large')
 }
 
-/** Asking again would only bring the same body. */
+/** Whether the body exceeded the limit, so that a retry would fail, too. */
 export function isBodyTooLarge(error: unknown): boolean {
   return error instanceof Error && (error instanceof BodyTooLargeError || isBodyTooLarge(error.cause))
 }

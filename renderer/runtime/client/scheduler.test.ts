@@ -7,7 +7,7 @@ const host = 'http://host.test'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Asks for admissions in order and notes which have been granted, by name. */
+/** Requests slots in order, and records the names of those that were granted. */
 function asker(scheduler: RemoteRequestScheduler) {
   const granted: string[] = []
   const leases = new Map<string, RequestLease>()
@@ -106,7 +106,7 @@ test('repeated overloads narrow a host to a floor, and success widens it again',
     for (const lease of held) lease.release()
     return held.length
   }
-  // Keeps the host in use, so that what is known about it stays.
+  // Keep one slot, so that the scheduler doesn't drop its state for the host.
   scheduler.tryAcquire(host, 'control')
   for (let times = 0; times < 9; times += 1) scheduler.noteOverload(host)
   expect(admitted()).toBe(2)

@@ -17,7 +17,9 @@ type Waiter = { grant(lease: RequestLease): void; fail(error: Error): void }
 type Bucket = {
   active: Record<RequestLane, number>
   queues: Record<RequestLane, Waiter[]>
-  /** The limits in force: halved when the host is overloaded, raised again as requests complete. */
+  /**
+   * The current limits. They are halved when the host is overloaded, and raised again as requests complete.
+   */
   effectiveMaxBulk: number
   effectiveMaxBackground: number
   successesSinceThrottle: number
@@ -28,8 +30,8 @@ type Bucket = {
 const lanesByPriority: readonly RequestLane[] = ['control', 'interactive', 'background']
 
 /**
- * Browsers open at most six connections to a host without HTTP/2. One of them stays free of bulk traffic, so
- * that a token or ticket is never stuck behind it.
+ * Without HTTP/2, browsers open at most six connections to a host. One of them is reserved for control
+ * requests, so that a token or ticket never has to wait for bulk traffic.
  */
 const defaultLimits = { maxTotal: 6, maxBulk: 5, maxBackground: 3 }
 
@@ -39,7 +41,7 @@ const bulkFloor = 2
 const backgroundFloor = 1
 const successesPerStepUp = 8
 
-/** Admits the requests of a window, counted for each origin, so that no kind of request starves another. */
+/** Limits the concurrent requests of a window to each origin, so that no kind of request starves another. */
 export class RemoteRequestScheduler {
   readonly #maxTotal: number
   readonly #maxBulk: number
@@ -57,7 +59,7 @@ export class RemoteRequestScheduler {
     this.#now = now
   }
 
-  /** A lease when the request can go at once without overtaking one that waits in its own or a higher lane. */
+  /** Returns a lease if the request can start now without overtaking others in the same or a higher lane. */
   tryAcquire(origin: string, lane: RequestLane): RequestLease | undefined {
     const bucket = this.#bucketOf(origin)
     const ahead = lanesByPriority.slice(0, lanesByPriority.indexOf(lane) + 1)
@@ -96,7 +98,7 @@ export class RemoteRequestScheduler {
     })
   }
 
-  /** The host said that it has too much to do: pauses background reads and narrows what may run at once. */
+  /** Call when the host reported an overload. Pauses background reads and lowers the limits. */
   noteOverload(origin: string, delayMs?: number): void {
     const bucket = this.#bucketOf(origin)
     const pause = Math.min(Math.max(delayMs ?? minPauseMs, minPauseMs), maxPauseMs)
@@ -122,7 +124,7 @@ export class RemoteRequestScheduler {
     }
   }
 
-  /** Fails every waiting request and forgets all origins. */
+  /** Rejects all waiting requests and forgets all origins. */
   reset(): void {
     const buckets = [...this.#buckets.values()]
     this.#buckets.clear()
@@ -173,7 +175,7 @@ export class RemoteRequestScheduler {
     }
   }
 
-  /** Raises lowered limits again, a step for every few completed requests once the pause is over. */
+  /** Raises lowered limits step by step, after every few completed requests, once the pause is over. */
   #recover(bucket: Bucket): void {
     const lowered =
       bucket.effectiveMaxBulk < this.#maxBulk || bucket.effectiveMaxBackground < this.#maxBackground
@@ -210,7 +212,7 @@ export class RemoteRequestScheduler {
       bucket.resumeTimer = undefined
       this.#drain(origin, bucket)
     }, remaining)
-    // Only Node's timers can keep a process alive; those of a page are plain numbers.
+    // Only timers in Node can keep a process alive; in a page they are plain numbers.
     if (typeof bucket.resumeTimer === 'object') bucket.resumeTimer.unref()
   }
 
@@ -219,7 +221,7 @@ export class RemoteRequestScheduler {
       lanesByPriority.some((lane) => bucket.active[lane] > 0 || bucket.queues[lane].length > 0) ||
       bucket.resumeTimer !== undefined ||
       bucket.backgroundPausedUntil > this.#now()
-    // A bucket forgotten by `reset` must not take its successor with it.
+    // A bucket that `reset` removed must not delete its successor.
     if (!inUse && this.#buckets.get(origin) === bucket) this.#buckets.delete(origin)
   }
 }

@@ -57,7 +57,10 @@ import { TIME_LIMITS } from './timeLimits.ts'
 const HostDescriptionSchema = lazy(() => z.looseObject({ capabilities: HostCapabilitiesSchema }))
 const BrowserAnswerSchema = lazy(() => z.looseObject({ state: BrowserMirrorStateSchema }))
 
-/** What a host does besides running threads: it updates itself, meters usage, keeps settings, memory and a profile. */
+/**
+ * Requests for everything that a host does besides running threads, such as updates, usage, settings, memory
+ * and profiles.
+ */
 export class HostServices extends HostNotes {
   hostUpdateState(): Promise<HostUpdateState> {
     return this.ask({ path: '/api/host-update', record: HostUpdateStateSchema, label: 'host update' })
@@ -100,7 +103,7 @@ export class HostServices extends HostNotes {
     return (await this.ask({ ...request, record: BrowserAnswerSchema, label: 'browser state' })).state
   }
 
-  /** Nothing where the thread's agent sees nothing. */
+  /** Returns undefined if the thread's agent has no screen to show. */
   agentVision(
     threadId: string,
     preview = true,
@@ -115,7 +118,7 @@ export class HostServices extends HostNotes {
     return (await this.ask({ path, record: McpServersAnswerSchema, label: 'MCP settings' })).servers
   }
 
-  /** Answers the user's servers after the change. */
+  /** Returns the user's servers after the change. */
   async commandMcpServers(command: McpServersCommand): Promise<McpServerConfig[]> {
     const request = { method: 'POST', path: '/api/settings/mcp-servers/command', body: command } as const
     const label = 'MCP settings command'
@@ -130,7 +133,8 @@ export class HostServices extends HostNotes {
       path: '/api/settings/mcp-servers/operation',
       body: operation,
       record: McpServerOperationResultSchema,
-      // The user decides how long a server may take. A host that waits for one isn't gone.
+      // The user configures how long a server may take, so a slow answer doesn't mean that the host is
+      // unreachable.
       timeoutMs: TIME_LIMITS.long,
       label: 'MCP settings operation',
     })
@@ -165,7 +169,7 @@ export class HostServices extends HostNotes {
     throw new Error('Memory catalog response mismatched its request.')
   }
 
-  /** Gives the host our memory, and takes its own. */
+  /** Sends this client's memory to the host, and returns that of the host. */
   memorySync(state: unknown): Promise<MemorySyncResult> {
     return this.ask({
       method: 'POST',

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
 
 export type TestRequest = {
-  /** Method and path with its query, as in `GET /api/threads?limit=5`. */
+  /** The method and the path with its query, as in `GET /api/threads?limit=5`. */
   line: string
   headers: IncomingMessage['headers']
   body: unknown
@@ -11,13 +11,13 @@ export type TestRequest = {
 
 export type TestAnswer = { status?: number; headers?: Record<string, string>; json?: unknown; text?: string }
 
-/** Answers a request, or takes the response into its own hands and returns nothing. */
+/** Returns the answer, or undefined after handling the response itself. */
 export type TestHandler = (
   request: TestRequest,
   response: ServerResponse,
 ) => TestAnswer | undefined | void | Promise<TestAnswer | undefined | void>
 
-/** A real server for one test. It records every request. */
+/** Starts a real server for one test. It records every request. */
 export async function startTestHost(
   handle: TestHandler,
 ): Promise<{ endpoint: string; requests: TestRequest[] }> {
@@ -54,7 +54,9 @@ async function readBody(incoming: IncomingMessage): Promise<unknown> {
   return JSON.parse(bytes.toString())
 }
 
-/** Routes by request line, the query left out; everything else is a 404. */
+/**
+ * Creates a handler that selects the answer by method and path, ignoring the query. Other requests get a 404.
+ */
 export function routes(table: Record<string, TestAnswer | TestHandler>): TestHandler {
   return (request, response) => {
     const route = table[request.line.split('?', 1)[0] ?? '']

@@ -127,7 +127,7 @@ test('a message without an answer may have arrived, on whatever road', async () 
     client.setPendingSteer(input),
     client.callRemoteProcedure('queueThreadFollowUp', input),
   ]
-  // All at once: one that fails before it is waited for would fail the run.
+  // Await them together: a promise that rejects before it is awaited would fail the test run.
   await Promise.all(
     roads.map((road) => expect(road).rejects.toMatchObject({ requestMayHaveCommitted: true })),
   )
@@ -135,7 +135,7 @@ test('a message without an answer may have arrived, on whatever road', async () 
 
 test.each([
   ['hidden', 'Go on', true],
-  // Browsers refuse it.
+  // Too long: browsers would reject the request.
   ['hidden', 'Go on. '.repeat(10_000), undefined],
   ['visible', 'Go on', undefined],
 ])('a message from a %s page outlives it where that can be', async (visibilityState, prompt, expected) => {

@@ -19,13 +19,13 @@ import { apiPath, definedOnly } from './apiPath.ts'
 import { HostCatalog } from './catalog.ts'
 import { TIME_LIMITS } from './timeLimits.ts'
 
-/** The same operation sent again must carry the same id: the host then answers what it answered before. */
+/** A repeated operation has to use the same id, so that the host returns its earlier answer. */
 export type CommandOptions = { commandId?: string }
 
 type OptionalMembers<T, Keys extends keyof T> = Omit<T, Keys> & Partial<Pick<T, Keys>>
 
 export type StartThreadRequest = OptionalMembers<ThreadStart, 'threadId' | 'initialSize'> & {
-  /** Only wakes the agent; nothing is sent to it. */
+  /** Only starts the agent, without sending it anything. */
   ensureRunning?: boolean
 }
 export type StartNewThreadRequest = OptionalMembers<Omit<ThreadCommandOf<'start'>, 'kind'>, 'threadId'>
@@ -33,7 +33,7 @@ export type StartNewThreadRequest = OptionalMembers<Omit<ThreadCommandOf<'start'
 const StartedThreadSchema = lazy(() => z.looseObject({ threadId: nonEmpty }))
 const TerminalProgramSchema = lazy(() => z.object({ program: text.nullable() }))
 
-/** Starts threads, sends them input and acts on running ones. */
+/** Starts threads, sends them messages and controls running ones. */
 export class HostThreads extends HostCatalog {
   async startThread(
     request: StartThreadRequest,
@@ -103,7 +103,7 @@ export class HostThreads extends HostCatalog {
     })
   }
 
-  /** Lets the host create the thread's record and start it, in one command. */
+  /** Creates the thread's record and starts the thread with a single command. */
   async startNewThread(
     request: StartNewThreadRequest,
     options: CommandOptions = {},
@@ -158,7 +158,10 @@ export class HostThreads extends HostCatalog {
     return this.tell({ path: apiPath`/api/threads/${threadId}/runtime/truncate`, body: { itemId } })
   }
 
-  /** Takes files and conversation back to a message. `ambiguous`: only the host's state tells how far it got. */
+  /**
+   * Reverts the files and the conversation to a message. After an `ambiguous` result, the host's state has to
+   * be read to find out how far the revert got.
+   */
   async checkpointRevert(
     request: ProcedurePayload<'revertCheckpoint'>,
   ): Promise<ProcedureResult<'revertCheckpoint'>> {
@@ -194,7 +197,7 @@ export class HostThreads extends HostCatalog {
     return this.tell({ path: apiPath`/api/threads/${threadId}/requests/resolve`, body })
   }
 
-  /* A terminal is named by its thread or, for a shell of its own, by the shell's id. */
+  /* A terminal is identified by its thread or, for a separate shell, by the id of the shell. */
 
   writeTerminal({ threadId, data }: ProcedurePayload<'writeTerminal'>): Promise<void> {
     return this.tell({ path: apiPath`/api/threads/${threadId}/terminal/write`, body: { data } })
@@ -218,14 +221,15 @@ export class HostThreads extends HostCatalog {
   }
 }
 
-/** The message that starts a turn names the start: sent again, it is the same one. */
+/** Derives the id from the message that starts the turn, so that a repeated start has the same id. */
 export function startCommandId(userMessageItemId: string | undefined): string {
   return userMessageItemId ? `thread-start-item:${userMessageItemId}` : crypto.randomUUID()
 }
 
 const commandTimeLimits: Partial<Record<ThreadCommand['kind'], number>> = {
   start: TIME_LIMITS.threadStart,
-  // Their agents end first, a project's own script tidies up, and a worktree may hold a million files.
+  // These commands stop the agents first, run the project's cleanup script, and may delete worktrees with a
+  // million files.
   'delete-worktree-group': TIME_LIMITS.long,
   'remove-threads': TIME_LIMITS.long,
 }

@@ -1,20 +1,20 @@
-/** What is sent on a train leaves at the end of the tunnel. */
+/** How long a message waits for a lost connection, such as in a train tunnel. */
 export const TUNNEL_MS = 120_000
 
-/** How long a client waits where the usual limit is too short. Everything else has the client's own limit. */
+/** Time limits for requests that take longer than the client's default. */
 export const TIME_LIMITS = {
-  /** An agent may have to be started first. */
+  /** The agent may have to be started first. */
   threadStart: 3 * 60_000,
-  /** Networks, commits with hooks, generated texts. */
+  /** For requests that use the network, run commit hooks or generate text. */
   long: 10 * 60_000,
-  /** As long as data arrives. The host gives up when nothing does. */
+  /** Continues while data arrives; the host itself aborts a stalled clone. */
   clone: 12 * 3_600_000,
-  /** A large repository is checked out anew. */
+  /** Checking out a large repository takes a while. */
   worktree: 15 * 60_000,
-  /** Agents are downloaded, or a person signs in. */
+  /** The host may download an agent, or wait for the user to sign in. */
   agentMaintenance: 15 * 60_000,
-  /** Files on their way to a host, histories and repositories among them. */
+  /** For uploading files to a host, including histories and repositories. */
   transfer: 15 * 60_000,
-  /** The host installs one of its own on the other machine first. */
+  /** The host first installs itself on the other machine. */
   environment: 15 * 60_000,
 }

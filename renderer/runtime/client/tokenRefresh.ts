@@ -9,22 +9,25 @@ export type RefreshedTokens = {
   refreshTokenExpiresAt?: string
 }
 
-/** The access token alone means that someone else had refreshed it already. */
+/** Contains only the access token if another client has already refreshed it. */
 export type RefreshOutcome = RefreshedTokens | { accessToken: string }
 
-/** How the owner of a client keeps its tokens. They are read anew for every request. */
+/** How the owner of a client stores its tokens. They are read again for every request. */
 export type TokenLifecycle = {
   accessToken?: () => string | null | undefined
-  /** Without one, a refused access token ends the session. */
+  /** Without a refresh token, a rejected access token ends the session. */
   refreshToken?: () => string | null | undefined
   onTokensRefreshed?: (tokens: RefreshedTokens) => Promise<void> | void
-  /** Runs a refresh alone among everybody who shares the refresh token, other windows for instance. */
+  /** Prevents concurrent refreshes by all users of the same refresh token, including other windows. */
   runExclusive?: <T>(work: () => Promise<T>) => Promise<T>
-  /** The host refused the token and no refresh helped; given the failure of the refresh, if there was one. */
+  /**
+   * Called when the host rejected the token and refreshing didn't help. Receives the error of the refresh, if
+   * there was one.
+   */
   onUnauthorized?: (refreshFailure: unknown) => void
 }
 
-/** A refresh token may be good for one use only, so all clients of the window share one exchange of it. */
+/** All clients of the window share a single exchange, since a refresh token may only be valid once. */
 const exchanges = new Map<string, Promise<RefreshedTokens>>()
 
 export async function refreshTokensOnce(client: HostRequests): Promise<RefreshOutcome | null> {

@@ -16,7 +16,7 @@ const discovery = {
 const grant: TokenGrant = { accessToken: 'new', expiresAt: '2030-01-01T00:00:00.000Z', refreshToken: 'r2' }
 const unauthorized = { status: 401, json: { error: { code: 'unauthorized', message: 'Pair first.' } } }
 
-/** Accepts the token `new` only. */
+/** Accepts only the token `new`. */
 const guarded: TestHandler = ({ headers }) =>
   headers.authorization === 'Bearer new' ? { json: 'welcome' } : unauthorized
 
@@ -34,7 +34,7 @@ function ownerOf(tokens: { access: string; refresh: string | null }) {
 test('requests refused at the same time share one refresh', async () => {
   const host = await startTestHost(routes({ 'POST /oauth/token': { json: grant }, 'GET /api/a': guarded }))
   const tokenLifecycle = ownerOf({ access: 'old', refresh: 'r1' })
-  // Two clients, as two parts of a window may each have one.
+  // Different parts of a window may each have their own client.
   const clients = [1, 2].map(() => new HostSession(host.endpoint, null, null, { tokenLifecycle }))
   const answers = clients.flatMap((client) => [client.requestJson('/api/a'), client.requestJson('/api/a')])
   expect(await Promise.all(answers)).toEqual(['welcome', 'welcome', 'welcome', 'welcome'])
@@ -160,7 +160,7 @@ test('no token goes to a host whose certificate can not be seen', async () => {
   })
   await expect(client.requestJson('/api/a')).rejects.toMatchObject({ status: 0, requestPhase: 'presend' })
   expect(fetchImpl).not.toHaveBeenCalled()
-  // The host is back: it is looked at again, and then no more.
+  // The host is back. Its certificate is probed once more, and then cached.
   expect(await client.requestJson('/api/a')).toBe('welcome')
   expect(await client.requestJson('/api/a')).toBe('welcome')
 })

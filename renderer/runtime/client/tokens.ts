@@ -25,25 +25,28 @@ import { readAnswer } from './readAnswer.ts'
 
 export type PairingCredentialRequest = {
   credential: string
-  /** A secret of this client, by which the host knows it when it has to ask again. */
+  /** A secret of this client. If the client has to repeat the request, the host recognizes it by this. */
   proof?: string
   scopes?: readonly Scope[]
-  /** How the host lists this client. */
+  /** How the host displays this client in its list. */
   client?: { label: string; deviceType: string }
-  /** From the pairing link, when it carried one. */
+  /** The fingerprint from the pairing link, if it contains one. */
   certFingerprint?: string
 }
 
-/** Where hosts from before the product's new name tell about themselves. */
+/** The discovery path of hosts from before the product was renamed. */
 const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
 
-/** Whoever removes a host doesn't wait for it. */
+/** Kept short, because removing a host must not wait for its answer. */
 const END_SESSION_MS = 3000
 
 export const TicketSchema = lazy(() => z.object({ ticket: nonEmpty }))
 const SignatureSchema = lazy(() => z.object({ signature: nonEmpty }))
 
-/** Meeting a host: who it is, the tokens it gives for a pairing, and its one-time tickets. */
+/**
+ * Requests for a host's description, for the tokens that it issues when pairing, and for its short-lived
+ * tickets.
+ */
 export class HostSession extends HostRequests {
   readonly #imageTickets = new ImageTickets(IMAGE_TICKET_LIFETIME_MS, (path) => this.imageTicket(path))
 
@@ -63,7 +66,10 @@ export class HostSession extends HostRequests {
     return { ...host, auth: { ...host.auth, scopes: normalizeScopes(host.auth.scopes) } }
   }
 
-  /** Trades the one-time credential of a pairing link for tokens. Without a fingerprint, the first certificate is trusted. */
+  /**
+   * Exchanges the one-time credential of a pairing link for tokens. Without a fingerprint, the first
+   * certificate is trusted.
+   */
   async exchangePairingCredential({
     credential,
     proof,
@@ -89,7 +95,7 @@ export class HostSession extends HostRequests {
     return { ...grant, scopes: normalizeScopes(grant.scopes) }
   }
 
-  /** The host's signature under the challenge (`signedIdentity`), in Base64. */
+  /** Returns the host's signature of the challenge (`signedIdentity`) in Base64. */
   async proveIdentity(challenge: string): Promise<string> {
     const answer = await this.ask({
       method: 'POST',
@@ -108,12 +114,12 @@ export class HostSession extends HostRequests {
     return answer.ticket
   }
 
-  /** The host forgets this pairing, with every token of it. */
+  /** Makes the host delete this pairing and all of its tokens. */
   async endSession(): Promise<void> {
     await this.tell({ path: '/api/auth/end-session', body: {}, timeoutMs: END_SESSION_MS })
   }
 
-  /** The address of the host's event socket, from the event after `resumeSequence` on when one is given. */
+  /** Returns the URL of the host's event socket. With `resumeSequence`, it resumes after that event. */
   websocketUrl(
     ticket: string,
     resumeSequence?: number | null,
@@ -140,18 +146,21 @@ export class HostSession extends HostRequests {
     return parseHostSocketFrame(text)
   }
 
-  /** The URL of an image file of the host. Empty until its ticket has arrived: ask again then. */
+  /**
+   * Returns the URL of an image file on the host. The URL is empty until its ticket has arrived, so ask again
+   * later.
+   */
   localImageUrl(hostPath: string): string {
     return this.#ticketedImageUrl(localImageRequestPath(hostPath), hostPath, hostPath)
   }
 
-  /** The same for an image that lies inside an item of a thread. */
+  /** Like `localImageUrl`, for an image inside an item of a thread. */
   imageRefUrl(ref: ImageRef): string {
     const place = JSON.stringify(ref.path)
     return this.#ticketedImageUrl(toolImageRefPath(ref), place, `${ref.threadId}/${ref.itemId}/${place}`)
   }
 
-  /** A ticket for one image, so that its URL works without a token. */
+  /** Requests a ticket for one image, so that its URL works without a token. */
   protected async imageTicket(path: string, signal?: AbortSignal): Promise<string> {
     const answer = await this.ask({
       method: 'POST',

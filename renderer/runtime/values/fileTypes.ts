@@ -34,12 +34,15 @@ export const MIME_TYPES_BY_EXTENSION: ReadonlyMap<string, string> = new Map([
   ['md', 'text/markdown'],
 ])
 
-/** Paths may come from a machine of another system, so both separators count everywhere. */
+/**
+ * Returns the last segment of a path. Accepts both separators on every platform, since the path may come from
+ * another machine.
+ */
 export function pathBaseName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
 }
 
-/** Lower-cased and without the dot; empty for a name that has none. */
+/** Returns the extension in lower case and without the dot, or an empty string. */
 export function pathExtension(path: string): string {
   const name = pathBaseName(path)
   const dot = name.lastIndexOf('.')

@@ -1,11 +1,11 @@
 import { currentPlatform } from './platform.ts'
 
-/** The address under which a desktop window shows a file of its own machine. */
+/** Returns the URL under which a desktop window can load a file of its own machine. */
 export function localFileUrl(path: string): string {
   return `quorvane-local://local${urlPath(path)}`
 }
 
-/** Fails on text that is no URL. `platform` is that of the machine the path belongs to. */
+/** Throws if the text isn't a URL. `platform` is that of the machine the path belongs to. */
 export function decodeFileUrlPath(url: string, platform: string | undefined = currentPlatform()): string {
   const path = decodeURIComponent(new URL(url).pathname)
   return platform === 'win32' && /^\/[a-z]:/i.test(path) ? path.slice(1) : path

@@ -30,12 +30,12 @@ it("lets Enter send from a tablet's real keyboard, and not from the one on its s
   covered.mockReturnValue(innerHeight)
   type('KeyA')
   await expect.poll(() => result.current).toBe(true)
-  // The page is loaded anew, and begins with Enter.
+  // Reload the page, and press Enter first.
   const again = './hardwareKeyboard.ts?again'
   const reloaded = (await import(/* @vite-ignore */ again)) as typeof HardwareKeyboard
   expect(reloaded.hasKeyboardOnGlass()).toBe(false)
 
-  // It was taken off, and a press on a field brings up the other one.
+  // The hardware keyboard is detached, and focusing a field opens the on-screen keyboard.
   covered.mockReturnValue(innerHeight - 300)
   window.visualViewport!.dispatchEvent(new Event('resize'))
   await expect.poll(() => result.current).toBe(false)

@@ -4,16 +4,20 @@ import { create } from 'zustand'
 import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import { isCoarseInput, useCoarseInput } from './viewport.ts'
 
-/** A keyboard on the screen covers far more. That much goes to the bar that tablets show for a real one. */
+/** With a hardware keyboard, tablets show a bar of up to this height. On-screen keyboards cover far more. */
 const BAR_PX = 150
 
 const useKeyboard = create(() => ({ isReal: false }))
-// A tablet loads a page anew that was out of sight for a while, and the next key may be Enter, which tells nothing.
+// Tablets reload pages that were in the background for a while. Keep the state, since the next key may be
+// Enter, which doesn't reveal the kind of keyboard.
 keepInSession(useKeyboard, 'quorvane-keyboard', z.object({ isReal: z.boolean() }))
 
 let followers = 0
 
-/** Keyboards on glass have no Shift+Enter, so there Enter starts a new line. But a tablet may have a real one. */
+/**
+ * Whether Enter sends a message. On-screen keyboards have no Shift+Enter, so there Enter inserts a new line,
+ * unless a hardware keyboard is attached.
+ */
 export function useEnterSends(): boolean {
   const isTouch = useCoarseInput()
   const hasKeys = useKeyboard(({ isReal }) => isReal)
@@ -21,7 +25,7 @@ export function useEnterSends(): boolean {
   return !isTouch || hasKeys
 }
 
-/** Whether a field that gets the focus would bring up a keyboard, and cover half of the screen. */
+/** Whether focusing a field would open an on-screen keyboard, which covers half of the screen. */
 export const hasKeyboardOnGlass = (): boolean => isCoarseInput() && !useKeyboard.getState().isReal
 
 export const useKeyboardOnGlass = (): boolean => !useEnterSends()
@@ -39,18 +43,21 @@ function followKeys(): () => void {
 }
 
 function noteKeyboard({ key, code }: KeyboardEvent): void {
-  // Enter and Backspace of a keyboard on the screen may look like real ones.
+  // Enter and Backspace of an on-screen keyboard may look like those of a hardware keyboard.
   if (code !== '' && key.length > 1) return
-  // With letters they can't tell where the key lies.
+  // For letters, only a hardware keyboard reports the position of the key in `code`.
   note(code !== '' && !isCoveredByKeyboard())
 }
 
-/** Who has taken the real one off is shown the other before the first letter. */
+/**
+ * Detects that the hardware keyboard was detached as soon as the on-screen keyboard opens, before the first
+ * key.
+ */
 function noteCover(): void {
   if (isCoveredByKeyboard()) note(false)
 }
 
-/** Whether one on the screen is in sight. */
+/** Whether an on-screen keyboard is visible. */
 export function isCoveredByKeyboard(): boolean {
   const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 }
   return innerHeight - height * scale >= BAR_PX

@@ -3,11 +3,14 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { isRemoteHttpWebsocketTransport } from '../clientRuntime.ts'
 import { ports, type BrowserFiles } from '../ports.ts'
 
-/** How to reach files for a row's machine. Members that are missing: the host bridge does it. */
+/**
+ * Functions for working with files on a project's or thread's machine. The host bridge handles those that are
+ * undefined.
+ */
 export interface HostFileAccess {
   pickFiles?: BrowserFiles['pickFiles']
   importFiles?: BrowserFiles['importFiles']
-  /** Answers the path under which the image was kept. */
+  /** Resolves with the path of the saved image. */
   saveClipboardImage?: (image: { data: Uint8Array<ArrayBuffer>; extension: string }) => Promise<string>
   canShowProjectEntryInExplorer?: boolean
 }

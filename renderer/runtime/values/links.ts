@@ -5,32 +5,41 @@ import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../bridge.ts'
 import { isBrowserHost } from '../clientRuntime.ts'
 
-/** For links whose opening nobody waits for: a failure is told by a toast. */
+/** Opens a link without the caller waiting for it. Failures are shown in a toast. */
 export function openExternalWithToast(url: string): void {
   callHost('openExternal', url).catch(showFailure)
 }
 
-/** Always the user's own browser: inside the desktop shell, `openExternal` may open a tab of the app. */
+/**
+ * Always opens the user's default browser. In the desktop shell, `openExternal` may open a tab of the app
+ * instead.
+ */
 export async function openSystemBrowserUrl(url: string): Promise<void> {
   await callHost(isBrowserHost() ? 'openExternal' : 'openExternalNative', url)
 }
 
-/** For an address that a host was asked for after the press. */
+/**
+ * Opens an address that a host returned after the user's click. Browsers may block a page that opens so late,
+ * so the user can be asked to click again.
+ */
 export async function openAwaitedUrl(
   url: string,
   inShell: 'openExternal' | 'openExternalNative' = 'openExternalNative',
 ): Promise<void> {
-  // An empty page has this one's rights: no script may be sent there.
+  // The blank page has the same origin as this one, so never send it to a script URL.
   if (isBrowserHost() && !parseHttpUrl(url)) return openSystemBrowserUrl(url)
   await onFreshPress(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),
     label: t('Open'),
-    // An installed app on a phone may let no page follow an empty one.
+    // Open the address directly: an installed app on a phone may not be able to navigate a blank page.
     act: () => openSystemBrowserUrl(url),
   })
 }
 
-/** Of a page that is opened with "noopener" at once, nobody hears whether the browser has held it back. */
+/**
+ * Opens a blank page first. With "noopener", `window.open` always returns null, so a blocked page would go
+ * unnoticed.
+ */
 function openNewPage(url: string): void {
   const page = window.open('about:blank', '_blank')
   if (!page) throw new Error('The browser held the page back.')

@@ -1,19 +1,22 @@
 export type ClientPlatform = 'windows' | 'android' | 'ios' | 'macos' | 'web'
 
-/** The device a browser-served client runs on. A desktop window knows its own platform better. */
+/**
+ * Detects the platform of the device that shows a browser-served client. Desktop windows get theirs from the
+ * shell.
+ */
 export function detectClientPlatform(device = globalThis.navigator as Device | undefined): ClientPlatform {
   if (!device) return 'web'
   const agent = device.userAgent
   if (/windows/i.test(agent)) return 'windows'
   if (/android/i.test(agent)) return 'android'
   if (/ipad|iphone|ipod/i.test(agent)) return 'ios'
-  // A tablet that asks for desktop pages calls itself a Mac; no Mac has a touch screen.
+  // iPads that request desktop pages identify as a Mac, but no Mac has a touch screen.
   if (device.platform === 'MacIntel' && (device.maxTouchPoints ?? 0) > 1) return 'ios'
   if (/macintosh|mac os x/i.test(agent)) return 'macos'
   return 'web'
 }
 
-/** The same in the words of `platform` below. */
+/** Like `detectClientPlatform`, but with the names that `currentPlatform` uses. */
 export function detectDevicePlatform(): 'win32' | 'darwin' | 'linux' {
   const device = detectClientPlatform()
   if (device === 'macos' || device === 'ios') return 'darwin'
@@ -29,12 +32,18 @@ export function isStandaloneWebApp(): boolean {
   )
 }
 
-/** Only Safari on phones and tablets has this member, and it never offers to install. */
+/**
+ * Whether the user has to install the web app manually. Only Safari on phones and tablets defines
+ * `navigator.standalone`, and it never offers to install.
+ */
 export function installsByHand(): boolean {
   return 'standalone' in navigator && navigator.standalone === false && navigator.maxTouchPoints > 0
 }
 
-/** The platform as the host object of this window names it: `win32`, `darwin` or `linux`. In a browser, the host's. */
+/**
+ * Returns the platform that the window's host reports: `win32`, `darwin` or `linux`. In a browser, that is
+ * the host's, not the device's.
+ */
 export function currentPlatform(): string | undefined {
   return (globalThis.quorvaneHost ?? globalThis.quorvane)?.platform as string | undefined
 }

@@ -12,13 +12,13 @@ import { toOwnTime } from '../connections/hostClocks.ts'
 import { segmentPromptText } from './segments.ts'
 
 /*
- * Rows of other hosts live in the same stores as our own, so each gets an id that names its host. Everything
- * that comes from a paired host passes through here before it reaches a store.
+ * Rows of paired hosts are kept in the same stores as local ones, so their ids include the host. All data
+ * from a paired host is converted here before it reaches a store.
  */
 
 export type RemoteEntityKind = 'thread' | 'project'
 
-/** The host that holds a row, and the row's id there. `desktopId` is the key of the connection. */
+/** The host that owns a row, and the row's id there. `desktopId` is the connection key. */
 export interface RemoteOwnerRef {
   desktopId: string
   remoteId: string
@@ -46,7 +46,7 @@ export function isRemoteEntityId(id: string, kind: RemoteEntityKind): boolean {
   return parseRemoteEntityId(id, kind) !== undefined
 }
 
-/** The host's own id of a thread, if the local id belongs to that host. */
+/** Returns the host's own id of a thread, or undefined if the local id belongs to another host. */
 export function localIdOfRemoteThread(desktopId: string, localId: string): string | undefined {
   const prefix = remoteThreadId(desktopId, '')
   return localId.startsWith(prefix) ? localId.slice(prefix.length) || undefined : undefined
@@ -79,7 +79,8 @@ export function projectRemoteThread(desktopId: string, thread: Thread): Thread {
     remoteServerId: desktopId,
     remoteId: thread.id,
     projectId: remoteProjectId(desktopId, thread.projectId),
-    // What runs is timed by this machine's clock, and may have begun here.
+    // Convert to this machine's clock, which measures how long the turn has been running and may have
+    // recorded its start.
     ...(turnStartedAt && { activeTurnStartedAt: new Date(turnStartedAt).toISOString() }),
     ...(parentThreadId && { parentThreadId: remoteThreadId(desktopId, parentThreadId) }),
     ...(forkedFrom && {
@@ -123,12 +124,12 @@ function localFollowUp(desktopId: string, followUp: FollowUp): FollowUp {
   return segments ? { ...followUp, segments: localSegments(desktopId, segments) as unknown[] } : followUp
 }
 
-/** Works on events as they came, before anything checked them: what has another form passes unchanged. */
+/** Accepts events that were not validated yet, and leaves unknown ones unchanged. */
 export function projectRemoteThreadEvent<Event>(desktopId: string, event: Event): Event {
   return (isRecord(event) ? localThreadEvent(desktopId, event) : event) as Event
 }
 
-/** A prompt for an agent of this machine names threads of other hosts in words only. */
+/** Replaces mentions of other hosts' threads with plain text, for a prompt to an agent on this machine. */
 export function flattenRemoteThreadMentions(segments: readonly PromptSegment[]): PromptSegment[] {
   return segments.map((segment) =>
     segment.kind === 'thread' && isRemoteEntityId(segment.threadId, 'thread')
@@ -199,7 +200,7 @@ function withLocalThreadId(desktopId: string, event: Fields): Fields {
     : event
 }
 
-/** Messages keep their prompt's mentions in the payload's `content`. */
+/** The `content` of a message's payload contains the prompt with its mentions. */
 function withLocalContent<Value extends { payload?: unknown }>(desktopId: string, value: Value): Value {
   const { payload } = value
   if (!isRecord(payload) || !Array.isArray(payload.content)) return value

@@ -63,6 +63,6 @@ it.each([
   ]
   const apart = setQuotesApart(segments)
   expect(segmentsToPromptText(apart)).toBe(prompt)
-  // A queued message is edited without the lines between them.
+  // When a queued message is edited, the blank lines between its segments are removed.
   expect(trimAroundQuotes(apart)).toEqual(trimAroundQuotes(segments))
 })

@@ -20,7 +20,7 @@ export function reviewCommentLocation(comment: DiffCommentSegment, baseNameOnly 
   return `${path}:${comment.side === 'old' ? '-' : '+'}${comment.lineNumber}`
 }
 
-/** Agents read this text, so it stays English in every language. */
+/** Not translated, since agents read this text. */
 export function reviewCommentText(comment: DiffCommentSegment): string {
   const state = comment.staged ? 'staged' : 'unstaged'
   const quote = comment.lineText ? `> ${comment.lineText}\n\n` : ''
@@ -45,7 +45,7 @@ export function segmentPromptText(segment: PromptSegment): string {
   }
 }
 
-/** Agents differ in how a prompt calls a skill. */
+/** Returns the text that makes an agent use a skill, which differs between agents. */
 export function skillInvocationText(style: SkillInvocationStyle, name: string): string {
   switch (style) {
     case 'dollar':
@@ -59,7 +59,7 @@ export function skillInvocationText(style: SkillInvocationStyle, name: string): 
   }
 }
 
-/** The chip for a slash command that stands for a skill; none for other commands. */
+/** Returns the segment for a slash command that represents a skill, or undefined for other commands. */
 export function skillSegmentFromFields(fields: Partial<SlashCommand>): SkillSegment | undefined {
   const { skillName, skillInvocation, skillProvider, skillScope, skillPath, pluginId, pluginName } = fields
   if (!skillName || !skillInvocation || !skillProvider || !skillScope) return undefined
@@ -75,10 +75,13 @@ export function skillSegmentFromFields(fields: Partial<SlashCommand>): SkillSegm
   }
 }
 
-/** Nobody writes as many blanks, and to look into a long text copies it: too much at each key. */
+/**
+ * Texts longer than this are assumed to contain words. Searching a long text copies it, which is too slow for
+ * every keystroke.
+ */
 const SURELY_WORDS = 10_000
 
-/** Whether anything is written, attachments aside. */
+/** Whether there is any text besides attachments. */
 export function hasWords(segments: readonly PromptSegment[]): boolean {
   const texts = segments.filter(({ kind }) => kind !== 'attachment').map(segmentPromptText)
   return texts.some((text) => text.length > SURELY_WORDS || /\S/.test(text))
@@ -88,7 +91,7 @@ export function hasPromptContent(text: string, segments: readonly PromptSegment[
   return text.trim() !== '' || segments.some((segment) => segment.kind === 'attachment')
 }
 
-/** What a sent prompt looks like as a message of the timeline. */
+/** Converts a sent prompt to the content of its message in the timeline. */
 export function segmentsToMessageContent(
   text: string,
   segments: readonly PromptSegment[] = [],
@@ -135,26 +138,29 @@ function contentPart(segment: PromptSegment): MessageContentPart[] {
 const isQuoted = (segment: PromptSegment | undefined) =>
   segment?.kind === 'diff_comment' || (segment?.kind === 'text' && segment.selection === true)
 
-/** Quotes and comments, which editors show as things of their own, without the blanks around them. */
+/** Trims the whitespace around quotes and review comments, which editors show as separate blocks. */
 export function trimAroundQuotes(segments: readonly PromptSegment[]): PromptSegment[] {
   return segments.flatMap((segment, index) => {
     if (segment.kind !== 'text' || segment.selection) return [segment]
     let { content } = segment
-    // What begins a line of its own keeps its indentation.
+    // Keep the indentation of text that starts on its own line.
     if (isQuoted(segments[index - 1])) content = content.replace(/^(?:\s*\n|\s+)/, '')
     if (isQuoted(segments[index + 1])) content = content.trimEnd()
     return content ? [{ ...segment, content }] : []
   })
 }
 
-/** Gives quotes and comments lines of their own: an agent would take what is typed beside one for a part of it. */
+/**
+ * Puts quotes and review comments on lines of their own, since an agent would read text next to one as part
+ * of it.
+ */
 export function setQuotesApart(segments: readonly PromptSegment[]): PromptSegment[] {
   const trimmed = trimAroundQuotes(segments)
   const first = trimmed.findIndex(({ kind }) => kind !== 'attachment')
   return trimmed.flatMap((segment, index) => {
     const before = trimmed[index - 1]
     if (index <= first || !(isQuoted(segment) || isQuoted(before))) return [segment]
-    // Agents look for a command's name up to the first blank.
+    // Agents read a command's name up to the first whitespace, and its arguments from the same line.
     const isArgument = index === first + 1 && isCommandName(before!)
     return [{ kind: 'text', content: isArgument ? ' ' : '\n\n' }, segment]
   })
@@ -163,7 +169,7 @@ export function setQuotesApart(segments: readonly PromptSegment[]): PromptSegmen
 const isCommandName = (segment: PromptSegment) =>
   segment.kind === 'skill' || (segment.kind === 'text' && /^\/\S+$/.test(segment.content))
 
-/** The prompt as the agent reads it. Attachments travel beside it. */
+/** Returns the prompt as the agent reads it. Attachments are sent separately. */
 export function segmentsToPromptText(segments: readonly PromptSegment[]): string {
   return segments
     .map((segment) => (segment.kind === 'attachment' ? '' : segmentPromptText(segment)))

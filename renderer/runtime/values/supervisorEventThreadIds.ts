@@ -1,4 +1,4 @@
-/** The threads that a host event is about. */
+/** Returns the ids of the threads that a host event concerns. */
 export function supervisorEventThreadIds(event: unknown): string[] {
   const { threadId, batches } = (event ?? {}) as { threadId?: unknown; batches?: unknown }
   const named = Array.isArray(batches)

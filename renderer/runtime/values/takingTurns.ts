@@ -1,6 +1,6 @@
 /**
- * Lets so many jobs run at once, the others in the order in which they came. One whose `signal` has ended before its turn
- * never begins, and rejects with the reason.
+ * Limits how many jobs run at once; further ones wait in order of arrival. A job whose `signal` is aborted
+ * before its turn never starts, and rejects with the signal's reason.
  */
 export function takingTurns(atOnce: number) {
   const waiting: (() => void)[] = []

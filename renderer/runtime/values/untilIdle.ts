@@ -1,4 +1,4 @@
-/** Resolves when the page has drawn what it has to draw, after `longestWaitMs` at the latest. */
+/** Resolves when the page has finished rendering, but after `longestWaitMs` at the latest. */
 export function untilIdle(longestWaitMs: number): Promise<unknown> {
   return new Promise((resolve) => {
     if (typeof requestIdleCallback === 'undefined') setTimeout(resolve)

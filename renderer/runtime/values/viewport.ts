@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react'
 
 /*
- * One narrow layout for phones and narrow windows, told to the styles by attributes of the root element.
- * A page script sets them before the first paint; from then on they are kept here.
+ * Phones and narrow windows share one compact layout, which styles detect by attributes of the root element.
+ * A script in the page sets these attributes before the first paint; this module keeps them up to date.
  */
 
 const COMPACT_QUERY = '(max-width: 767px)'
@@ -26,7 +26,7 @@ const environment: ViewportEnvironment = {
   subscribers: new Set(),
 }
 
-/** The window entry calls this first, before it asks which host it has. */
+/** Call this first in a window's entry module, before detecting the host. */
 export function initializeClientSurface(): void {
   refreshViewportAttributes()
 }
@@ -40,7 +40,7 @@ export function useCompactLayout(): boolean {
   return useSyncExternalStore(subscribeCompactLayout, isCompactLayout, isCompactLayout)
 }
 
-/** Fingers and no mouse. */
+/** Whether the device has a touch screen and no mouse. */
 export function useCoarseInput(): boolean {
   return useSyncExternalStore(subscribeCompactLayout, isCoarseInput, isCoarseInput)
 }
@@ -58,14 +58,15 @@ export function subscribeCompactLayout(listener: () => void): () => void {
 let holds = 0
 
 /**
- * Keeps the layout, also when a phone is turned or a window gets narrow: the other one has components of its own, and
- * what was typed into those of this one would be gone. Returns the end of that.
+ * Prevents the layout from changing when a phone is rotated or a window resized. The other layout has its own
+ * components, so text typed into the current ones would be lost. Returns a function that allows changes
+ * again.
  */
 export function holdLayout(): () => void {
   holds++
   return () => {
     holds--
-    // Not at once: a form may let go only to take hold again.
+    // Wait a moment, because a form may release the layout only to hold it again.
     queueMicrotask(refreshViewportAttributes)
   }
 }
@@ -85,7 +86,7 @@ export function refreshViewportAttributes(): void {
   if (hasChanged) for (const listener of new Set(environment.subscribers)) listener()
 }
 
-/** Listens once; again only after the media query facility itself was replaced. */
+/** Adds the listeners once, and again only if `matchMedia` itself was replaced. */
 export function observeViewportEnvironment(): void {
   if (typeof window === 'undefined' || typeof window.matchMedia !== 'function') return
   if (environment.cleanupObservers && environment.matchMediaSource === window.matchMedia) return
@@ -103,7 +104,7 @@ export function observeViewportEnvironment(): void {
     [window, 'resize', onChange],
     [window, 'orientationchange', onChange],
     [window, 'pageshow', onChange],
-    // Some phones report a resize of the visual viewport only.
+    // Some phones only report a resize of the visual viewport.
     [window.visualViewport, 'resize', onChange],
     [document, 'visibilitychange', onVisibilityChange],
   ]
@@ -118,7 +119,7 @@ export function observeViewportEnvironment(): void {
   })
 }
 
-/** The shell's small helper windows are narrow by design; phone pages make no sense there. */
+/** The shell's small helper windows are narrow by design and always use the normal layout. */
 function allowsCompactLayout(): boolean {
   const windowKind = globalThis.quorvaneHost?.windowKind
   return windowKind === undefined || windowKind === 'main'
