@@ -7,7 +7,10 @@ export type CommandLine = { openBrowser: boolean; port: number; dataDir: string;
 
 const DEFAULT_PORT = 4780
 
-/** `more` names further switches; those that were given come back in `switches`. */
+/**
+ * Parses the host's options. `more` lists additional boolean options, of which the given ones are returned in
+ * `switches`.
+ */
 export function parseCommandLine(args: string[], more: readonly string[] = []): CommandLine {
   let values
   try {
@@ -33,7 +36,7 @@ export function parseCommandLine(args: string[], more: readonly string[] = []): 
   return { openBrowser: !values['no-open'], port, dataDir: resolve(values.data ?? usualDataDir()), switches }
 }
 
-/** Where programs of this platform keep what they must not lose. */
+/** The platform's usual folder for application data. */
 function usualDataDir(): string {
   const { APPDATA, XDG_DATA_HOME } = process.env
   if (process.platform === 'win32') return join(APPDATA ?? join(homedir(), 'AppData', 'Roaming'), 'Quorvane')

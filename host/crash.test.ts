@@ -31,7 +31,7 @@ it('loses nothing that it acknowledged or showed when it is killed at any moment
 
   for (let round = 0; round <= ROUNDS; round += 1) {
     const host = await startHostProcess(dataDir)
-    // Paired once: the tokens are as good after a crash as before.
+    // Pair only once, since the tokens must survive a crash.
     client ??= await createTestClient(host.address, host.credential)
     client.address = host.address
     if (round > 0) {
@@ -58,7 +58,7 @@ it('loses nothing that it acknowledged or showed when it is killed at any moment
       ...turn,
     }
     await client.post(`/api/threads/${threadId}/command`, command, { commandId: `round-${round}` })
-    // Of the agent, not of the message: one that no agent got is told as not sent.
+    // Wait for the agent's output. A message that no agent received would be reported as not sent.
     await socket.next((frame) => JSON.stringify(frame).includes('more more '))
     await wait(Math.random() * 300)
     shown = shownText(socket.frames)
@@ -115,7 +115,7 @@ it('takes the commands of its agents along when it is killed', async () => {
   const group = async () => Number(/group=(\d+)/.exec((await thread.lines()).join())?.[1])
   await expect.poll(group).toBeGreaterThan(0)
   const id = await group()
-  // Not by a signal: where nobody collects ended processes, they still take one.
+  // Don't probe with a signal, which zombie processes still accept.
   const running = () =>
     execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' }).match(
       new RegExp(`^ *${id} +[^Z ]`, 'm'),

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises'
 
 /**
- * Clears a folder away that is needed no more. Windows keeps one in which something still runs, or which a virus scanner
- * reads: that must not turn the success of the work before into a failure.
+ * Deletes a folder that is no longer needed, and ignores errors. Windows refuses if a program or virus
+ * scanner still uses the folder, which must not make the preceding work fail.
  */
 export async function discardFolder(path: string): Promise<void> {
   await rm(path, { recursive: true, force: true, maxRetries: 5 }).catch(() => undefined)

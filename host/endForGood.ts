@@ -7,11 +7,11 @@ sleep 2 & timer=$!
 wait $timer && kill -s KILL "$1"`
 
 /**
- * Node's own end waits for every call to the system that is still open, and some never return: a locked key store's, whose
- * question nobody sees, or a file's on a network disk that is gone.
+ * Makes sure that the process ends. On exit, Node waits for pending system calls, and some never return, such
+ * as a request to a locked key store whose prompt nobody sees, or a read from an unreachable network disk.
  */
 export function endForGood(): void {
-  // There is no such shell, and no key store that asks.
+  // Windows has no such shell, and its key store never prompts.
   if (process.platform === 'win32') return
   process.removeListener('exit', startLastResort).once('exit', startLastResort)
 }

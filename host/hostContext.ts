@@ -9,34 +9,34 @@ import type { SettingsStore } from './settings/settingsStore.ts'
 import type { Catalog } from './store/catalog.ts'
 import type { Store } from './store/openStore.ts'
 
-/** What every module of the host is given. Modules reach each other only through this. */
+/** The shared services of the host, passed to every module. Modules only reach each other through these. */
 export type HostContext = {
-  /** Where the host keeps its files; a module makes its own folder below it. */
+  /** The host's data folder. Modules create their own folders inside. */
   readonly dataDir: string
   readonly appVersion: string
-  /** Folders in which agents are looked for, in the form of PATH. */
+  /** The folders in which to look for agents, in the format of PATH. */
   readonly agentPath: string
   readonly store: Store
-  /** The rows of projects and threads. */
+  /** The stored projects and threads. */
   readonly catalog: Catalog
-  /** The user's settings document. */
+  /** The user's settings. */
   readonly settings: SettingsStore
-  /** Keys and tokens. They never go into settings, answers, events or the log. */
+  /** Keys and tokens. Never put these into settings, answers, events or the log. */
   readonly secrets: SecretStore
-  /** The user's MCP servers as agents get them, and the sign-ins to all such servers. */
+  /** The user's MCP servers in the form that agents need, and the sign-ins to them. */
   readonly mcp: McpService
-  /** The tabs of the browser that windows and mirrors of this host show. */
+  /** The embedded browser's tabs, which windows and remote clients show. */
   readonly browser: EmbeddedBrowser
-  /** Android devices, lent to threads. */
+  /** Android devices that threads can use. */
   readonly devices: DeviceSessions
-  /** Who is paired with this host. */
+  /** The clients paired with this host. */
   readonly sessions: Sessions
-  /** What connected clients are told. */
+  /** Publishes events to connected clients. */
   readonly events: EventHub
-  /** What modules tell each other. */
+  /** Signals between modules. */
   readonly signals: HostSignals
   readonly log: HostLog
 }
 
-/** One line on standard error. Never pass prompts, tokens, environment values or file contents. */
+/** Writes a line to standard error. Never pass prompts, tokens, environment values or file contents. */
 export type HostLog = (area: string, message: string) => void

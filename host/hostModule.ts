@@ -8,28 +8,33 @@ import type { Route } from './http/route.ts'
 import type { Session } from './http/session.ts'
 
 /**
- * One job of the host, such as git or terminals. `modules.ts` lists them all; the host joins their tables and
- * checks them against the client's contracts before it listens.
+ * A feature of the host, such as Git or terminals. `modules.ts` lists all modules. At the start, the host
+ * merges their tables and checks them against the client's contracts.
  */
 export type HostModule = {
-  /** For paths whose requests are another host's to answer. */
+  /** Forwards certain paths to another host. */
   passThrough?: PassThrough
   routes?: readonly Route[]
   procedures?: readonly Procedure[]
   socketMessages?: readonly SocketMessage[]
-  /** Named in the discovery document. Leave out what is not offered: clients then don't ask for it. */
+  /**
+   * Added to the discovery document. Omit features that aren't available, so that clients don't request them.
+   */
   capabilities?: Record<string, { versions: number[]; [detail: string]: unknown }>
-  /** Members that this module adds to the catalog snapshot. */
+  /** Returns fields that this module adds to the catalog snapshot. */
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
-  /** The first socket of a session opened, or one came back. `isAwake` asks whether any of them still takes events. */
+  /**
+   * Called when the first socket of a session opens, or one reconnects. `isAwake` checks whether any of its
+   * pages is still active.
+   */
   sessionConnected?: (sessionId: string, isAwake: () => Promise<boolean>) => void
-  /** The last socket of a session closed: drop what was counted for its windows. */
+  /** Called when the last socket of a session closes. Release what was kept for its windows. */
   sessionDisconnected?: (sessionId: string) => void
   close?: () => void | Promise<void>
 }
 
-/** Takes requests over before any row is looked for, and checks by itself who asks. */
+/** Handles requests before any route is matched. Must authenticate them itself. */
 export type PassThrough = {
   claims(path: string): boolean
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>
@@ -38,18 +43,18 @@ export type PassThrough = {
 
 export type CreateHostModule = (host: HostContext) => HostModule
 
-/** One connected window. */
+/** The socket of a connected window. */
 export type HostSocket = {
   readonly session: Session
-  /** Bytes handed over that the network has not taken yet. */
+  /** The number of bytes that haven't been sent over the network yet. */
   readonly waitingBytes: number
-  /** Sends a frame outside the event sequence. */
+  /** Sends a frame that isn't part of the numbered events. */
   send(frame: HostSocketFrame): void
 }
 
 type ClientMessageType = HostSocketClientMessage['type']
 
-/** What the host does with one kind of message that clients send over the event socket. */
+/** The handler for one type of message from clients on the event socket. */
 export type SocketMessage = {
   [Type in ClientMessageType]: {
     type: Type

@@ -14,14 +14,14 @@ import { isDamage, isDiskFull } from './store/diskFailure.ts'
 import { followProxy } from './proxy/followProxy.ts'
 import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 
-/* What a program that is a host does with its terminal, with windows or without. */
+/* Process handling shared by all programs that run a host, with or without windows. */
 
 const log = (area: string, message: string) =>
   console.error(`[${area}] ${message.replace(ERROR_DETAILS_SEPARATOR, '\n')}`)
 
-/** Ends with one sentence where the start fails for a reason that the user can mend. */
+/** Runs the start. If it fails for a reason that the user can fix, prints a single sentence and exits. */
 export async function runProgram(start: () => Promise<void>): Promise<void> {
-  // Whoever reads the output may leave first; people's work goes on.
+  // The program that reads the output may exit first, which must not end the host.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
   endForGood()
   try {
@@ -29,12 +29,16 @@ export async function runProgram(start: () => Promise<void>): Promise<void> {
     neverWaitForTerminal()
   } catch (error) {
     console.error(error instanceof StartError ? error.message : describeUnforeseen(error))
-    // Not left to Node: what was started by then would go on as half a host, and hold the data folder.
+    // Exit explicitly: whatever has started already would otherwise keep the process alive and the data
+    // folder locked.
     process.exit(1)
   }
 }
 
-/** For the person who started it. What helps to mend it is in a file, which a report can come with. */
+/**
+ * Describes an unexpected error to the user, and writes the stack trace to a file that can be attached to a
+ * report.
+ */
 function describeUnforeseen(error: unknown): string {
   const { message, stack } = error instanceof Error ? error : new Error(String(error))
   const file = join(tmpdir(), `quorvane-start-${process.pid}.txt`)
@@ -48,15 +52,17 @@ function describeUnforeseen(error: unknown): string {
 }
 
 /**
- * Node writes to a terminal while everything else stands still: after Ctrl+S there, or behind an SSH connection that sleeps,
- * all agents would. Only now, since a start that fails ends at once, and must have said why.
+ * Makes output to the terminal non-blocking. Node writes to terminals synchronously, so Ctrl+S or a stalled
+ * SSH connection would freeze the host with all its agents. Only call this after the start: a failed start
+ * exits immediately, and its message must be printed first.
  */
 function neverWaitForTerminal(): void {
-  // Its terminals take no plain bytes.
+  // Terminals on Windows don't accept raw bytes.
   if (process.platform === 'win32') return
   for (const stream of [process.stdout, process.stderr]) {
     if (!stream.isTTY) continue
-    // In a thread: Node can't take the waiting out of a terminal that belongs to another account, as after `su`.
+    // A write stream uses a worker thread. Node can't make a terminal non-blocking that belongs to another
+    // account, as after `su`.
     const aside = createWriteStream('', { fd: stream.fd, autoClose: false }).on('error', () => undefined)
     stream._write = (chunk, encoding, done) => {
       aside.write(chunk, encoding)
@@ -70,7 +76,7 @@ export function appVersion(): string {
     .version
 }
 
-/** A host that serves the built client. */
+/** Starts a host that serves the built client. */
 export async function launchHost(
   options: Pick<HostOptions, 'dataDir' | 'port' | 'agentPath'>,
 ): Promise<RunningHost> {
@@ -89,11 +95,12 @@ export async function offerToBrowser(
   { openBrowser, dataDir }: { openBrowser: boolean; dataDir: string },
 ): Promise<void> {
   if (openBrowser) openInBrowser(await pairingLink(), dataDir)
-  // Also then: a browser in a sandbox may not read the page that leads it here.
+  // Print the link even if a browser was opened: a sandboxed one may be unable to read the page that
+  // redirects to it.
   console.log(`Open this link to connect a browser: ${await pairingLink()}`)
 }
 
-/** Turns what the system says into a sentence with a way out. */
+/** Turns system errors into messages that tell the user what to do. */
 function explain(error: unknown, { port, dataDir }: { port: number; dataDir: string }): unknown {
   const { code } = error as NodeJS.ErrnoException
   if (code === 'EADDRINUSE') {
@@ -111,7 +118,9 @@ function explain(error: unknown, { port, dataDir }: { port: number; dataDir: str
   return error
 }
 
-/** Agents and windows have limits of their own. What waits for a disk or a program that is stuck has none. */
+/**
+ * Agents and windows have their own time limits, but work that waits for a stuck disk or program has none.
+ */
 export const CLOSE_LIMIT_MS = 20_000
 
 export function endAfter(close: () => Promise<void>): void {
@@ -124,18 +133,18 @@ export function endAfter(close: () => Promise<void>): void {
 
 export function closeWithProcess(close: () => Promise<void>): void {
   let closing = false
-  // With `nohup` it is to outlive its terminal, whose end would else be taken for ours.
+  // With `nohup`, the host should survive the end of its terminal.
   const hasTerminal = process.platform === 'win32' || [0, 1, 2].some(isatty)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
       if (signal === 'SIGHUP' && !hasTerminal) return
-      // A second signal means it now, whatever still runs.
+      // A second signal exits immediately, whatever is still running.
       if (closing) process.exit(1)
       closing = true
       endAfter(close)
     })
   }
-  // One agent's trouble must not end the others' work.
+  // An unexpected error in one agent's work must not end all others.
   for (const event of ['unhandledRejection', 'uncaughtException'] as const) {
     process.on(event, (reason: unknown) => {
       log('host', `A task failed unexpectedly: ${reason instanceof Error ? reason.stack : String(reason)}`)
@@ -143,7 +152,7 @@ export function closeWithProcess(close: () => Promise<void>): void {
   }
 }
 
-/** Answers how to make links that other devices can follow. */
+/** Allows other devices to connect. Returns a function that creates pairing links for them. */
 export async function openToNetwork(host: RunningHost): Promise<() => string> {
   const pairingLink = await host.openToNetwork().catch((error: Error & { code?: string }) => {
     const remedy =
@@ -154,20 +163,26 @@ export async function openToNetwork(host: RunningHost): Promise<() => string> {
   return pairingLink
 }
 
-/** Links work once and for some minutes, so a second browser needs a new one. */
+/**
+ * Prints a new pairing link whenever the user presses Enter, since each works only once and for a few
+ * minutes.
+ */
 export function offerNewLinks(pairingLink: () => string): void {
   if (!process.stdin.isTTY) return
   const lines = createInterface({ input: process.stdin })
     .on('line', () => console.log(pairingLink()))
     .on('error', () => undefined)
-  // The system halts whatever reads from its terminal in the background, and all agents would stand still.
+  // The system suspends background processes that read from their terminal, which would freeze all agents.
   const follow = () => (isInForeground() ? lines.resume() : lines.pause())
   process.on('SIGCONT', follow)
   follow()
   console.log('Press Enter for a link that connects another browser.')
 }
 
-/** A shell puts a program behind it with `&` or `bg`. Where `ps` can't tell, it is in front. */
+/**
+ * Whether the process is in the terminal's foreground, unlike after `&` or `bg`. Assumes so if `ps` can't
+ * tell.
+ */
 function isInForeground(): boolean {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(process.pid)], { encoding: 'utf8' })
   return !stdout || stdout.includes('+')

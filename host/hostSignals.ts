@@ -4,7 +4,7 @@ import type { Outcome } from './threads/turnOutcome.ts'
 import type { AgentSetup } from './terminals/watchAgentSetup.ts'
 import type { TerminalRun } from './terminals/terminals.ts'
 
-/** The subscriptions of a desktop window that the host feeds. */
+/** The subscriptions of desktop windows that the host serves. */
 export const WINDOW_NOTICES = [
   'onSharedSettingsChanged',
   'onGitStateChanged',
@@ -20,46 +20,51 @@ export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unkno
 
 export type WrittenFile = { path: string; how: FileChange }
 
-/** By whole path. Without contents there was, or is, no such file. */
+/** `place` is an absolute path. `before` or `after` is undefined if the file didn't or doesn't exist. */
 export type EditedFile = { place: string; before: Buffer | undefined; after: Buffer | undefined }
 
 export type EndedTurn = {
   threadId: string
   location: ProjectLocation
   outcome: Outcome
-  /** The agent works on by itself, or waits for an answer. */
+  /** Whether the work isn't over yet: the agent continues by itself, or waits for an answer. */
   goesOn: boolean
 }
 
 export type HostSignals = {
-  /** An agent's turn on this folder ended, or the host itself wrote there: git state and trees may differ now. */
+  /**
+   * Sent after an agent's turn, or after the host itself has written to the folder. Git status and file trees
+   * may be outdated.
+   */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
-  /** The user has written, moved or deleted a file in a window of ours. */
+  /** Sent when the user has written, moved or deleted a file in one of our windows. */
   fileEdited(file: EditedFile): void
   onFileEdited(listener: (file: EditedFile) => void): () => void
-  /** The disk tells of one file in a folder that a window looks at, whoever has written it. */
+  /**
+   * Sent when a file has changed on disk, in a folder that a window shows. Any program may have written it.
+   */
   fileWritten(file: WrittenFile): void
   onFileWritten(listener: (file: WrittenFile) => void): () => void
   turnEnded(turn: EndedTurn): void
-  /** Called before the agent begins with what waits for it. */
+  /** Called before the agent starts its next queued message. */
   onTurnEnded(listener: (turn: EndedTurn) => void): () => void
-  /** An agent has taken its session to another folder, in the middle of a turn. */
+  /** Sent when an agent has moved its session to another folder during a turn. */
   turnMoved(turn: { threadId: string; location: ProjectLocation }): void
   onTurnMoved(listener: (turn: { threadId: string; location: ProjectLocation }) => void): () => void
-  /** Somebody has read what the thread has come to: its end, a failure, or a question that may still be open. */
+  /** Sent when the user has seen a thread's result, its error, or a question that may still be open. */
   threadSeen(threadId: string): void
   onThreadSeen(listener: (threadId: string) => void): () => void
-  /** The thread's row is gone: whoever keeps something for it lets go. */
+  /** Sent after a thread was deleted, so that modules can release what they keep for it. */
   threadRemoved(threadId: string): void
   onThreadRemoved(listener: (threadId: string) => void): () => void
-  /** An agent was signed in, installed or updated in a terminal, or somebody tried. */
+  /** Sent after an attempt to sign in, install or update an agent in a terminal. */
   agentSetupEnded(setup: AgentSetup): void
   onAgentSetupEnded(listener: (setup: AgentSetup) => void): () => void
-  /** Starts a program in a terminal. Fails when it can't be started. */
+  /** Starts a program in a terminal. Throws if that fails. */
   runInTerminal(run: TerminalRun): void
   onRunInTerminal(listener: (run: TerminalRun) => void): () => void
-  /** For this machine's desktop windows, where there are any. It is not numbered and not kept. */
+  /** Notifies this machine's desktop windows, if there are any. Notices aren't numbered or kept. */
   tellWindows(notice: WindowNotice): void
   onWindowNotice(listener: (notice: WindowNotice) => void): () => void
 }

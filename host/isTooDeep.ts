@@ -1,7 +1,12 @@
-/** Far more than any document has, and far less than what overflows the stack of a schema or of `JSON.stringify`. */
+/**
+ * Far deeper than real documents, but not deep enough to overflow the stack in a schema or `JSON.stringify`.
+ */
 const MAX_DEPTH = 200
 
-/** JSON of any depth can be read, but not checked, stored or sent on. */
+/**
+ * Whether a value is nested too deeply to be validated, stored or forwarded. `JSON.parse` itself has no
+ * limit.
+ */
 export function isTooDeep(value: unknown, depth = 0): boolean {
   if (typeof value !== 'object' || value === null) return false
   if (depth === MAX_DEPTH) return true

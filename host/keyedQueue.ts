@@ -1,4 +1,4 @@
-/** Runs work under the same key one after another, in the order in which it was asked for. */
+/** Returns a queue that runs tasks with the same key one after another, in order. */
 export function createKeyedQueue(): <T>(key: string, work: () => Promise<T>) => Promise<T> {
   const queues = new Map<string, Promise<unknown>>()
   return async (key, work) => {

@@ -8,7 +8,7 @@ import {
   runProgram,
 } from './hostProcess.ts'
 
-/* The host alone, for work on it. `npm start` runs `desktop/main.ts`. */
+/* Runs the host without the desktop app, for development. `npm start` runs `desktop/main.ts`. */
 
 await runProgram(async () => {
   const { openBrowser, port, dataDir, switches } = parseCommandLine(process.argv.slice(2), ['lan'])

@@ -19,7 +19,7 @@ import { createThreadsModule } from './threads/threadsModule.ts'
 import { createVoiceModule } from './voice/voiceModule.ts'
 import { createWindowModule } from './window/windowModule.ts'
 
-/** Everything the host offers. A module is added here and nowhere else. */
+/** All modules of the host. Register new ones here. */
 export const modules: readonly CreateHostModule[] = [
   createSettingsModule,
   createCatalogModule,
@@ -34,7 +34,7 @@ export const modules: readonly CreateHostModule[] = [
   createMcpModule,
   createTerminalsModule,
   createThreadsModule,
-  // They close in this order: it has yet to see how the last turns leave the files.
+  // Modules close in this order. Git must close after threads, to see the files as the last turns leave them.
   createGitModule,
   createVoiceModule,
   createPushModule,

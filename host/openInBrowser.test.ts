@@ -6,7 +6,7 @@ import { browserCommand } from './openInBrowser.ts'
 
 it.each([
   ['the user', '/usr/bin/firefox', '.data'],
-  // What is hidden in the user's home is closed to it.
+  // Snap browsers can't read hidden folders in the user's home.
   ['the user and a browser from a Snap', '/snap/bin/firefox', 'snap/firefox/common'],
 ])('keeps the link off the command line, in a page that only %s can read', (_name, browser, folder) => {
   const home = mkdtempSync(join(tmpdir(), 'quorvane-open-'))

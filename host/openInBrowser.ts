@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { engineFolder } from './chromium/engineFolder.ts'
 import { programPath } from './programPath.ts'
 
-/** Opens the system's browser. Without one the printed link is still there. */
+/** Opens the link in the system's browser. If that fails, the user can still open the printed link. */
 export function openInBrowser(link: string, dataDir: string): void {
   const [command, ...args] = browserCommand(link, dataDir)
   const browser = spawn(programPath(command!), args, { detached: true, stdio: 'ignore' })
@@ -13,7 +13,10 @@ export function openInBrowser(link: string, dataDir: string): void {
   browser.unref()
 }
 
-/** Other users of this machine can read command lines, so the link lies in a private page that leads on to it. */
+/**
+ * Returns the command that opens the link. Command lines are visible to other users of this machine, so the
+ * command opens a private page that redirects to the link.
+ */
 export function browserCommand(link: string, dataDir: string, snap = defaultSnap()): string[] {
   const folder = engineFolder(snap, dataDir)
   mkdirSync(folder, { recursive: true })
@@ -28,7 +31,7 @@ export function browserCommand(link: string, dataDir: string, snap = defaultSnap
     : ['xdg-open', address]
 }
 
-/** The user's browser, where it is one from a Snap, such as Ubuntu's Firefox. */
+/** Returns the path of the default browser if it was installed as a Snap, such as Firefox on Ubuntu. */
 function defaultSnap(): string | undefined {
   if (process.platform !== 'linux') return undefined
   const options = { encoding: 'utf8', timeout: 2000 } as const

@@ -3,9 +3,13 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
-/** How to start a program that comes with the host. `source` is its path from this file. */
+/**
+ * Returns the command that starts a program shipped with the host. `source` is its path relative to this
+ * file.
+ */
 export function ownProgram(name: string, source: string): { command: string; args: string[] } {
-  // Beside the host's own program once built, or where a test run has put it; from the sources it needs their loader.
+  // Built programs are next to the host's own, or in the folder that a test run sets. From the sources, they
+  // need the `tsx` loader.
   const folder = process.env.QUORVANE_PROGRAMS ?? fileURLToPath(new URL('.', import.meta.url))
   const built = join(folder, `${name}.js`)
   const args = existsSync(built)

@@ -4,23 +4,30 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { programPath } from './programPath.ts'
 import { startSurvivingShell } from './survivingShell.ts'
 
-/** For `spawn`: a group of its own, so that whatever the program starts can be ended with it. */
+/**
+ * Options for `spawn` that put the program into its own process group, so that all its child processes can be
+ * ended with it.
+ */
 export const OWN_GROUP = { detached: process.platform !== 'win32' } as const
 
 const groups = new Set<ChildProcess>()
 
-/** Groups outlive the host that started them. Ends this one with it, unless `endGroup` did before. */
+/**
+ * Ends the program's group together with the host, unless `endGroup` is called before. The system wouldn't do
+ * that.
+ */
 export function endWithHost(child: ChildProcess): void {
   if (groups.size === 0) process.once('exit', endAllGroups)
   groups.add(child)
-  // The system gives its number to other programs later, which must not end with this host.
+  // The system reuses process ids, so forget the group once it is empty. Another program could have its id
+  // when the host ends.
   child.once('exit', () => {
     if (!isGroupAlive(child)) forgetGroup(child)
   })
   tellWatchdog()
 }
 
-/** Ends the program, if it still runs, and all that it started. */
+/** Ends the program and all its child processes. */
 export function endGroup(child: ChildProcess): void {
   if (groups.has(child)) signalGroup(child, 'SIGKILL')
   forgetGroup(child)
@@ -33,8 +40,9 @@ function forgetGroup(child: ChildProcess): void {
 }
 
 /**
- * A host that is killed ends nothing. This shell hears of every change of the groups, and its input closes however
- * the host ends. It leaves agents a moment to save their sessions, as they do when their own input closes.
+ * A shell that ends the groups if the host is killed and can't do so itself. It reads the current list of
+ * groups from its input, which closes however the host ends. Agents get a second to save their sessions, as
+ * they do when their own input closes.
  */
 const WATCHDOG = `
 while read -r line; do groups=$line; done
@@ -47,7 +55,7 @@ done`
 let watchdog: Socket | undefined
 
 function tellWatchdog(): void {
-  // There the system ends the host's programs with it.
+  // Windows ends the host's programs together with it.
   if (process.platform === 'win32') return
   if (groups.size === 0) {
     watchdog?.end('\n')
@@ -61,7 +69,7 @@ function tellWatchdog(): void {
 function startWatchdog(): Socket | undefined {
   const shell = startSurvivingShell(WATCHDOG)
   const input = (shell.stdin ?? undefined) as Socket | undefined
-  // The next change starts another one.
+  // The next change of the groups starts a new watchdog.
   const forget = () => {
     if (watchdog === input) watchdog = undefined
   }
@@ -70,7 +78,10 @@ function startWatchdog(): Socket | undefined {
   return input
 }
 
-/** Resolves when the program and all that it started are gone, or when the time is over; tells which. */
+/**
+ * Waits until the program and all its child processes have ended. Returns false if the time limit is reached
+ * first.
+ */
 export async function groupEnds(child: ChildProcess, limitMs: number): Promise<boolean> {
   const end = Date.now() + limitMs
   while (isGroupAlive(child)) {
@@ -96,13 +107,14 @@ export function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   if (child.pid === undefined) return
   try {
     if (process.platform !== 'win32') process.kill(-child.pid, signal)
-    // Windows has no groups, but knows who started whom. The id of a program that has ended may be another's by now.
+    // Windows has no process groups, but `taskkill /t` ends all child processes. Don't call it for a program
+    // that has ended, whose id may have been reused.
     else if (child.exitCode === null && child.signalCode === null) {
       const options = { windowsHide: true, stdio: 'ignore' } as const
       spawnSync(programPath('taskkill.exe'), ['/pid', String(child.pid), '/t', '/f'], options)
     }
   } catch {
-    // The whole group is gone already.
+    // The group has ended already.
   }
 }
 

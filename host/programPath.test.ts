@@ -19,7 +19,7 @@ const find = (name: string, platform: NodeJS.Platform = 'win32') =>
 it.each([
   ['git', 'C:\\Program Files\\Git\\cmd\\git.exe'],
   ['npx.cmd', 'C:\\Tools\\npx.cmd'],
-  // A project may bring one, and Windows would take that.
+  // The name alone isn't safe, since Windows would also find a program of that name in the project.
   ['uvx', 'C:\\Windows\\System32\\uvx.exe'],
   ['D:\\own\\agent.exe', 'D:\\own\\agent.exe'],
 ])('starts %s by its full path on Windows', (name, path) => {

@@ -8,8 +8,8 @@ type System = {
 }
 
 /**
- * What to start for a program that is known by its name. Windows looks in the folder where it is started before it looks
- * anywhere else, so a project could bring a `git.exe` of its own.
+ * Resolves a program's name to its full path on Windows, which searches the current folder before PATH. A
+ * project could otherwise provide its own `git.exe`.
  */
 export function programPath(name: string, system: Partial<System> = {}): string {
   const { platform = process.platform, env = process.env, exists = isThere } = system
@@ -18,13 +18,13 @@ export function programPath(name: string, system: Partial<System> = {}): string 
     Object.entries(env).find(([variable]) => variable.toUpperCase() === wanted)?.[1] ?? ''
   const endings = (valueOf('PATHEXT') || '.COM;.EXE;.BAT;.CMD').split(';')
   const names = win32.extname(name) ? [name] : endings.map((ending) => name + ending.toLowerCase())
-  // An entry such as "." would be that folder again.
+  // Skip relative entries such as ".", which could also lead to the project.
   const folders = valueOf('PATH')
     .split(';')
     .map((folder) => folder.replaceAll('"', ''))
     .filter((folder) => win32.isAbsolute(folder))
   const paths = folders.flatMap((folder) => names.map((each) => win32.join(folder, each)))
-  // The name alone would be looked for in the project after all.
+  // Never return the bare name, which Windows would look up in the project.
   return paths.find(exists) ?? win32.join(valueOf('SYSTEMROOT') || 'C:\\Windows', 'System32', `${names[0]}`)
 }
 

@@ -1,12 +1,13 @@
 import { parseDocument } from 'yaml'
 import { isRecord } from '../renderer/contracts/helpers/isRecord.ts'
 
-/** Deeper than anybody writes. The parser takes a second for a few thousand brackets. */
+/** Deeper than any real file. The parser needs a second for a few thousand nested brackets. */
 const MAX_DEPTH = 32
 
 /**
- * Some of the outermost entries of a YAML text. Only they are parsed: the text came with a repository, and the parser can
- * be kept busy for half a minute with a few hundred kilobytes. Nothing when they are longer than that allows.
+ * Parses only the given top-level entries of a YAML text. The text comes from a repository and is untrusted:
+ * a few hundred kilobytes can keep the parser busy for half a minute. Returns undefined if the entries are
+ * too long or too deeply nested.
  */
 export function readYamlEntries(
   text: string,
@@ -17,7 +18,7 @@ export function readYamlEntries(
   let length = 0
   let isWanted = false
   for (const line of text.split(/\r?\n/)) {
-    // An entry goes on with what is indented or empty, and a list may stand below its name.
+    // Indented and empty lines belong to the current entry, and so do list items without indentation.
     if (/^[^\s#-]/.test(line)) {
       const name = /^(["']?)([\w-]+)\1[ \t]*:(?=\s|$)/.exec(line)?.[2]
       isWanted = name !== undefined && names.includes(name)
@@ -34,7 +35,7 @@ export function readYamlEntries(
     const fields: unknown = document.toJS()
     return { fields: isRecord(fields) ? fields : {}, hasFault: document.errors.length > 0 }
   } catch {
-    // References without an end.
+    // Aliases that expand without end.
     return { fields: {}, hasFault: true }
   }
 }

@@ -2,7 +2,10 @@ import { lstat, rename } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { discardFolder } from './discardFolder.ts'
 
-/** Moves a draft into its place. The folders, or links, that it replaces go only once it is there. */
+/**
+ * Moves a finished draft to its target. The folders or links that it replaces are only deleted afterwards,
+ * and restored if the move fails.
+ */
 export async function replaceFolder(
   formers: readonly string[],
   draft: string,

@@ -2,7 +2,10 @@ import { sep } from 'node:path'
 
 const running = new Set<{ file: string }>()
 
-/** Whoever runs a program whose files the host itself may clear away notes it here, and calls the answer once it has ended. */
+/**
+ * Registers a running program, so that the host doesn't delete its files. Call the returned function when the
+ * program has ended.
+ */
 export function noteRunning(file: string): () => void {
   const program = { file }
   running.add(program)

@@ -1,4 +1,4 @@
-/** Why the host cannot start, in one sentence for the person who started it. */
+/** An error that prevents the host from starting. The message is a single sentence for the user. */
 export class StartError extends Error {
   override name = 'StartError'
 }
@@ -10,5 +10,5 @@ export const damagedAtStart = (file: string, reason: string) =>
     `The data file ${file} cannot be read (${reason}). It was left as it is: move it away, with the files whose names begin with its name, and put a backup in its place or begin anew.`,
   )
 
-/** Another process holds the data folder. It may be about to end, or have just begun. */
+/** Another process is using the data folder. It may be about to end, or have just started. */
 export class FolderTakenError extends StartError {}

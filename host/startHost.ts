@@ -41,34 +41,39 @@ import { openStore } from './store/openStore.ts'
 
 export type HostOptions = {
   dataDir: string
-  /** 0 takes any free port. */
+  /** 0 selects any free port. */
   port: number
-  /** The built client. */
+  /** The folder of the built client. */
   clientDir: string
   appVersion: string
-  /** Where agents are looked for; PATH unless told otherwise. */
+  /** The folders in which to look for agents. Defaults to PATH and the usual folders of installers. */
   agentPath?: string
-  /** In place of the product's own, for tests. */
+  /** Replaces the product's modules in tests. */
   modules?: readonly CreateHostModule[]
-  /** Keeps the key of the file with secrets. Tests leave the user's own alone. */
+  /** Stores the key that encrypts the secrets. Tests pass their own, so that they don't touch the user's. */
   keyStore?: KeyStore
   log: HostLog
 }
 
 export type RunningHost = {
-  /** Without a slash at the end. */
+  /** Without a trailing slash. */
   address: string
-  /** A link that pairs one browser, or one of this machine's own windows. It works once and for some minutes. */
+  /**
+   * Creates a link that pairs a browser or one of this machine's windows. It works once, for a few minutes.
+   */
   pairingLink(invitation?: Partial<Invitation>): string
-  /** Lets other devices in until the host ends, and answers how to make links for them. */
+  /**
+   * Allows other devices to connect until the host ends. Returns a function that creates pairing links for
+   * them.
+   */
   openToNetwork(): Promise<() => string>
-  /** For the desktop shell, which runs in this process: every row, also those without a route. */
+  /** All procedures, including those without a remote route, for the desktop shell in the same process. */
   procedures: OwnProcedures
   context: Pick<HostContext, 'settings' | 'catalog' | 'events' | 'signals' | 'browser'>
   close(): Promise<void>
 }
 
-/** Opens the data, joins the modules and listens. Fails with one clear sentence when it cannot. */
+/** Opens the data, creates the modules and starts listening. */
 export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { dataDir, port, clientDir, appVersion, log } = options
   makeFolder(dataDir)
@@ -135,10 +140,11 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
 
   function serve(server: Server | SecureServer) {
     server.on('request', answer).on('upgrade', sockets.upgrade)
-    // With the usual five seconds, a busy client reuses a connection just as it is closed, and its request fails.
+    // With Node's default of 5 seconds, a busy client may reuse a connection just as it closes, which fails
+    // the request.
     server.keepAliveTimeout = 65_000
     server.headersTimeout = 10_000
-    // With the usual five minutes, a large file over a slow line is cut off on its way.
+    // Node's default of 5 minutes would interrupt large uploads over slow connections.
     server.requestTimeout = 60 * 60_000
   }
   const server = createServer({ connectionsCheckingInterval: 5_000, maxHeaderSize: MAX_HEADER_SIZE })
@@ -163,13 +169,17 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
       server.closeAllConnections()
       await closed
       for (const module of modules) await module.close?.()
-      await sockets.close() // Those from the network, whose end the server here doesn't wait for.
+      // Wait for connections from the network, which `server.close` above doesn't cover.
+      await sockets.close()
       store.close()
     },
   }
 }
 
-/** Step by step: Node's own recursive form never returns where a file system refuses new folders as "not found". */
+/**
+ * Creates the folder level by level. Node's `recursive` option never returns on file systems that report
+ * ENOENT for new folders.
+ */
 function makeFolder(path: string): void {
   if (existsSync(path)) return
   makeFolder(dirname(path))

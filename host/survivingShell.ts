@@ -1,6 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 
-/** Goes on when this process is gone, however that ended. Its input closes then. */
+/**
+ * Starts a shell script that survives this process. Its input closes when this process ends, for whatever
+ * reason.
+ */
 export const startSurvivingShell = (script: string, ...args: readonly string[]): ChildProcess =>
   spawn('/bin/sh', ['-c', script, 'sh', ...args], {
     cwd: '/',
