@@ -14,25 +14,29 @@ import type {
 } from './sideChat.ts'
 import type { QuickComposerLaunch, ThreadOpenRequest, ThreadWindowInfo, WindowKind } from './windows.ts'
 
-/** One socket to a host, which the shell has opened: to be taken up at the address, with the secret as subprotocol. */
+/**
+ * A socket to a host that the shell has opened. The window connects to `address`, with `secret` as the
+ * subprotocol.
+ */
 export interface HostSocketRelay {
   address: string
   secret: string
 }
 
 export type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
-/** Any host's events; `space` says which numbers `sequence` may be compared with. */
+/** Events of any host. Sequence numbers can only be compared within the same `space`. */
 type SupervisorEventArgs = [event: unknown, sequence?: number, space?: 'ipc' | 'loopback']
 
 /**
- * What a host offers beside the catalogue's procedures. Each kind of window has its own part of it, so every
- * member may be missing; the browser-served client answers some with values that fit a browser.
+ * What a host offers in addition to the catalogue's procedures. Each kind of window only has a part of it, so
+ * every member may be missing. The client in a browser implements some of them with values that suit a
+ * browser.
  */
 export interface NativeHost {
   platform: 'win32' | 'darwin' | 'linux'
   arch: string
   appVersion: string
-  /** None without a desktop shell. */
+  /** Absent without a desktop shell. */
   shellVersion?: string
   /** The release channel of the build. */
   channel: string
@@ -40,7 +44,7 @@ export interface NativeHost {
   isDev: boolean
   homeDir: string
   sentryEnabled: boolean
-  /** Who takes reports, as `https://KEY@HOST/PROJECT`. */
+  /** The server that receives crash reports, as `https://KEY@HOST/PROJECT`. */
   crashReportsUrl?: string
   posthogEnabled: boolean
   posthogEnableDev: boolean
@@ -48,7 +52,7 @@ export interface NativeHost {
   posthogKey: string
   telemetryHardDisabled: boolean
 
-  /** For hosts that sign their own certificate: pages can't open sockets to them. */
+  /** Opens a socket to a host with a self-signed certificate, which a page can't do by itself. */
   relayHostSocket: (request: { url: string; certFingerprint: string }) => Promise<HostSocketRelay>
 
   onSupervisorEvent: Subscription<SupervisorEventArgs>
@@ -64,17 +68,17 @@ export interface NativeHost {
   onRemoteAccessPairingChanged: Subscription<[pairing: unknown]>
 
   reloadRenderer: () => Promise<void>
-  /** A shell without an updater lacks them: ask for `nativeAppUpdates`. */
+  /** Missing if the shell has no updater: check `nativeAppUpdates` first. */
   checkForUpdate: () => Promise<void>
   installUpdate: () => Promise<void>
   onUpdateStatus: Subscription<[status: unknown]>
 
-  /** Brings the thread's window to the front where it has one already. */
+  /** If the thread already has a window, brings it to the front. */
   openThreadWindow: (thread: ThreadWindowInfo) => Promise<void>
-  /** Whether the thread has a window. */
+  /** Returns whether the thread has a window. */
   focusThreadWindow: (threadId: string) => Promise<boolean>
   closeThreadWindow: (threadId: string) => Promise<void>
-  /** Closes the thread's window, and has the main window show the thread. */
+  /** Closes the thread's window and shows the thread in the main window. */
   returnThreadWindow: (threadId: string) => Promise<void>
   showInMainWindow: (request: ThreadOpenRequest) => Promise<void>
   getThreadWindowInfo: () => Promise<ThreadWindowInfo | null>
@@ -89,7 +93,7 @@ export interface NativeHost {
   bindSideChatThread: (binding: SideChatBinding) => Promise<unknown>
   getSideChatThreadIds: () => Promise<string[]>
   getSideChatWindowInfo: () => Promise<SideChatEntry | null>
-  /** A new listener is told the present state. */
+  /** A new listener immediately gets the current state. */
   onWindowPanelState: Subscription<[message: WindowPanelStateMessage]>
 
   notifyQuickComposerMainReady: () => Promise<void>
@@ -100,7 +104,7 @@ export interface NativeHost {
   onQuickComposerSubmit: Subscription<[launch: QuickComposerLaunch]>
   onQuickComposerDismissRequested: Subscription<[]>
 
-  /** Shows or resizes a view of a web page. `browserAttachWebContents` gives it its tab. */
+  /** Shows or resizes the view of a web page. `browserAttachWebContents` assigns a tab to the view. */
   showPage: (size: PageViewSize) => Promise<void>
   hidePage: (viewId: number) => Promise<void>
   sendPageInput: (request: { viewId: number; input: PageInput }) => Promise<void>
@@ -109,9 +113,9 @@ export interface NativeHost {
   onPageView: Subscription<[news: PageViewNews]>
 
   getDroppedFilePaths: (files: readonly File[]) => string[]
-  /** For which providers of usage figures the host keeps a sign-in. */
+  /** Returns for which usage providers the host has stored a sign-in. */
   getUsageLoginState: () => Promise<{ stored: Record<string, boolean> }>
-  /** Resolves when the sign-in has ended. */
+  /** Resolves when the sign-in has finished. */
   startUsageLogin: (request: UsageProviderRequest) => Promise<{ ok: boolean }>
   submitUsageApiKey: (request: UsageApiKeyRequest) => Promise<{ ok: boolean }>
   cancelUsageLogin: (request: UsageProviderRequest) => Promise<void>

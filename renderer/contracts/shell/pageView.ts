@@ -2,16 +2,15 @@ import * as z from 'zod'
 import { count, flag, lazy, text } from '../kit.ts'
 import { type BrowserFrameMetadata, type PageQuestion, PageSizeSchema } from '../wire/frames.ts'
 
-/*
- * Web pages run in a browser of their own, without windows. A desktop window shows one in a view: pictures come in,
- * the user's hands go out. The view makes up its number, which the client knows as the id of the page's contents.
- */
+/* Web pages run in a separate browser without windows. A desktop window shows a page in a view, which
+   receives images of the page and sends the user's input. The view chooses its own id, which the client
+   treats as the id of the page's web contents. */
 
 const point = { x: z.number(), y: z.number() }
-/** As the debugging protocol counts them: Alt 1, Control 2, Meta 4, Shift 8. */
+/** Bit flags of the debugging protocol: Alt 1, Control 2, Meta 4, Shift 8. */
 const modifiers = count
 
-/** Points are in pixels of the page, as the last picture's metadata measures them. */
+/** Coordinates are in pixels of the page, according to the metadata of the last image. */
 export const PageInputSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({
@@ -30,14 +29,14 @@ export const PageInputSchema = lazy(() =>
       key: text,
       code: text,
       keyCode: count,
-      /** What the key types, if it types anything. */
+      /** The text that the key types, if any. */
       text: text.optional(),
       isRepeat: flag,
       modifiers,
     }),
-    /** Composed, dictated or pasted. */
+    /** Text that the user composed, dictated or pasted. */
     z.object({ kind: z.literal('text'), text }),
-    /** A pasted one, in base64. */
+    /** A pasted image, in base64. */
     z.object({ kind: z.literal('picture'), type: z.string().startsWith('image/'), data: text }),
   ]),
 )
@@ -50,12 +49,12 @@ export const PageAnswerSchema = lazy(() =>
   z.object({
     viewId: count,
     isAccepted: flag,
-    /** To a prompt. */
+    /** The answer to a prompt. */
     text: text.optional(),
-    /** To a sign-in. */
+    /** The answer to a sign-in. */
     user: text.optional(),
     password: text.optional(),
-    /** Whole paths of the chosen files. */
+    /** Absolute paths of the chosen files. */
     paths: z.array(text).optional(),
   }),
 )
@@ -64,8 +63,8 @@ export type PageAnswer = z.infer<typeof PageAnswerSchema>
 export type PageViewNews = { viewId: number } & (
   | { kind: 'picture'; tabId: string; image: Uint8Array<ArrayBuffer>; metadata: BrowserFrameMetadata }
   | { kind: 'cursor'; cursor: string }
-  /** The user has copied it in the page. */
+  /** Text that the user has copied in the page. */
   | { kind: 'copied'; text: string }
-  /** None once it needs no answer any more. */
+  /** Null once no answer is needed any more. */
   | { kind: 'question'; question: PageQuestion | null }
 )

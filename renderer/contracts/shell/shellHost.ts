@@ -4,26 +4,26 @@ import type { HostCapabilities } from '../records/hosts/hostCapabilities.ts'
 import type { HttpBridgeFacade } from '../wire/httpBridge.ts'
 import type { NativeHost } from './nativeHost.ts'
 
-/** Changes when a client and a desktop shell of different builds could no longer work together. */
+/** Increment when a client and a desktop shell from different builds could no longer work together. */
 export const CLIENT_RUNTIME_VERSION = 1
 
-/** Sign-ins for usage figures: a shell has them only once its host has. */
+/** The sign-ins for usage figures. A shell only has them if its host does. */
 type UsageLogin = Extract<keyof NativeHost, `${string}UsageLogin${string}` | 'submitUsageApiKey'>
 
-/** `window.quorvaneHost`: what the desktop shell puts into each of its windows before any script runs. */
+/** `window.quorvaneHost`, which the desktop shell adds to each of its windows before any script runs. */
 export interface ShellHost
   extends Omit<NativeHost, UsageLogin>, Partial<Pick<NativeHost, UsageLogin>>, HttpBridgeFacade {
   clientRuntimeVersion: number
   ipcProcedureMapVersion: number
   hostCapabilities: HostCapabilities
   shellVersion: string
-  /** Of the browser that draws the window. */
+  /** Version of the browser engine that renders the window. */
   engineVersion: string
   nodeVersion: string
 
-  /** A failure keeps the `name`, `message`, `code` and `status` that it had in the shell. */
+  /** An error keeps the `name`, `message`, `code` and `status` that it had in the shell. */
   invokeProcedure: (invocation: ProcedureInvocation) => Promise<unknown>
-  /** Null in a managed window. Each answer has a fresh pairing link. */
+  /** Null in a managed window. Each call returns a new pairing link. */
   getStandaloneAttachInfo: () => Promise<StandaloneAttachInfo | null>
   openExternalNative: (url: string) => Promise<void>
 }

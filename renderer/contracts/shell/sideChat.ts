@@ -12,16 +12,16 @@ export type SideChatDraft = {
 
 /** One side chat. A thread has at most one. */
 export type SideChatEntry = SideChatDraft & {
-  /** The shell gives one where the opener has none. */
+  /** Assigned by the shell if the window that opens the side chat gives none. */
   id?: string
-  /** The thread it branches from, as it was then. */
+  /** The thread from which the side chat branches, as it was at that time. */
   source: Thread
   title: string
   context: null
   autoStart: boolean
-  /** Its own thread, from the first message on. */
+  /** The side chat's own thread. It exists from the first message on. */
   existingThreadId?: string
-  /** What the user was writing when a question took its place. The thread's composer gets it. */
+  /** The draft that a new question has replaced. It is moved to the thread's composer. */
   unsent?: SideChatDraft
 }
 
@@ -29,16 +29,18 @@ export type SideChatRequest = SideChatEntry & { appendText?: string }
 
 export type SideChatBinding = SideChatDraft & { id?: string; threadId?: string; thread?: Thread }
 
-/** Where the side chats are, as the shell tells every window. */
+/** The state of all side chats, which the shell sends to every window. */
 export type WindowPanelStateMessage = {
-  /** Only for the window that shows this composer. */
+  /** Only relevant to the window that shows this composer. */
   composerInput?: { composerId: string; text: string }
   threadIds: string[]
   hiddenThreadIds: string[]
   panel?: SideChatEntry | null
   panels?: SideChatEntry[]
   detachedIds?: string[]
-  /** Closed side chats whose threads are to be deleted. They are told again and again, also when that is done. */
+  /**
+   * Closed side chats whose threads must be deleted. The shell keeps repeating them, even after the deletion.
+   */
   disposing?: SideChatEntry[]
   closedThreadId?: string
 }

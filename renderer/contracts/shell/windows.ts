@@ -8,19 +8,22 @@ export const ThreadWindowInfoSchema = lazy(() =>
 )
 export type ThreadWindowInfo = z.infer<typeof ThreadWindowInfoSchema>
 
-/** A thread, a file in its folder, or the changes there. */
+/** What to open: the thread itself, a file in its folder, or the changes there. */
 export type ThreadTarget =
   | { kind: 'thread' }
   | { kind: 'file'; path: string; lineNumber?: number }
   | { kind: 'review' }
 
-/** The user clicked a notification about this thread, or something in its own window that only the main one shows. */
+/**
+ * Sent when the user clicks a notification about this thread, or something in the thread's own window that
+ * only the main window can show.
+ */
 export type ThreadOpenRequest = { threadId: string; target?: ThreadTarget }
 
-/** The shell only carries `input` from the quick composer to the main window. */
+/** The shell passes `input` from the quick composer to the main window without reading it. */
 export const QuickComposerLaunchSchema = lazy(() => z.object({ projectId: nonEmpty, input: z.unknown() }))
 export type QuickComposerLaunch = z.infer<typeof QuickComposerLaunchSchema>
 
-/** A blank window that the main page opens and fills by itself. It runs no code of its own. */
+/** A blank window that the main page opens and fills. It runs no code of its own. */
 export const DEVICE_WINDOW_NAME = 'quorvane-device-preview-v1'
 export const DEVICE_WINDOW_ADDRESS = `about:blank#${DEVICE_WINDOW_NAME}`

@@ -1,18 +1,22 @@
-/** Far more than programs have settings for. An output from which older text is gone has at most so much in front. */
+/**
+ * Much more than the settings of any program need. Output without its older text starts with at most this
+ * many characters of settings.
+ */
 export const MAX_MODES_LENGTH = 1000
-/** A sequence may arrive in two pieces, and none of these is longer. */
+/** A sequence may arrive in two chunks. None of the supported ones is longer than this. */
 const MAX_CARRY = 40
 
 const SEQUENCE = /\x1b(?:c|([=>])|\[(?:(\?)?([\d;]+)([hl])|>4;?\d*m|([<=>])([\d;]*)u|!p))/g
 const UNFINISHED = /\x1b(?:\[[<=>?!]?[\d;]*)?$/
 
 /**
- * What a program has set in its terminal: how pastes and cursor keys arrive, the mouse, the alternate screen. Whoever drops old
- * output must keep this, or a paste into a program that runs for long is typed line by line.
+ * Tracks the modes that a program has set in its terminal, such as bracketed paste, cursor keys, the mouse
+ * and the alternate screen. Keep them when dropping old output. Otherwise, a paste into a long-running
+ * program is typed line by line.
  */
 export class TerminalModes {
   #modes = new Map<string, string>()
-  /** Programs put their wishes for keys on top of those of others, and take them off again. */
+  /** The keyboard settings are a stack: a program pushes its own on top of others and pops them again. */
   #keyboards: string[] = []
   #carry = ''
 
@@ -41,7 +45,7 @@ export class TerminalModes {
     return copy
   }
 
-  /** Sets them again, in the order in which they were set. */
+  /** Returns the sequences that restore the modes, in the order in which they were set. */
   toString(): string {
     return [...this.#modes.values(), ...this.#keyboards].join('').slice(0, MAX_MODES_LENGTH)
   }
@@ -51,14 +55,14 @@ export class TerminalModes {
     this.#modes.set(name, sequence)
   }
 
-  /** What is set in place is what lies on top. Some shells set it at every prompt, and take nothing off. */
+  /** Changes the settings on top of the stack. Some shells do this at every prompt and never pop them. */
   #changeKeyboard(sequence: string): void {
     const isWhole = !/;[23]u$/.test(sequence)
     while (isWhole && this.#keyboards.at(-1)?.startsWith('\x1b[=')) this.#keyboards.pop()
     this.#keyboards.push(sequence)
   }
 
-  /** With the last one the widget forgets all. */
+  /** Popping the last entry clears all settings, as it does in the terminal widget. */
   #takeOffKeyboards(count: number): void {
     const tops = this.#keyboards.flatMap((each, index) => (each.startsWith('\x1b[>') ? index : []))
     this.#keyboards = count < tops.length ? this.#keyboards.slice(0, tops.at(-count)) : []
@@ -71,14 +75,15 @@ export class TerminalModes {
 }
 
 /**
- * The newest part of an output, of at most `limit` characters. In place of older text it begins with the modes that this text
- * has set, so that positions in the output stay what they are.
+ * Returns the newest part of an output, with at most `limit` characters. The modes that the older text has
+ * set are put in front, in place of that text, so that positions counted from the end stay correct.
  */
 export function newestOutput(text: string, limit: number, before: TerminalModes | undefined): string {
   if (!before && text.length <= limit) return text
   const cut = Math.max(0, text.length + MAX_MODES_LENGTH - limit)
   const modes = (before?.copy() ?? new TerminalModes()).read(text.slice(0, cut))
-  // One endless line must not be thrown away for its start.
+  // Starts at a new line if there is one nearby. A very long line must not be dropped only to start at the
+  // next one.
   const lineStart = cut === 0 ? 0 : text.slice(cut, cut + limit / 10).indexOf('\n') + 1
   const start = cut + lineStart
   return `${modes.read(text.slice(cut, start))}${text.slice(start)}`

@@ -2,9 +2,9 @@ import type { ColumnChange } from './terminalWatch.ts'
 
 type ColumnSpan = { fromCursor: number; toCursor: number; columns: number | null }
 
-/** Far more width changes than a retained output of some hundred thousand characters sees. */
+/** Many more width changes than a retained output of some hundred thousand characters can have. */
 const MAX_COLUMN_SPANS = 4096
-/** Terminals keep their size in 16 bits. */
+/** Terminals store their size in 16 bits. */
 const MAX_COLUMNS = 0xffff
 
 export function isValidColumnCount(value: unknown): value is number {
@@ -16,8 +16,8 @@ export function validTerminalColumns(value: unknown): number | null {
 }
 
 /**
- * How wide a terminal was while it printed each stretch of its output, so that cached output can be drawn again as
- * it was meant. Positions are cursors of the output stream.
+ * Records the terminal's width for each part of its output, so that cached output can be rendered with the
+ * original widths. Positions are cursors in the output stream.
  */
 export class TerminalColumnHistory {
   #spans: ColumnSpan[] = []
@@ -30,7 +30,7 @@ export class TerminalColumnHistory {
     this.#maxSpans = maxSpans
   }
 
-  /** Appends a stretch. Widths are only ever learned in the order of the output. */
+  /** Appends a range. Ranges must be recorded in the order of the output. */
   record(fromCursor: number, toCursor: number, columns: number | null): void {
     checkCursors(fromCursor, toCursor)
     const last = this.#spans.at(-1)
@@ -48,7 +48,7 @@ export class TerminalColumnHistory {
     if (this.#spans.length > this.#maxSpans) this.#spans.shift()
   }
 
-  /** Takes over what a host tells about a range. A list that makes no sense is ignored whole. */
+  /** Adds the width changes that a host reports for a range. An implausible list is ignored completely. */
   recordChanges(fromCursor: number, toCursor: number, changes: readonly ColumnChange[] = []): void {
     checkRange(fromCursor, toCursor)
     if (toCursor === fromCursor || !changes.every(isPlausibleChange)) return
@@ -56,7 +56,7 @@ export class TerminalColumnHistory {
     let position = fromCursor
     let columns: number | null = null
     const recordUpTo = (cursor: number) => {
-      // Unknown widths stay gaps.
+      // Ranges of unknown width are left out.
       if (columns !== null && cursor > position) this.record(position, cursor, columns)
       position = cursor
     }
@@ -68,7 +68,7 @@ export class TerminalColumnHistory {
     recordUpTo(toCursor)
   }
 
-  /** The width changes over a range, beginning with the width in force at its start. */
+  /** Returns the width changes in a range, starting with the width at its beginning. */
   snapshot(fromCursor: number, toCursor: number): ColumnChange[] {
     checkRange(fromCursor, toCursor)
     if (toCursor === fromCursor) return []

@@ -2,10 +2,8 @@ import * as z from 'zod'
 import { count, lazy, nonEmpty } from '../kit.ts'
 import { CURSOR_PREFIXES } from './names.ts'
 
-/*
- * The cursors of a host's lists. Only the host decides what comes next; the client looks inside to see that a cursor
- * belongs to the list, the order and the walk it is about to continue.
- */
+/* The cursors of a host's lists. Only the host decides what follows a cursor. The client decodes a cursor
+   to check that it belongs to the list, the order and the inventory that the client is reading. */
 
 export type CursorListKind = 'thread' | 'project' | 'turns'
 
@@ -21,7 +19,7 @@ export class CursorDecodeError extends Error {
 
 const MAX_CURSOR_LENGTH = 4096
 
-/** A position in the thread list: a thread and the value that it is sorted by. */
+/** A position in the thread list: a thread, and the value by which the list is sorted. */
 export type ThreadListCursor =
   | { order: 'manual'; id: string; sortOrder: number }
   | { order: 'updated'; id: string; updatedAt: string }
@@ -56,7 +54,7 @@ const ManualPositionSchema = lazy(() => z.object({ i: nonEmpty, s: z.number() })
 const UpdatedPositionSchema = lazy(() => z.object({ i: nonEmpty, u: nonEmpty }))
 const CreatedPositionSchema = lazy(() => z.object({ i: nonEmpty, c: nonEmpty }))
 
-/** Projects are listed in the user's own order only. */
+/** Projects can only be listed in the user's own order. */
 export type ProjectListCursor = { id: string; sortOrder: number }
 
 export function encodeProjectListCursor({ id, sortOrder }: ProjectListCursor): string {
@@ -68,7 +66,10 @@ export function decodeProjectListCursor(cursor: string): ProjectListCursor {
   return { id: i, sortOrder: s }
 }
 
-/** A place in a walk over every id. The frontier was fixed by the first page: what came later is not in the walk. */
+/**
+ * A position in the complete list of ids. The first page fixes the frontier: rows that are created later
+ * aren't included.
+ */
 export type InventoryCursor = { id: string; frontier: string }
 
 const inventoryPrefix = {
@@ -86,7 +87,7 @@ export function decodeInventoryCursor(kind: 'thread' | 'project', cursor: string
   return { id: i, frontier: f }
 }
 
-/** The index of the next older turn of one thread. */
+/** Encodes the index of the next older turn of a thread. */
 export function encodeCompletedTurnsCursor(index: number): string {
   return encodeOpaqueCursor(CURSOR_PREFIXES.completedTurns, { i: index })
 }

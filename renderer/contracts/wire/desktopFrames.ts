@@ -1,6 +1,6 @@
 import { AgentVisionFrameSchema, type AgentVisionFrame, type EventSpace } from './frames.ts'
 
-/** A frame of the desktop's own socket, sorted by who reads it next. */
+/** A frame of the desktop's own socket, classified by the code that handles it next. */
 export type DesktopFrame =
   | {
       kind: 'event'
@@ -9,7 +9,7 @@ export type DesktopFrame =
       seq?: number
       omittedRuntimeThreadIds?: string[]
     }
-  /** As it came: the terminal feed checks it. */
+  /** Not validated here, because the terminal feed does that. */
   | { kind: 'terminal'; frame: { type: string; [member: string]: unknown } }
   | { kind: 'agent-vision'; frame: AgentVisionFrame }
   | { kind: 'pong'; id?: string }
@@ -18,8 +18,8 @@ export type DesktopFrame =
   | { kind: 'invalid' }
 
 /**
- * Checks only what routing needs. This socket carries every event of the machine's own back end, and a full
- * check of each would cost more than its handling.
+ * Checks only what routing needs. This socket carries every event of the machine's own back end, and
+ * validating each completely would take longer than handling it.
  */
 export function classifyDesktopFrame(frame: unknown): DesktopFrame {
   if (!isTypedRecord(frame)) return { kind: 'invalid' }
@@ -47,7 +47,7 @@ export function classifyDesktopFrame(frame: unknown): DesktopFrame {
   }
 }
 
-/** The same for a socket message as received. */
+/** Classifies a socket message in the form in which it was received. */
 export function classifyDesktopFrameText(message: unknown): DesktopFrame {
   try {
     return classifyDesktopFrame(JSON.parse(String(message)))

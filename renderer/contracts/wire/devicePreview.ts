@@ -1,20 +1,18 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 
-/*
- * The live picture of a device, between the host's preview service and the viewer. The picture comes as records, each
- * led by its length (4 bytes, big-endian, the tag included) and its tag. A record may be split over messages, and a
- * message may hold several.
- */
+/* The live stream of a device's screen, between the host's preview service and the viewer. It consists of
+   records, each with its length (4 bytes, big-endian, including the tag) and its tag in front. A record
+   may be split over several messages, and a message may contain several records. */
 
 export const PREVIEW_TAGS = {
-  /** JSON, see `PreviewScreenSchema`: first of all, and whenever the device is turned. */
+  /** JSON as in `PreviewScreenSchema`. Sent first, and whenever the device is rotated. */
   screen: 1,
-  /** How to decode what follows: the H.264 decoder configuration record ("avcC"). */
+  /** The H.264 decoder configuration record ("avcC") for the frames that follow. */
   format: 2,
-  /** A picture in AVCC form that stands by itself. */
+  /** A frame in AVCC form that can be decoded by itself. */
   keyFrame: 3,
-  /** One that builds on those before it. */
+  /** A frame that depends on the ones before it. */
   deltaFrame: 4,
 } as const
 
@@ -24,10 +22,13 @@ export const MAX_UNREAD_PREVIEW_MESSAGES = 64
 export const MAX_PREVIEW_INPUT_BYTES = 32 * 1024
 export const MAX_PREVIEW_INPUT_FRAME_BYTES = 64 * 1024
 
-/** What a host may send before the first credit comes back: room for the largest message, and all that clients hold. */
+/**
+ * How much a host may send before it gets the first credit. Enough for the largest message, and the most that
+ * clients buffer.
+ */
 export const DEVICE_PREVIEW_CREDIT_BYTES = MAX_UNREAD_PREVIEW_BYTES
 
-/** Client to host: it has read this much, and the host may send as much again. */
+/** From client to host: how much the client has read. The host may then send the same amount again. */
 export const PreviewCreditSchema = lazy(() =>
   z.object({
     type: z.literal('device-preview-credit'),
@@ -38,15 +39,15 @@ export const PreviewCreditSchema = lazy(() =>
 )
 
 /**
- * Host to client, on the socket that takes input: first, and whenever the screen changes its size. Input that carries an
- * older epoch was meant for another screen, and the host drops it.
+ * From host to client, on the socket for input: sent first, and whenever the screen changes its size. Input
+ * with an older epoch was meant for the previous screen, so the host drops it.
  */
 export const DevicePreviewGeometrySchema = lazy(() =>
   z.looseObject({ type: z.literal('device-preview-geometry'), epoch: z.union([z.number(), nonEmpty]) }),
 )
 export type DevicePreviewGeometry = z.infer<typeof DevicePreviewGeometrySchema>
 
-/** Client to host, around each input: `data` is a `PreviewInput` as JSON. */
+/** From client to host, as the envelope of each input: `data` is a `PreviewInput` as JSON. */
 export const PreviewInputFrameSchema = lazy(() =>
   z.object({
     version: z.literal(1),
@@ -58,21 +59,27 @@ export const PreviewInputFrameSchema = lazy(() =>
 
 const ORIENTATIONS = ['portrait', 'portrait_upside_down', 'landscape_left', 'landscape_right'] as const
 
-/** How the device is held. Pictures may come as its memory has them, so the viewer turns them upright. */
+/**
+ * How the device is held. Frames may arrive in the orientation of the device's memory, so the viewer rotates
+ * them.
+ */
 export const PreviewScreenSchema = lazy(() => z.object({ orientation: z.enum(ORIENTATIONS) }))
 export type PreviewScreen = z.infer<typeof PreviewScreenSchema>
 export type ScreenOrientation = PreviewScreen['orientation']
 
-/** Places are shares of the screen as the user sees it. */
+/** Coordinates are fractions of the screen as the user sees it. */
 export const PreviewInputSchema = lazy(() => {
   const share = z.number().min(0).max(1)
   const point = z.object({ x: share, y: share })
   return z.discriminatedUnion('type', [
-    /** Asks for a picture that stands by itself. With `ack` false nobody waits for an answer. */
+    /**
+     * Requests a frame that can be decoded by itself. With `ack: false`, the client doesn't wait for an
+     * answer.
+     */
     z.object({ type: z.literal('reset-video'), ack: flag.optional() }),
-    /** The fingers that are on the screen now; none once all have left it. */
+    /** All fingers that are on the screen now. Empty once the last one is lifted. */
     z.object({ type: z.literal('touch'), points: z.array(point).max(10) }),
-    /** What the fingers did so far was no gesture. */
+    /** Discards the touches so far, because they weren't a gesture. */
     z.object({ type: z.literal('cancel') }),
     /** In pixels of the viewer's screen. */
     z.object({ type: z.literal('scroll'), at: point, x: z.number(), y: z.number() }),

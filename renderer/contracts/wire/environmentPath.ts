@@ -1,19 +1,20 @@
-/*
- * A host forwards requests to the environments behind it. What is forwarded must stay inside the environment it was
- * meant for, whatever later servers decode.
- */
+/* A host forwards requests to the environments behind it. A forwarded request must stay inside its
+   environment, no matter what later servers decode. */
 
 const PREFIX = '/api/environments/'
 const ENVIRONMENT_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/
 
-/** Below it everything belongs to the environment's own host. */
+/** The path below which all requests go to the environment's own host. */
 export const environmentPath = (id: string) => `${PREFIX}${encodeURIComponent(id)}/proxy`
 
 export type EnvironmentProxyPathMatch =
   | { kind: 'match'; environmentId: string; rawChildPath: string; rawQuery: string }
   | { kind: 'invalid'; reason: 'shape' | 'traversal' }
 
-/** Takes a path as it was requested, not decoded. Nothing when it asks for no environment's proxy. */
+/**
+ * Parses the path of a request, which must not be decoded yet. Undefined if it isn't for an environment's
+ * proxy.
+ */
 export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPathMatch | undefined {
   const queryAt = request.indexOf('?')
   const path = queryAt < 0 ? request : request.slice(0, queryAt)
@@ -43,7 +44,8 @@ export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPath
 
 function isUnsafeProxyChildPath(path: string): boolean {
   if (!path.startsWith('/') || path.startsWith('//')) return true
-  // `%25` before them: encoded twice, so that only the last server sees the dots or the slash.
+  // `%25` in front means that a character is encoded twice, so that only the last server would see the dot or
+  // slash.
   if (/\\|%(25)*(2f|5c)|%(25)+2e/i.test(path)) return true
   if (/[\u0000-\u001f\u007f]/.test(path)) return true
   return path.split('/').some((segment) => isDotSegment(segment.replaceAll(/%2e/gi, '.')))

@@ -10,14 +10,12 @@ import {
   TerminalWatchResultSchema,
 } from './terminalWatch.ts'
 
-/*
- * Every message of a host's event socket, in both directions: one JSON object with a `type` in one text message.
- * Unknown members are dropped, unknown types ignored, so that either side may be newer than the other.
- */
+/* All messages of a host's event socket, in both directions. Each is a JSON object with a `type`. Unknown
+   members are dropped and unknown types ignored, so that either side may be newer than the other. */
 
 /**
- * The numbering in which an event counts: events of the desktop shell (`ipc`) and of the back end's own socket
- * (`loopback`) have sequences of their own, which are never compared with each other.
+ * Identifies the numbering of an event. Events of the desktop shell (`ipc`) and of the back end's own socket
+ * (`loopback`) are numbered separately, so their numbers must never be compared.
  */
 export const EventSpaceSchema = z.enum(['ipc', 'loopback'])
 export type EventSpace = z.infer<typeof EventSpaceSchema>
@@ -67,13 +65,13 @@ export const BrowserMirrorStatusSchema = lazy(() =>
 )
 export type BrowserMirrorStatus = z.infer<typeof BrowserMirrorStatusSchema>
 
-/** What a page asks of whoever looks at it. It stands still until it has an answer. */
+/** A question of a page to the user who is viewing it. The page is blocked until it gets an answer. */
 export const PageQuestionSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({ kind: z.enum(['alert', 'confirm', 'leave']), message: text, site: text.optional() }),
     z.object({ kind: z.literal('prompt'), message: text, suggestion: text, site: text.optional() }),
     z.object({ kind: z.literal('files'), isMultiple: flag }),
-    /** The site wants a name and a password before it shows anything. */
+    /** The site requires a name and a password before it shows anything. */
     z.object({ kind: z.literal('sign-in'), message: text }),
   ]),
 )
@@ -92,7 +90,10 @@ export const HostSocketFrameSchema = lazy(() =>
       seq: sequence,
       space,
       event: z.unknown(),
-      /** Threads whose runtime events the host left out of this event: their runtime is stale from here on. */
+      /**
+       * Threads whose runtime events the host left out of this event. The client's runtime state of these
+       * threads is stale from here on.
+       */
       omittedRuntimeThreadIds: z.array(nonEmpty).optional(),
     }),
     z.object({ type: z.literal('resync-required'), seq: count, space, reason: nonEmpty }),
@@ -111,9 +112,9 @@ export const HostSocketFrameSchema = lazy(() =>
       metadata: BrowserFrameMetadataSchema,
     }),
     z.object({ type: z.literal('browser-mirror-status'), status: BrowserMirrorStatusSchema }),
-    /** None once it needs no answer any more. */
+    /** Null once no answer is needed any more. */
     z.object({ type: z.literal('browser-question'), question: PageQuestionSchema.nullable() }),
-    /** The user has copied it in the page. */
+    /** Text that the user has copied in the page. */
     z.object({ type: z.literal('browser-copied'), text }),
     z
       .object({
@@ -148,7 +149,7 @@ export const BrowserInputSchema = lazy(() =>
       kind: z.literal('tap'),
       x: z.number(),
       y: z.number(),
-      /** The second selects a word, and the third its paragraph. */
+      /** Two clicks select a word, and three its paragraph. */
       clicks: z.int().min(1).max(3).optional(),
     }),
     z.object({
@@ -170,7 +171,7 @@ export const BrowserInputSchema = lazy(() =>
         'arrow-down',
         'arrow-left',
         'arrow-right',
-        // Hosts of earlier versions ignore these.
+        // Older hosts ignore the keys from here on.
         'delete',
         'home',
         'end',
@@ -193,13 +194,13 @@ export const BrowserInputSchema = lazy(() =>
 )
 export type BrowserInput = z.infer<typeof BrowserInputSchema>
 
-/** What whoever shows a page has room for, in pixels of that window. */
+/** The space available for a page, in pixels of the window that shows it. */
 export const PageSizeSchema = lazy(() =>
   z.object({
     width: z.number().min(1).max(10_000),
     height: z.number().min(1).max(10_000),
     pixelRatio: z.number().min(0.5).max(4),
-    /** Of the window around the page, which pages may follow. */
+    /** The appearance of the surrounding window, which pages can adopt. */
     appearance: z.enum(['light', 'dark']).optional(),
   }),
 )
@@ -212,7 +213,10 @@ export type GitStateInterest = z.infer<typeof GitStateInterestSchema>
 
 const watchId = textUnits(1, 128)
 
-/** What a host accepts. Clients keep within these limits by themselves and don't check what they send. */
+/**
+ * The messages that a host accepts. Clients don't validate what they send, so their code must respect these
+ * limits.
+ */
 export const HostSocketClientMessageSchema = lazy(() =>
   z.discriminatedUnion('type', [
     z.object({
@@ -223,7 +227,10 @@ export const HostSocketClientMessageSchema = lazy(() =>
     }),
     z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
-    /** Again with each new size. Without `answers`, what the page asks is refused at once. */
+    /**
+     * Sent again for each new size. Without `answers`, the host immediately rejects every question of the
+     * page.
+     */
     z.object({
       type: z.literal('browser-watch'),
       size: PageSizeSchema.optional(),
@@ -244,7 +251,7 @@ export const HostSocketClientMessageSchema = lazy(() =>
 )
 export type HostSocketClientMessage = z.infer<typeof HostSocketClientMessageSchema>
 
-/** Nothing for a text that is no valid frame; receivers drop it and keep the socket open. */
+/** Undefined if the text isn't a valid frame. Receivers drop it and keep the socket open. */
 export function parseHostSocketFrame(message: string): HostSocketFrame | undefined {
   return HostSocketFrameSchema.safeParse(parseJson(message)).data
 }

@@ -1,20 +1,20 @@
 import { parseUrl } from '../helpers/parseUrl.ts'
 
-/** The repository on a forge that a git remote names, so that its pull requests and runs can be looked up. */
+/** The forge repository to which a git remote points, for looking up its pull requests and runs. */
 export type ForgeRepoRef = {
-  /** The forge's web address; for Azure DevOps with the organization. */
+  /** The forge's web address. For Azure DevOps, it includes the organization. */
   host: string
   path: string
-  /** The git remote that the address came from. */
+  /** Name of the git remote with this address. */
   remote: string
 }
 
 const AZURE_WEB_HOST = 'dev.azure.com'
 const AZURE_SSH_HOST = 'ssh.dev.azure.com'
-/** Hosts of the service that Azure DevOps came from; organizations that never moved still use them. */
+/** The domain of Azure DevOps's predecessor, which some organizations still use. */
 const OLD_AZURE_DOMAIN = '.visualstudio.com'
 
-/** Null for an address that names no repository of a forge, such as a path on this machine. */
+/** Null if the address isn't that of a repository on a forge, such as a path on this machine. */
 export function parseGitRemoteUrl(address: string, remote: string): ForgeRepoRef | null {
   const url = parseUrl(toUrlText(address))
   if (!url || !['https:', 'http:', 'ssh:'].includes(url.protocol)) return null
@@ -41,24 +41,32 @@ export function parseGitRemoteUrl(address: string, remote: string): ForgeRepoRef
       : null
   }
   if (segments.length < 2) return null
-  // The port of an SSH address says nothing about the web address.
+  // The port of an SSH address doesn't apply to the web address.
   return { host: `https://${isSsh ? hostname : url.host}`, path: segments.join('/'), remote }
 }
 
-/** Equal for the SSH and the web address of a repository. A remote that is a folder means nothing on another machine. */
+/**
+ * Returns the same key for the SSH and the web address of a repository. Null if the remote is a folder, since
+ * that means nothing on another machine.
+ */
 export function repositoryKeyOf(address: string): string | null {
   const repository = parseGitRemoteUrl(address, 'origin')
   return repository && `${repository.host}/${repository.path}`.toLowerCase()
 }
 
-/** Git also takes `user@host:path`. A single letter before the colon is a drive, not a host. */
+/**
+ * Converts git's short form `user@host:path` to a URL. A single letter before the colon is a drive, not a
+ * host.
+ */
 function toUrlText(address: string): string {
   if (address.includes('://')) return address
   const [, host, path] = /^(?:[^@/]+@)?([^/:]{2,}):(.+)$/s.exec(address) ?? []
   return host ? `ssh://${host}/${path}` : address
 }
 
-/** Parsing a URL resolves these, which would make the path name another repository than git's. */
+/**
+ * Parsing a URL resolves `.` and `..`, and the path would then name another repository than it does for git.
+ */
 function hasDotSegment(address: string): boolean {
   return /[/\\:](?:\.|%2e){1,2}(?=[/\\?#]|$)/i.test(address)
 }
@@ -69,7 +77,7 @@ function pathSegments(url: URL): string[] | null {
     const segments = path.split('/').map(decodeURIComponent)
     return segments.every((segment) => /^(?!\.{1,2}$)[^\\/\0\r\n]+$/.test(segment)) ? segments : null
   } catch {
-    // A malformed percent escape names nothing.
+    // The path has an invalid percent escape.
     return null
   }
 }

@@ -3,12 +3,10 @@ import { flag, lazy, nonEmpty, text } from '../kit.ts'
 import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../records/git/gitStatus.ts'
 import { PrDetailsSchema, PrSummarySchema } from '../records/git/pullRequest.ts'
 
-/*
- * The git and forge state of a host, kept current by deltas. Each delta has a higher revision than the last, so one
- * that arrives twice or late changes nothing.
- */
+/* The git and forge state of a host, which deltas keep up to date. Each delta has a higher revision than
+   the last, so one that arrives twice or late is ignored. */
 
-/** Why a host stopped asking the forge by itself. */
+/** Why a host stopped polling the forge. */
 export const ForgePollingProblemSchema = lazy(() => z.object({ kind: text, executionHost: text.optional() }))
 export type ForgePollingProblem = z.infer<typeof ForgePollingProblemSchema>
 
@@ -28,7 +26,7 @@ const GitTargetStateSchema = lazy(() =>
   z.object({
     ref: z.object({ projectId: nonEmpty, worktreePath: nonEmpty.optional() }),
     status: GitStatusEntrySchema.optional(),
-    /** Null: the host knows that the branch has no pull request. Absent: it did not look. */
+    /** Null means that the branch has no pull request. Absent means that the host hasn't checked. */
     pullRequestKey: nonEmpty.nullish(),
   }),
 )
@@ -65,7 +63,7 @@ export const GitStateDeltaSchema = lazy(() =>
   z.object({
     revision: z.number(),
     ...entries(),
-    /** Null takes the branch out. */
+    /** Null removes the branch. */
     pullRequestKeyByBranch: z.record(text, text.nullable()).default({}),
     removeProjects: keys,
     removeTargets: keys,
@@ -75,7 +73,7 @@ export const GitStateDeltaSchema = lazy(() =>
 )
 export type GitStateDelta = z.infer<typeof GitStateDeltaSchema>
 
-/** Its revision lies below that of every host. */
+/** Its revision is lower than that of any host. */
 export const EMPTY_GIT_STATE_SNAPSHOT: GitStateSnapshot = {
   revision: -1,
   projects: {},
@@ -85,7 +83,9 @@ export const EMPTY_GIT_STATE_SNAPSHOT: GitStateSnapshot = {
   projectPullRequestLists: {},
 }
 
-/** The same snapshot for a delta that is not newer. An entry replaces the one it had, whole. */
+/**
+ * Returns the same snapshot if the delta isn't newer. A changed entry replaces the previous one completely.
+ */
 export function applyGitStateDelta(snapshot: GitStateSnapshot, delta: GitStateDelta): GitStateSnapshot {
   if (delta.revision <= snapshot.revision) return snapshot
   return {
@@ -102,7 +102,7 @@ export function applyGitStateDelta(snapshot: GitStateSnapshot, delta: GitStateDe
   }
 }
 
-/** Removed first, so that a delta can take an entry out and set it anew. */
+/** Removes entries first, so that a delta can remove an entry and set it again. */
 function mergeEntries<T>(held: Record<string, T>, removed: string[], set: Record<string, T>) {
   const kept = Object.entries(held).filter(([key]) => !removed.includes(key))
   return { ...Object.fromEntries(kept), ...set }

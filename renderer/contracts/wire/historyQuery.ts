@@ -1,6 +1,6 @@
-/* Values that ask a host for a thread's history in a certain form. */
+/* Query values with which a client selects the form of a thread's history. */
 
 export const HISTORY_CACHE_VERSION = 'v1'
 
-/** Items come as short summaries, and the long bodies only when someone opens them. */
+/** Items are returned as short summaries. Their long bodies are loaded when the user opens them. */
 export const COMPACT_HISTORY = { projection: 'compact-v1', deferBodies: 'v1' } as const

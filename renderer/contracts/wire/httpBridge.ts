@@ -1,16 +1,15 @@
 import * as z from 'zod'
 import { bytes, lazy, nonEmpty, text } from '../kit.ts'
 
-/*
- * A desktop window hands its requests to the shell, which can check a host's certificate. Each request has a message
- * port of its own. Bodies travel in both directions only as far as the receiver has allowed.
- */
+/* A desktop window sends its requests through the shell, which can check a host's certificate. Each
+   request has its own message port. In both directions, the sender may only send as many body bytes as the
+   receiver has granted. */
 
 export const HTTP_BRIDGE_VERSION = 3
-/** The most body bytes that one side may send ahead of the other. */
+/** Maximum number of body bytes that one side may send ahead of the other. */
 export const HTTP_BRIDGE_WINDOW_BYTES = 4 * 1024 * 1024
 export const HTTP_BRIDGE_CHUNK_BYTES = 256 * 1024
-/** Of all names and values together. */
+/** Maximum size of all names and values together. */
 export const HTTP_BRIDGE_HEADER_BUDGET = 64 * 1024
 
 export const HTTP_BRIDGE_ERROR_CODES = [
@@ -31,7 +30,7 @@ export interface HttpBridgeOpenRequest {
   headers: Record<string, string>
   hasBody: boolean
   bodyBytes: number
-  /** Null: any certificate that the system trusts. */
+  /** Null accepts any certificate that the system trusts. */
   certFingerprint?: string | null
 }
 
@@ -68,14 +67,14 @@ export function isRemoteHttpBridgeFrame(value: unknown): value is HttpBridgeFram
   return HttpBridgeFrameSchema.safeParse(value).success
 }
 
-/** From the window to the shell; each is sent with `v` and `requestId`. */
+/** From the window to the shell. Each is sent with `v` and `requestId`. */
 export type HttpBridgeWindowFrame =
   | { kind: 'upload-chunk'; data: Uint8Array }
   | { kind: 'upload-end' }
   | { kind: 'credit'; bytes: number }
   | { kind: 'cancel' }
 
-/** As much of a message port as a request needs. */
+/** The part of a message port that a request needs. */
 export interface HttpBridgePort {
   addEventListener(type: 'message', listener: (event: { data: unknown }) => void): void
   addEventListener(type: 'close', listener: () => void): void
@@ -84,7 +83,7 @@ export interface HttpBridgePort {
   close(): void
 }
 
-/** The members of the shell's host object that make the bridge. */
+/** The members of the shell's host object that implement the bridge. */
 export interface HttpBridgeFacade {
   remoteHttpBridgeVersion: number
   openRemoteHttpBridge: (request: HttpBridgeOpenRequest) => Promise<{ generation: number }>

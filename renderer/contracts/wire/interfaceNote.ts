@@ -1,7 +1,7 @@
 import type { TerminalProgramStatus } from './terminalControlSequences.ts'
 
-/** Names the file in which an agent's own interface has written down the session that it is in. */
+/** Names the file to which an agent's own terminal interface writes its current session. */
 export const SESSION_FILE_VARIABLE = 'QUORVANE_SESSION_FILE'
 
-/** `session_id` as Claude's hooks write it. */
+/** `session_id` has the name that Claude's hooks give it. */
 export type InterfaceNote = { session_id: string; state?: TerminalProgramStatus['state'] }

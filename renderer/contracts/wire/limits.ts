@@ -1,16 +1,25 @@
-/* Sizes and times on which hosts and clients count alike. What a read may bring stands in `readLimits.ts`. */
+/* Sizes and times on which hosts and clients must agree. The limits of reads are in `readLimits.ts`. */
 
-/** Bytes of one piece of a thread on its way to another machine. */
+/** Size in bytes of one chunk when a thread moves to another machine. */
 export const THREAD_TRANSFER_READ_LENGTH = 1024 * 1024
 
-/** A conversation handed to another agent as text. Longer ones lose their beginning. */
+/**
+ * Maximum length of a conversation that is passed to another agent as text. Longer ones are cut at the
+ * beginning.
+ */
 export const CHAT_TRANSCRIPT_MAX_CHARS = 200_000
 
-/** The tail of a background task's output that a host sends when asked for it. */
+/** Maximum length of a background task's output in a host's answer. Longer output is cut at the beginning. */
 export const TASK_OUTPUT_MAX_CHARS = 200_000
 
-/** Milliseconds after which a workflow that shows no progress counts as dead, though its manifest was read once. */
+/**
+ * Milliseconds after which a workflow without progress counts as dead, even if its manifest could be read
+ * before.
+ */
 export const WORKFLOW_SEEN_MANIFEST_EXPIRY = 60 * 60_000
 
-/** The list of a machine's drives or distributions. It is no folder, so nothing can be opened or created there. */
+/**
+ * Stands for the list of a machine's drives or distributions. This isn't a folder, so nothing can be opened
+ * or created there.
+ */
 export const HOST_TOP_LEVEL_PATH = ':top-level:'

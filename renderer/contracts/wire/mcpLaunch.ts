@@ -4,17 +4,19 @@ import { lazy } from '../kit.ts'
 import { McpProbeEnvironmentSchema } from '../records/extensions/mcpProbe.ts'
 import { McpServerConfigSchema, type McpServerConfig } from '../records/extensions/mcpServer.ts'
 
-/*
- * What the host tells the programs that stand between an agent and an MCP server. Each reads one variable: a JSON
- * document in base64url. The probe reads its request from standard input instead.
- */
+/* The configurations of the programs that run between an agent and an MCP server. Each reads one
+   environment variable, which the host sets to a JSON document in base64url. The probe reads its request
+   from standard input instead. */
 
 export const MCP_STDIO_VARIABLE = 'QUORVANE_MCP_STDIO_CONFIG'
 export const MCP_HTTP_RELAY_VARIABLE = 'QUORVANE_MCP_HTTP_RELAY_CONFIG'
 export const COMMAND_CODE_MCP_VARIABLE = 'QUORVANE_COMMANDCODE_MCP'
 export const PI_MCP_VARIABLE = 'QUORVANE_PI_MCP'
 
-/** The newest first. A filter takes the first that is there, so that an older one still finds what it knows. */
+/**
+ * Ordered from new to old. A filter uses the first variable that is set, so an older filter still finds a
+ * version that it supports.
+ */
 export const MCP_FILTER_VARIABLES = {
   QUORVANE_MCP_FILTER_CONFIG_V3: 3,
   QUORVANE_MCP_FILTER_CONFIG_V2: 2,
@@ -23,7 +25,7 @@ export const MCP_FILTER_VARIABLES = {
 } as const
 export type McpFilterVariable = keyof typeof MCP_FILTER_VARIABLES
 
-/** These hold the secrets of servers: no server gets to see them. */
+/** These contain secrets of MCP servers, so they must not be passed to any server. */
 export const MCP_LAUNCH_CONFIG_VARIABLES = [
   'QUORVANE_MCP_FILTER_CONFIG',
   'QUORVANE_MCP_FILTER_CONFIG_V1',
@@ -47,11 +49,14 @@ export type McpToolFilterConfig = {
   version: number
   server: Pick<McpServerConfig, 'name' | 'transport'> & { timeoutMs?: number | undefined }
   disabledTools: string[]
-  /** A server that can't be reached becomes one tool that says so, and the agent starts all the same. */
+  /**
+   * Replaces an unreachable server by a single tool that reports the problem, so that the agent can still
+   * start.
+   */
   isolateConnectionFailures?: boolean
   omitInvalidSchemaPatterns?: boolean
   maxSchemaDepth?: number
-  /** Messages pass as they are, except for the schemas of tools. */
+  /** Only changes the schemas of tools and passes all other messages unchanged. */
   schemaOnly?: boolean
 }
 
@@ -64,7 +69,10 @@ export const McpProbeRequestSchema = lazy(() =>
 )
 export type McpProbeRequest = z.infer<typeof McpProbeRequestSchema>
 
-/** Some tools are only for the model, some only for the app that a server brings along. */
+/**
+ * Whether the tool is meant for this audience. Some tools are only for the model, others only for the app
+ * that the server provides.
+ */
 export function isMcpToolVisible(tool: { _meta?: unknown }, audience: 'model' | 'app'): boolean {
   const ui = isRecord(tool._meta) ? tool._meta.ui : undefined
   if (ui === undefined) return true

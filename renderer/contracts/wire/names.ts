@@ -1,32 +1,39 @@
-/*
- * The names that client and host agreed on. Both import them from here, so a change is a change of the
- * protocol: raise PROTOCOL_VERSION with it.
- */
+/* The names on which client and host have agreed. Both import them from here, so a change is a change of
+   the protocol and must increment PROTOCOL_VERSION. */
 
 export const PROTOCOL_VERSION = 15
 
 export const DISCOVERY_PATH = '/.well-known/quorvane/environment'
 export const SOCKET_PATH = '/ws'
-/** Paths the host answers itself; every other path belongs to the page. */
+/** Paths that the host handles itself. All other paths belong to the page. */
 export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/'] as const
 
 export const HEADERS = {
-  /** Marks a request made by this client, which a plain link or form of another site cannot send. */
+  /** Marks a request of this client. A link or form on another site can't send this header. */
   client: 'x-quorvane-client',
-  /** The same id again answers the first outcome instead of acting twice. */
+  /** Idempotency key: a retry with the same id gets the first result instead of acting twice. */
   commandId: 'x-quorvane-command-id',
   boundedResult: 'x-quorvane-bounded-result',
-  /** The client can wait for an event: what takes long needs no answer before that. */
+  /**
+   * Set if the client listens for events. The host can then answer a long request early, and announce its
+   * result by an event.
+   */
   answersLater: 'x-quorvane-answers-later',
-  /** Set by the host on a refusal that came before anything was done, so that the call may be sent again. */
+  /** Set by the host if it refused the request before doing anything, so that the client can safely retry. */
   notAdmitted: 'x-quorvane-not-admitted',
-  /** The token for the host through which an environment is reached, beside the environment's own. */
+  /**
+   * The token for the parent host, through which an environment is reached. Sent together with the
+   * environment's own token.
+   */
   parentAuthorization: 'x-quorvane-parent-authorization',
-  /** Set by the host through which an environment is reached: its client can open no other port there. */
+  /**
+   * Set by the parent host on requests that it forwards to an environment. Their client can't open any other
+   * port there.
+   */
   throughParent: 'x-quorvane-through-parent',
-  /** Set beside it: the scopes that its client has at that host. It has no others here. */
+  /** Sent with `throughParent`: the scopes that the client has on the parent host. It has no others here. */
   parentScopes: 'x-quorvane-parent-scopes',
-  /** On a 401: `parent` when it was that token which the parent refused. */
+  /** On a 401 response: `parent` if the parent host refused its own token. */
   environmentAuthority: 'x-quorvane-environment-auth-authority',
 } as const
 
@@ -37,10 +44,10 @@ export const SOCKET_QUERY = {
   threadItemInterests: 'threads',
   notices: 'notices',
   catalogChanges: 'catalogChanges',
-  /** A desktop window of the host's own: it reads everything anew with each socket. */
+  /** Set by a desktop window of the host itself, which reloads everything with each new socket. */
   desktopInternal: 'desktopInternal',
 } as const
-/** Tickets of the parent host, on addresses of an environment that can't carry its header. */
+/** Tickets of the parent host, for requests to an environment that can't have headers. */
 export const PARENT_TICKET_QUERY = { socket: 'parentTicket', media: 'parentMediaTicket' } as const
 
 export const SOCKET_NOTICES_VERSION = 'v1'
@@ -59,28 +66,45 @@ export const CURSOR_PREFIXES = {
   completedTurns: 'ct1.',
 } as const
 
-/** Close reason of a socket whose session ended; the client renews its token and comes back at once. */
+/**
+ * Close reason of a socket whose session has expired. The client renews its token and reconnects immediately.
+ */
 export const SESSION_EXPIRED_REASON = 'Remote access session expired'
 
-/** Code of a refused send to a thread whose agent does not run; the client then starts the thread again. */
+/** Error code for a message to a thread whose agent isn't running. The client then restarts the thread. */
 export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
-/** Code of a refused answer to what an agent no longer asks: another device was quicker, or the agent was stopped. */
+/**
+ * Error code for a late answer to an agent's request: another device has answered it, or the agent was
+ * stopped.
+ */
 export const REQUEST_CLOSED_CODE = 'request_not_found'
-/** Code of a refused change to a message that waits no longer: its agent has it, or another window has removed it. */
+/**
+ * Error code for a change to a message that isn't waiting any more: the agent has received it, or another
+ * window has removed it.
+ */
 export const FOLLOW_UP_GONE_CODE = 'follow_up_not_found'
 
-/** Code of a refusal to save a password that would take the place of another one. */
+/** Error code if saving a password would replace another one. */
 export const PASSWORD_SAVED_CODE = 'password_saved'
 
-/** In an error's message, it parts the sentence to show from raw output that tells more. */
+/** Separates the two parts of an error's message: the sentence to show, and raw output with more details. */
 export const ERROR_DETAILS_SEPARATOR = '\0__XV_DETAILS__\0'
-/** In the details of a thread's error, a message follows that its agent never got and that stands nowhere else. */
+/**
+ * In the details of a thread's error, this precedes a message that the agent never received. It is stored
+ * nowhere else.
+ */
 export const WRITTEN_BEFORE = 'You had written:\n\n'
 
 export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
-/** Behind it stands a line of the host's own, in the terminal's plain colours. No program begins one like this. */
+/**
+ * Starts a line that the host itself adds to a terminal's output, in the default colours. No program starts a
+ * line like this.
+ */
 export const HOST_NOTE_START = '\x1b[0m\x1b[0m\r\n\r\n'
-/** Before it where a program has drawn all over the screen. The note then pushes the uppermost lines out. */
+/**
+ * Put before a note of the host if a program has drawn on the whole screen. The note then scrolls the top
+ * lines away instead of covering any.
+ */
 export const BELOW_ALL = '\x1b[999B'
 
 export const IMAGE_TICKET_LIFETIME_MS = 60_000

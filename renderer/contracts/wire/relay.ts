@@ -1,10 +1,9 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text, textUnits } from '../kit.ts'
 
-/*
- * A host that can't be reached from outside keeps one connection to a relay, which hands it requests and web
- * sockets and carries the answers back. To a client such a host is an ordinary address below `/s/<server id>`.
- */
+/* A host that can't be reached from outside keeps a connection to a relay. The relay forwards requests and
+   web sockets to the host and returns its answers. To a client, such a host has an ordinary address below
+   `/s/<server id>`. */
 
 export const RELAY_PROTOCOL_VERSION = 3
 
@@ -23,7 +22,7 @@ const httpStatus = lazy(() => z.int().min(100).max(599))
 const headers = lazy(() => z.record(text, text))
 const clientId = lazy(() => textUnits(1, 128).optional())
 
-/** The port forward that a request or socket arrived for. */
+/** The port forward to which a request or socket belongs. */
 export const RelayForwardTargetSchema = lazy(() =>
   z.object({
     forwardId: text.regex(/^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/),
@@ -42,7 +41,7 @@ const socketData = lazy(() => z.object({ t: z.literal('ws-data'), id: nonEmpty, 
 const socketClose = lazy(() => z.object({ t: z.literal('ws-close'), id: nonEmpty, reason: text.optional() }))
 
 export const RelayHostMessageSchema = lazy(() => {
-  // The header map holds one value for each name, so cookies travel apart.
+  // The map of headers has only one value for each name, so cookies are sent separately.
   const head = { id: nonEmpty, status: httpStatus, headers, setCookies: z.array(text).optional() }
   return z.discriminatedUnion('t', [
     z.object({
@@ -50,7 +49,7 @@ export const RelayHostMessageSchema = lazy(() => {
       protocolVersion: z.literal(RELAY_PROTOCOL_VERSION),
       serverId: nonEmpty,
       secret: nonEmpty,
-      /** 32 bytes. The last character carries four bits only. */
+      /** 32 bytes in base64url. The last character only contains four bits. */
       originSecret: text.regex(/^[\w-]{42}[AEIMQUYcgkosw048]$/).optional(),
       label: nonEmpty.optional(),
     }),
@@ -100,7 +99,7 @@ export const RelayServerMessageSchema = lazy(() => {
 })
 export type RelayServerMessage = z.infer<typeof RelayServerMessageSchema>
 
-/** Tells a relayed host's address from a direct one. */
+/** Parses the path of a relayed host's address. Null for a direct address. */
 export function parseRelayServerPath(path: string): { serverId: string; path: string } | null {
   const [, encodedId, rest] = /^\/s\/([^/]+)(\/.*)?$/s.exec(path) ?? []
   if (encodedId === undefined) return null
@@ -112,7 +111,7 @@ export function parseRelayServerPath(path: string): { serverId: string; path: st
   }
 }
 
-/** One binary message of a tunnelled socket: kind, length of the channel's id, id, payload. */
+/** Encodes one binary message of a tunnelled socket: kind, length of the channel id, channel id, payload. */
 export function encodeRelayBinaryFrame(id: string, payload: Uint8Array): Uint8Array {
   const name = new TextEncoder().encode(id)
   if (!isValidChannelName(id, name)) throw new Error('Invalid relay binary channel id.')
@@ -127,7 +126,9 @@ export function isValidRelayChannelId(id: string): boolean {
   return isValidChannelName(id, new TextEncoder().encode(id))
 }
 
-/** Half of a surrogate pair is encoded as another character, and would come back as that. */
+/**
+ * Half of a surrogate pair isn't valid: it would be encoded as another character, and decoded as that one.
+ */
 function isValidChannelName(id: string, name: Uint8Array): boolean {
   return (
     name.length > 0 &&

@@ -1,14 +1,17 @@
 import { isRecord } from '../helpers/isRecord.ts'
 import { parseUrl } from '../helpers/parseUrl.ts'
 
-/* What the client and the host agree on about the page in which foreign HTML runs. */
+/* What the client and the host have agreed on for the page that runs foreign HTML. */
 
 export const MCP_APP_SANDBOX_PATH = '/mcp-apps/sandbox/v1'
 export const MCP_APP_RESOURCE_MAX_BYTES = 262_144
-/** What the client puts before it. */
+/** Maximum size of the code that the client adds before the resource. */
 export const MCP_APP_GUARD_MAX_BYTES = 4096
 
-/** Methods that begin so are between the app and the sandbox page; what runs inside neither sends nor gets them. */
+/**
+ * Prefix of the methods between the client and the sandbox page. The foreign HTML can neither send nor
+ * receive them.
+ */
 export const SANDBOX_METHODS = 'ui/notifications/sandbox-'
 export const SANDBOX_PROXY_READY = `${SANDBOX_METHODS}proxy-ready`
 export const SANDBOX_RESOURCE_READY = `${SANDBOX_METHODS}resource-ready`
@@ -17,11 +20,14 @@ const LISTS = ['connectDomains', 'resourceDomains', 'frameDomains', 'baseUriDoma
 const MAX_DOMAINS = 32
 
 export type DeclaredDomains = Partial<Record<(typeof LISTS)[number], string[]>> & {
-  /** The page may load published libraries. */
+  /** Whether the page may load published libraries. */
   usesLibraries?: true
 }
 
-/** Where the public hosts keep libraries. The rest of them could be told things. */
+/**
+ * The folders in which public hosts keep libraries. Other addresses there are blocked, because a page could
+ * send data to them.
+ */
 const LIBRARIES = [
   'https://cdn.jsdelivr.net/npm/',
   'https://cdn.jsdelivr.net/gh/',
@@ -29,7 +35,7 @@ const LIBRARIES = [
   'https://unpkg.com/',
 ]
 
-/** Keeps bare origins only: each ends up in a header, where anything else could add a directive. */
+/** Keeps plain origins only. They are written into a header, where anything else could add a directive. */
 export function sanitizeMcpAppCsp(declared: unknown): DeclaredDomains {
   if (!isRecord(declared)) return {}
   const domains: DeclaredDomains = declared.usesLibraries === true ? { usesLibraries: true } : {}
@@ -75,8 +81,9 @@ export function buildMcpAppCsp({
 }
 
 /**
- * For browsers that know this second policy. The one above lets a page announce a connection to any site, whose name could
- * hold what an agent has read, and looks at no query. Where redirects lead is checked above.
+ * Returns a second policy, for browsers that support it. The one above lets a page open a connection to any
+ * site, whose name could contain data that an agent has read, and it ignores queries. Only the one above
+ * checks redirects.
  */
 export function buildMcpAppAllowlist({
   connectDomains = [],
@@ -86,7 +93,7 @@ export function buildMcpAppAllowlist({
   const patterns = [...connectDomains, ...resourceDomains].map(
     (origin) => `"${origin.replace(/^(http|ws):/, '$1{s}?:').replace(/\/$/, '')}/*"`,
   )
-  // Ending with a question mark, a pattern matches only addresses without a query.
+  // A pattern that ends with a question mark only matches addresses without a query.
   if (usesLibraries) patterns.push(...LIBRARIES.map((folder) => `"${folder}*\\\\?"`))
   return `(${patterns.join(' ')});redirects=allow`
 }

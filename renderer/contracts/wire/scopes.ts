@@ -14,10 +14,12 @@ export const SCOPE_PRESETS: Record<'operator' | 'viewer', readonly Scope[]> = {
   viewer: ['session:read', 'terminal:read'],
 }
 
-/** What a client asks for when it pairs without a wish of its own. */
+/** The scopes that a client requests by default when it pairs. */
 export const DEFAULT_PAIRING_SCOPES = SCOPE_PRESETS.operator
 
-/** Known scopes only, each once, in our order: hosts may send others and in any order. */
+/**
+ * Returns the known scopes without duplicates, in a fixed order. Hosts may send unknown ones, in any order.
+ */
 export function normalizeScopes(value: unknown): Scope[] {
   return Array.isArray(value) ? SCOPES.filter((scope) => value.includes(scope)) : []
 }

@@ -1,3 +1,6 @@
-/** What a host signs to prove that it is the one with this id. The first line keeps the signature from meaning anything else. */
+/**
+ * The text that a host signs to prove that it has this id. The first line prevents other uses of the
+ * signature.
+ */
 export const signedIdentity = (desktopId: string, challenge: string): string =>
   ['quorvane host identity', desktopId, challenge].join('\n')

@@ -22,7 +22,7 @@ export type TerminalProgramStatus = {
 }
 
 export type TerminalControlSequences = {
-  /** The text without the sequences that were understood. */
+  /** The text without the recognized sequences. */
   cleaned: string
   notifications: TerminalNotification[]
   titles: TerminalTitleReport[]
@@ -36,7 +36,10 @@ const SEQUENCE = new RegExp(String.raw`${START}([^\x07\x1b]*)(?:\x07|\x1b\\)`, '
 const UNFINISHED = new RegExp(String.raw`^${START}[^\x07\x1b]*\x1b?$`)
 const MAX_CARRY = 65_536
 
-/** Reads what programs tell their terminal beside the text: titles, notifications, prompts and states. */
+/**
+ * Extracts the control sequences that programs send to their terminal: titles, notifications, prompt marks
+ * and states.
+ */
 export function parseTerminalControlSequences(text: string): TerminalControlSequences {
   const found: Omit<TerminalControlSequences, 'cleaned'> = {
     notifications: [],
@@ -56,7 +59,7 @@ export function parseTerminalControlSequences(text: string): TerminalControlSequ
   return { ...found, cleaned }
 }
 
-/** The same for a stream: hand the answer's `carry` in with the next chunk. */
+/** The same for a stream: pass the returned `carry` with the next chunk. */
 export function parseTerminalControlChunk(
   carry: string,
   chunk: string,

@@ -1,10 +1,8 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
 
-/*
- * What watching a terminal puts on the event socket. A cursor is a position in the output of one terminal,
- * counted in UTF-16 units; a generation names one incarnation of that output.
- */
+/* The messages about watched terminals on the event socket. A cursor is a position in the output of one
+   terminal, counted in UTF-16 units. The generation changes when that output starts anew. */
 
 export const TerminalSizeSchema = lazy(() =>
   z.looseObject({
@@ -17,13 +15,13 @@ export type TerminalSize = z.infer<typeof TerminalSizeSchema>
 export const TerminalProcessStateSchema = lazy(() => z.enum(['running', 'exited']))
 export type TerminalProcessState = z.infer<typeof TerminalProcessStateSchema>
 
-/** From this cursor on, the terminal is `columns` wide. Null: the width is not known. */
+/** The width of the terminal from this cursor on. Null if it is unknown. */
 export const ColumnChangeSchema = lazy(() =>
   z.object({ fromCursor: z.number(), columns: z.number().nullable() }),
 )
 export type ColumnChange = z.infer<typeof ColumnChangeSchema>
 
-/** The retained output of a terminal; what a watch starts from. */
+/** The retained output of a terminal, with which a watch starts. */
 export const TerminalSnapshotSchema = lazy(() =>
   z.object({
     status: z.literal('ready'),
@@ -38,7 +36,10 @@ export const TerminalSnapshotSchema = lazy(() =>
 )
 export type TerminalSnapshot = z.infer<typeof TerminalSnapshotSchema>
 
-/** The reason by which a host refuses chunked baselines; the client then asks for a whole one. */
+/**
+ * The reason with which a host refuses to send a baseline in chunks. The client then requests it in one
+ * message.
+ */
 export const UNSUPPORTED_WATCH_VERSION = 'unsupported-version'
 
 export const TerminalWatchErrorSchema = lazy(() =>
@@ -77,7 +78,7 @@ export const BaselineChunkSchema = lazy(() =>
     data: text,
     chunkIndex: count,
     chunkCount: z.int().positive(),
-    /** The chunks continue the cached output that the client offered to resume from. */
+    /** Whether the chunks continue the cached output from which the client offered to resume. */
     resumeServed: flag,
     terminalColumns: z.number().optional(),
     processState: TerminalProcessStateSchema,
@@ -86,7 +87,7 @@ export const BaselineChunkSchema = lazy(() =>
 )
 export type BaselineChunk = z.infer<typeof BaselineChunkSchema>
 
-/** Version 1 asks for the whole baseline in one message, version 2 for acknowledged chunks. */
+/** Version 1 requests the whole baseline in one message, version 2 in chunks that the client acknowledges. */
 export const TerminalWatchRequestSchema = lazy(() =>
   z.discriminatedUnion('version', [
     z.object({ version: z.literal(1), watchId: nonEmpty }),

@@ -1,22 +1,25 @@
 import { SESSION_EXPIRED_REASON } from './names.ts'
 
-/** Every connection of a client backs off and gives up on this schedule. All times are milliseconds. */
+/** When clients reconnect and time out, for all connections to other machines. In milliseconds. */
 export const REMOTE_CONNECTION_TIMINGS = {
   reconnectBaseMs: 1000,
   reconnectMaxMs: 20_000,
-  /** After a refusal that is no expired session, and after many failed attempts. */
+  /** Used after a refusal other than an expired session, and after many failed attempts. */
   unauthorizedReconnectMs: 60_000,
   healthPingIntervalMs: 25_000,
   healthPingTimeoutMs: 5000,
-  /** When a page comes back and wants to know at once. */
+  /** Shorter, for a page that becomes active again and needs to know quickly. */
   resumeHealthPingTimeoutMs: 2500,
-  /** Also the limit of the discovery request. */
+  /** Also the timeout of the discovery request. */
   connectTimeoutMs: 15_000,
-  /** How often a host may be asked at most whether an uncertain request went through. */
+  /** Minimum time between two requests that ask a host whether an uncertain request was executed. */
   evidenceRetryMinIntervalMs: 5000,
 } as const
 
-/** The desktop's own back end is near: a silence there means more and costs less to end. */
+/**
+ * The desktop's own back end is on the same machine. A missing answer more likely means a failure there, and
+ * reconnecting is cheap.
+ */
 export const LOOPBACK_CONNECTION_TIMINGS = {
   reconnectBaseMs: 250,
   reconnectMaxMs: 5000,
@@ -27,13 +30,17 @@ export const LOOPBACK_CONNECTION_TIMINGS = {
 } as const
 
 /**
- * A pong deadline that fires this much late was itself held up, by a sleeping machine for instance. It is then
- * extended instead of declaring the socket dead, at most so many times for one probe.
+ * If the timer for a missing pong fires this late, the timer itself was delayed, for example because the
+ * machine was asleep. The deadline is then extended instead of closing the socket, but only a few times per
+ * probe.
  */
 export const HEALTH_PROBE_LATE_TIMER_MS = 1000
 export const HEALTH_PROBE_MAX_EXTENSIONS = 3
 
-/** Between half of the ceiling and the ceiling, which doubles with each attempt, counted from 0. */
+/**
+ * Returns a random delay between half of the ceiling and the ceiling. The ceiling doubles with each attempt,
+ * starting from attempt 0.
+ */
 export function jitteredBackoffDelay(attempt: number, baseMs: number, maxMs: number): number {
   const ceiling = Math.min(maxMs, baseMs * 2 ** attempt)
   return ceiling / 2 + (ceiling / 2) * Math.random()
@@ -56,7 +63,7 @@ export class ReconnectBackoff {
     return jitteredBackoffDelay(this.#attempt++, this.#baseMs, this.#maxMs)
   }
 
-  /** The connection opened. */
+  /** Call when the connection has opened. */
   reset(): void {
     this.#attempt = 0
   }
@@ -68,7 +75,9 @@ export function isRemoteSessionExpiredClose(code = 0, reason = ''): boolean {
   return code === POLICY_VIOLATION || reason === SESSION_EXPIRED_REASON
 }
 
-/** How base64 image data begins, by which images are found in the output of tools. The first match counts. */
+/**
+ * The start of base64 image data, by which images are found in the output of tools. The first match counts.
+ */
 export const IMAGE_BASE64_SIGNATURES = [
   { signature: 'iVBORw0KGgo', mimeType: 'image/png' },
   { signature: '/9j/', mimeType: 'image/jpeg' },
