@@ -238,7 +238,7 @@ journey(
     const install = page.getByRole('button', { name: 'Install adapter' })
     await press(install)
     await app.reload()
-    await page.getByText('Claude gets its adapter.').waitFor()
+    await page.getByText('Claude is getting its adapter.').waitFor()
     writeFileSync(join(world.home, 'go'), '')
     await page.getByText('No network for 1.0.0').waitFor()
     await press(install)
