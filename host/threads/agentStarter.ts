@@ -16,7 +16,7 @@ import { VISUAL_FORMATS } from './visualFormats.ts'
 
 export type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
 
-/** Starts agents with the tools that this host gives them: now, or ahead of the thread that is likely to want one. */
+/** Starts agents with the host's own tools, either for a thread or ahead of one that is likely to follow. */
 export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
   const { settings, appVersion } = host
   const warmAgent = createWarmAgent()
@@ -54,7 +54,8 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
       ])
       const instructions = VISUAL_FORMATS
       const start = { definition, cwd, mcpServers, userMcpServers, instructions, appVersion }
-      // Only here does it tell the project's own commands, which the draft is to offer.
+      // Only a session in this folder lists the project's own commands, which
+      // the composer offers for a new thread.
       warmAgent.prepare(start, (session) => agents.noteSession(definition.kind, session, cwd))
     },
     close: () => Promise.all([warmAgent.close(), toolServer.close()]),

@@ -2,10 +2,10 @@ import { NOTIFIED_OUTCOMES, type ThreadNotice } from '../../renderer/contracts/r
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 
-/** A turn that a queued message follows at once is no end that the user waits for. */
+/** If a queued message follows within this time, the end of the turn isn't announced. */
 const SETTLE_MS = 400
 
-/** Where no client is there to say it in the user's language. */
+/** English texts, for notifications that no client has translated. */
 export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
   finished: 'Finished',
   needs_approval: 'Needs your approval',
@@ -14,8 +14,9 @@ export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
 }
 
 /**
- * Tells all clients when a thread has ended or asks something. Whether the user is notified, each decides by its own
- * settings and by what it shows. The answer is called with each change of a thread's row.
+ * Tells all clients when a thread has finished, failed or asks something. Each client decides
+ * whether to notify the user, by its own settings and by what it shows. The returned function must
+ * be called with each change of a thread's row.
  */
 export function announceOutcomes(host: HostContext): (before: Thread, after: Thread) => void {
   const { catalog } = host
@@ -29,7 +30,8 @@ export function announceOutcomes(host: HostContext): (before: Thread, after: Thr
     const announce = () => {
       waiting.delete(threadId)
       const thread = readUnlessClosed(catalog, threadId)
-      // A thread that a client has acknowledged meanwhile was seen there. One that is put away by now is no news.
+      // Another status means that the user has already seen the outcome. Archived
+      // and done threads are no news either.
       if (thread?.status !== outcome || thread.archived || thread.done) return
       announceOutcome(host, thread, outcome)
     }
@@ -41,7 +43,7 @@ export function readUnlessClosed(catalog: HostContext['catalog'], threadId: stri
   try {
     return catalog.thread(threadId)
   } catch {
-    return undefined // The host has stopped meanwhile, and nobody is left to tell.
+    return undefined // The host has stopped in the meantime, so there is no client to notify.
   }
 }
 

@@ -7,14 +7,14 @@ import type { WaitingInput } from './followUps.ts'
 import { testSession } from './testSession.ts'
 
 /*
- * An agent, its helpers, its user and the clock do what they like, in any order. Whatever that is, a few rules hold.
- * QUORVANE_WALKS=40000 goes through more orders, QUORVANE_SEED=7 begins with the one that failed.
+ * Runs the actions of an agent, its helpers, its user and the clock in random orders, and checks a few
+ * invariants. QUORVANE_WALKS=40000 runs more orders, and QUORVANE_SEED=7 begins with the one that failed.
  */
 const WALKS = Number(process.env.QUORVANE_WALKS ?? 300)
 const FIRST = Number(process.env.QUORVANE_SEED ?? 1)
 const STEPS = 16
 
-/** What the running walk has of each. */
+/** The goal and the helpers of the running walk. */
 const world = vi.hoisted(() => ({
   goal: undefined as AgentGoal | undefined,
   helpers: { running: 0, done: 0, end: () => {} },
@@ -64,7 +64,7 @@ function randomFrom(seed: number) {
   }
 }
 
-/** Answers what was wrong, if anything. */
+/** Runs one random order. Returns what went wrong, if anything. */
 async function walk(seed: number): Promise<string | undefined> {
   const random = randomFrom(seed)
   const log: string[] = []
@@ -72,7 +72,7 @@ async function walk(seed: number): Promise<string | undefined> {
   Object.assign(world.helpers, { running: 0, done: 0, end: () => {} })
   world.goal = undefined
   let isGone = false
-  /** Until then, the supervisor hands it what comes. */
+  /** Whether the supervisor has dropped the session, and sends it no more messages. */
   let isForgotten = false
   let promptsAfterEnd = 0
   let answerPrompt: ((reason: StopReason | Error) => void) | undefined
@@ -80,7 +80,9 @@ async function walk(seed: number): Promise<string | undefined> {
   /** Sent while the agent worked, and not read yet. */
   let waiting: WaitingInput | undefined
   let isHeld = false
-  /** Taken by the agent for its running turn, and to be read with its next step. */
+  /**
+   * Delivers the message that the agent has accepted for its running turn. It reads it with its next step.
+   */
   let offered: (() => void) | undefined
   const heard: string[] = []
   const takenBack: string[] = []
@@ -95,7 +97,7 @@ async function walk(seed: number): Promise<string | undefined> {
     {
       prompt: (blocks) => {
         if (!isGone) hear(blocks)
-        // Nobody can know of the end in the very moment.
+        // The session learns of the agent's end a moment later, so only count prompts after that.
         else if (session.isEnding) promptsAfterEnd += 1
         return new Promise<StopReason>((resolve, reject) => {
           answerPrompt = (reason) => {
@@ -124,7 +126,7 @@ async function walk(seed: number): Promise<string | undefined> {
         answerPrompt?.(new Error('closed'))
         exit()
       },
-      // It takes a moment to obey, and what it was saying is still on its way.
+      // The agent takes a moment to stop, and its last output may still arrive.
       async cancel() {
         offered = undefined
         const meant = answerPrompt
@@ -158,10 +160,10 @@ async function walk(seed: number): Promise<string | undefined> {
   const write = () => `message ${(sent += 1)}`
   await session.open()
 
-  /** Each does nothing, and answers false, where it makes no sense. */
+  /** Each step returns false, and does nothing, when it isn't possible. */
   const steps: Record<string, () => unknown> = {
     send() {
-      // Else the supervisor keeps it in the queue.
+      // The supervisor would queue the message instead.
       if (session.isBusy || isForgotten) return false
       isStopped = false
       isHeld = false
@@ -179,13 +181,13 @@ async function walk(seed: number): Promise<string | undefined> {
       waiting = undefined
     },
     say() {
-      // What it begins anew after a stop is its own affair. Here only the last words are late.
+      // A stopped agent only says its last words here. Whether it begins something new isn't tested.
       if (isGone || isStopped) return false
       offered?.()
       say('word ')
     },
     'end turn'() {
-      // One that is stopped says its last words before it answers.
+      // A stopped agent ends its turn as cancelled, in `cancel`.
       if (!answerPrompt || isStopped) return false
       answerPrompt('end_turn')
     },
@@ -219,7 +221,7 @@ async function walk(seed: number): Promise<string | undefined> {
       void session.interrupt()
       const turn = sent
       setTimeout(() => (staysAtWork ||= isStopped && turn === sent && session.isAtWork), 1000)
-      // Was written before the agent heard of it.
+      // The agent wrote this before it learned of the stop.
       if (random() < 0.5) setTimeout(() => !isGone && isStopped && say('late '), 30)
     },
     ask() {
@@ -258,7 +260,7 @@ async function walk(seed: number): Promise<string | undefined> {
     if (random() < 0.7) await pass(0)
     if (promptsAfterEnd > 0) return fault('A prompt for an agent that is gone')
   }
-  // Then all that is asked is answered, all work ends, and time goes by.
+  // Finally, answer all questions, end all work, and let time pass.
   await pass(0)
   while (steps.answer!() !== false) await pass(1)
   steps['reach the goal']!()

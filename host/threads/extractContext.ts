@@ -14,13 +14,16 @@ const TASK =
   'Summarize the conversation below for another agent that takes it over: what the user wants, what was decided and done, and what is left. Answer with nothing else.'
 const SPEAKERS = { user_message_chunk: 'User', agent_message_chunk: 'Agent' }
 
-/** What only its agent remembers of a thread: that repeats the session, and then sums it up where it can. */
+/**
+ * Reads a conversation that only its agent remembers. The agent replays the session, and then
+ * summarizes it if it can run without tools.
+ */
 export async function extractContext(
   { host, agents, threads }: ThreadParts,
   request: { threadId: string; selection: ThreadConfig },
   signal: AbortSignal,
 ): Promise<ExtractedContext> {
-  // Session and folder are the thread's own, whatever the caller names.
+  // Always the thread's own session and folder, whatever the client sends.
   const { id, agentKind, sessionRef, worktreePath } = requireThread(host, request.threadId)
   if (!sessionRef) throw new HostError(409, 'no_session', 'This thread has no session to read.')
   const definition = agents.require(agentKind, request.selection)
@@ -38,7 +41,7 @@ export async function extractContext(
     signal: AbortSignal.any([signal, AbortSignal.timeout(LOAD_LIMIT_MS)]),
     listener: {
       onReplay(update, subSessionId) {
-        // What its sub-agents were told and answered is no part of the conversation.
+        // Messages to and from sub-agents aren't part of the conversation.
         if (subSessionId) return
         if (update.sessionUpdate !== 'user_message_chunk' && update.sessionUpdate !== 'agent_message_chunk')
           return

@@ -8,7 +8,7 @@ import type { Store } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 
-/* A write that fails leaves the store as a kill at that moment would, and can be aimed. */
+/* A failed write leaves the store as a kill at that moment would, but can be timed exactly. */
 
 const opened = vi.hoisted(() => ({ store: undefined as Store | undefined }))
 vi.mock(import('../store/openStore.ts'), async (importOriginal) => {
@@ -18,7 +18,7 @@ vi.mock(import('../store/openStore.ts'), async (importOriginal) => {
 
 const { host, call } = hostForFolders()
 
-/** Until the answered function is called. */
+/** Makes inserts fail until the returned function is called. */
 function failInserts(table: string, when = 'true'): () => void {
   const run = (sql: string) => void opened.store!.prepare(sql).run()
   run(`CREATE TRIGGER failing BEFORE INSERT ON ${table} WHEN ${when} BEGIN SELECT RAISE(ABORT, 'cut'); END`)
@@ -79,9 +79,9 @@ it('lets a turn end while the disk is full, and tells so once there is room', as
     const isStall = (frame: object) => /history-stalled/.test(JSON.stringify(frame))
     return socket.next((frame) => isStall(frame) && JSON.stringify(frame).includes(text))
   }
-  // An agent that is still starting would fail.
+  // Wait until the agent has started, since the start would fail on a full disk.
   await expect.poll(thread.lines).toContain('agent: On it')
-  // Never fewer than there are.
+  // SQLite never goes below the current number of pages, so this stops all growth.
   limitPages(1)
   await told('The disk of the host is full.')
   expect((await thread.history()).thread.status).toBe('working')

@@ -12,7 +12,7 @@ import { config as quick, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 
 const { host } = hostForFolders()
-/** It asks nobody. */
+/** The agent doesn't ask for permissions. */
 const config = { ...quick, approvalPolicy: 'bypass' }
 
 async function openProject(scripts: object = {}) {
@@ -63,7 +63,7 @@ it('makes the place of a new thread and starts its agent there, whoever looks on
     ...newBranch,
     transferUncommitted: true,
   })
-  // Written before there is an agent.
+  // The thread has no agent yet.
   await thread.post('send', { prompt: script({ say: 'Then' }), config, userMessageItemId: 'second' })
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Then')
   expect(
@@ -78,7 +78,8 @@ it('makes the place of a new thread and starts its agent there, whoever looks on
   const { worktreePath } = await thread.row()
   expect(worktreePath).toContain('bake')
   expect(folder.git('status', '--short')).toBe('')
-  // Before the agent starts, or windows would show the changes of the project's folder as its own.
+  // Windows must get the worktree before the agent starts. Otherwise they would show the changes of
+  // the project's folder as the agent's.
   const row = expect.objectContaining({ status: 'launching', worktreePath }) as unknown
   expect(socket.frames).toContainEqual(
     expect.objectContaining({ event: { type: 'remote-threads-changed', rows: [row] } }),
@@ -204,9 +205,9 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   )
   const goOn = async (prompt: string) => {
     const { worktreePath } = await thread.row()
-    // Together with the folder of all the project's worktrees.
+    // Delete the folder of all the project's worktrees as well.
     rmSync(dirname(worktreePath!), { recursive: true })
-    // Its agent still runs there.
+    // The agent still runs in the deleted folder.
     const sent = thread.post('send', { prompt, config })
     await expect(sent).rejects.toThrow("The agent isn't running")
     await startAgain(projectId, thread.threadId, prompt)
@@ -218,7 +219,7 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   await expect
     .poll(async () => (await thread.lines()).at(-1))
     .toMatch(new RegExp(`> ${place}\nRisen\nfirst\nrye$`))
-  // Not for a moment either: the user would send it again.
+  // The message must never show as unsent, or the user would send it again.
   expect(JSON.stringify(socket.frames)).not.toContain('"isUnsent":true')
   await socket.close()
 
@@ -243,7 +244,7 @@ it('brings a thread back from the archive to which a message was on its way', as
   expect((await thread.row()).archived).toBe(false)
 })
 
-/** As a client does for a message to a thread whose agent isn't running. */
+/** Sends a message like a client does when the thread's agent isn't running. */
 function startAgain(projectId: string, threadId: string, prompt: string, segments?: PromptSegment[]) {
   const projectLocation = { kind: 'posix', path: '/' }
   const start = { projectId, projectLocation, agentKind: PRACTICE_AGENT_KIND, config, title: 'Bake' }

@@ -20,9 +20,9 @@ type Inner = ThreadSupervisor & TerminalThreads
 type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }
 
 /**
- * Starts new threads, whoever looks on: makes the worktree, sets it up, installs an adapter that the agent lacks, and hands
- * the first message to the agent. What is written meanwhile waits in the queue. When the host ends halfway, the message
- * stands in its thread as not sent, and sending it again goes on where this ended.
+ * Starts new threads without the help of a client: creates the worktree, sets it up, installs a missing
+ * adapter, and sends the first message to the agent. Messages that arrive in the meantime are queued. If the
+ * host ends halfway, the message is shown as unsent, and sending it again continues from there.
  */
 export function withFirstMessages(
   threads: Inner,
@@ -45,7 +45,7 @@ export function withFirstMessages(
     const isWanted = () => !signal.aborted && catalog.thread(threadId)?.archived === false
     try {
       const adapterThere = adapters.provide(requireThread(host, threadId).agentKind)
-      ignoreFailure(adapterThere) // Raised where it is awaited.
+      ignoreFailure(adapterThere) // Its failure is handled where it is awaited.
       await makePlace(parts, threadId, signal, (setUp) => {
         launch.setUp = setUp
       })
@@ -68,7 +68,7 @@ export function withFirstMessages(
     const isTerminal = thread.presentationMode === 'terminal'
     const waiting = isTerminal ? waitingFor(thread.id) : []
     threads.launch(thread, input)
-    // An agent's own interface asks for no next message.
+    // A terminal program doesn't ask for the next message, so send the queued ones now.
     for (const next of waiting) {
       followUps.remove(thread.id, next.id)
       threads.send({ ...next, threadId: thread.id })
@@ -77,7 +77,7 @@ export function withFirstMessages(
 
   const waitingFor = (threadId: string) => (followUps.queue(threadId)?.items ?? []) as WaitingInput[]
 
-  /** Resolves before it is all done: see `moveToWorktree`. */
+  /** Resolves once the worktree exists, like `moveToWorktree`. */
   function goOnMoving(threadId: string, hadAgent: boolean): Promise<PlaceTaken> {
     const { config } = requireThread(host, threadId)
     const launch: Launch = { input: { prompt: '', config }, ending: new AbortController() }
@@ -102,7 +102,7 @@ export function withFirstMessages(
         try {
           if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
         } catch (error) {
-          // Others may have taken its place among the agents that may run.
+          // Other agents may have started since, and reached the limit of running agents.
           giveUp(threadId, error)
         }
       }
@@ -110,7 +110,10 @@ export function withFirstMessages(
     return new Promise((resolve, reject) => void run(resolve).catch(reject))
   }
 
-  /** The thread stays in the project's folder, unless only the changes didn't arrive in the new one. */
+  /**
+   * Keeps the thread in the project's folder, unless the worktree exists
+   * and only the changes didn't get there.
+   */
   function endFailedMove(threadId: string): void {
     const thread = catalog.thread(threadId)
     if (!thread || thread.worktreePath) return
@@ -128,7 +131,7 @@ export function withFirstMessages(
     underWay.delete(threadId)
   }
 
-  /** Whether the message was taken: it waits for the agent that is on its way. */
+  /** Queues a message for a thread whose agent is still on its way. Returns false for other threads. */
   function queue(input: ThreadInput): boolean {
     if (!underWay.has(input.threadId)) return false
     const { threadId, userMessageItemId: itemId } = input
@@ -139,13 +142,15 @@ export function withFirstMessages(
     return true
   }
 
-  /** An agent goes on running in a folder that was deleted, and can do nothing there. */
+  /**
+   * If the thread's worktree was deleted, ends the agent, which can't do anything there, and returns true.
+   */
   function leaveLostWorktree(threadId: string): boolean {
     const thread = catalog.thread(threadId)
     if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
-    // Whoever sits in front of an agent's own interface ends it there.
+    // A program in a terminal is ended by the user.
     if (thread.presentationMode === 'terminal' && threads.isLive(threadId)) return false
-    // Closed for good, the thread would give up the message that is about to bring the worktree back.
+    // Not `close()`: it would give up the message that is about to restore the worktree.
     threads.unload(threadId)
     return true
   }
@@ -184,7 +189,7 @@ export function withFirstMessages(
     },
     launch(thread, input) {
       if (queue({ ...input, threadId: thread.id })) return
-      // Nobody needs the place only to look at the thread.
+      // Opening a thread without a message doesn't need the worktree.
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
       if (!isEmpty && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })
@@ -194,7 +199,7 @@ export function withFirstMessages(
     },
     send(input) {
       if (queue(input)) return
-      // Refused for want of an agent, it comes back as a launch.
+      // Without an agent, `send` throws, and the message comes back as a launch.
       leaveLostWorktree(input.threadId)
       threads.send(input)
     },

@@ -6,17 +6,17 @@ import { errorItem } from '../agents/updateMapper.ts'
 import { shortenStream } from '../history/shortenStream.ts'
 import { isTooDeep } from '../isTooDeep.ts'
 
-/** Clients take frames of 8 million characters; the rest is left for what surrounds the contents. */
+/** Clients accept frames of 8 million characters. The rest is left for the data around the content. */
 export const MAX_FRAME_CONTENT = 7_500_000
-/** More than anyone can read of what a command prints in one moment. */
+/** More output of a command than anyone can read at once. */
 const MAX_OUTPUT_AT_ONCE = 64_000
 
-/** What an agent reported, in a form that can be stored and sent. */
+/** Converts an agent's events into a form that can be stored and sent. */
 export function fitEvents(threadId: string, events: readonly RuntimeEvent[]): RuntimeEvent[] {
   return joinDeltas(events).flatMap((event) => {
     if (event.type === 'content.delta') return { ...event, delta: shortenDelta(event) }
     if (fitsFrame(event)) return event
-    // Else the item would run for ever.
+    // Otherwise the item would show as running forever.
     const end = event.type === 'item.completed' ? [{ type: event.type, threadId, itemId: event.itemId }] : []
     return [...end, ...leftOutNotice(threadId)]
   })
@@ -30,7 +30,7 @@ export function leftOutNotice(threadId: string): RuntimeEvent[] {
   return errorItem(threadId, { message: 'The agent sent something too large to keep. It was left out.' })
 }
 
-/** The batches of as many frames as it takes, in order. */
+/** Splits batches into as many frames as they need, in order. */
 export function splitIntoFrames(batches: readonly RuntimeEventBatch[]): RuntimeEventBatch[][] {
   const frames: { threadId: string; events: RuntimeEvent[] }[][] = []
   let room = 0
@@ -51,7 +51,7 @@ export function splitIntoFrames(batches: readonly RuntimeEventBatch[]): RuntimeE
   return frames
 }
 
-/** Words of one text that came one after the other become one event. */
+/** Merges consecutive deltas of the same text into one event. */
 function joinDeltas(events: readonly RuntimeEvent[]): RuntimeEvent[] {
   const joined: RuntimeEvent[] = []
   for (const event of events) {
@@ -68,7 +68,10 @@ function joinDeltas(events: readonly RuntimeEvent[]): RuntimeEvent[] {
   return joined
 }
 
-/** A command that prints as fast as it can would keep host, disk and windows busy with text that nobody sees. */
+/**
+ * Shortens the output of commands that print as fast as they can. It would keep the host, the disk and the
+ * windows busy with text that nobody reads.
+ */
 function shortenDelta({ stream, delta, replace }: Extract<RuntimeEvent, { type: 'content.delta' }>): string {
   if (stream !== 'command_output' || delta.length <= MAX_OUTPUT_AT_ONCE || replace)
     return shortenStream(delta)

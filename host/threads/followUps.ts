@@ -9,50 +9,56 @@ import type { Histories } from '../history/histories.ts'
 import { HostError } from '../http/hostError.ts'
 import { fitsFrame } from './fitEvents.ts'
 
-/** A message that waits for the agent, with how it is to be answered. */
+/** A message that waits for the agent, with the settings for its turn. */
 export type WaitingInput = FollowUp &
   Omit<ThreadInput, 'threadId' | 'prompt' | 'segments'> & {
     segments?: PromptSegment[]
-    /** It was sent, not queued, and after the queue was paused, if it is. */
+    /** The user sent this message instead of queueing it, so a paused queue doesn't hold it back. */
     skipsPause?: boolean
-    /** Meant for the running turn, behind another one that its agent has not read yet. */
+    /** Meant for the running turn, but the agent hasn't read the steering message before it yet. */
     steers?: boolean
-    /** It was sent, not queued, and the agent was stopped before it read it. */
+    /** The user sent this message, but the agent was stopped before it read it. */
     cameBack?: boolean
   }
 
 /**
- * What the user wrote while the agent worked: one message for the running turn, and a queue for afterwards.
- * Both are stored, and every change is told to all clients.
+ * Messages that the user wrote while the agent worked: the steering message for the running turn, and a queue
+ * for later turns. Both are stored, and every change is sent to all clients.
  */
 export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
   add(input: SteerInput): void
-  /** Keeps a message that was sent while the agent works. It goes before a queue that is held back, and behind one that goes on. */
+  /**
+   * Queues a message that was sent while the agent works. It goes before the items of a paused
+   * queue, and behind those of a running one.
+   */
   addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
   /** Whether the message with this id waits. */
   holds(threadId: string, userMessageItemId: string): boolean
   remove(threadId: string, id: string): void
-  /** The agent has read this one, wherever it waits. */
+  /** Removes a message that the agent has read, from wherever it waits. */
   forget(threadId: string, id: string): void
-  /** Null moves to the end. */
+  /** Moves an item before another one, or to the end if `beforeId` is null. */
   move(threadId: string, id: string, beforeId: string | null): void
   edit(
     threadId: string,
     id: string,
     change: { expectedStagedAt: unknown; prompt: string; segments?: PromptSegment[] },
   ): void
-  /** Lets what waits be answered with other settings than it was written with. */
+  /** Changes the settings of all waiting messages. */
   reconfigure(threadId: string, change: (config: ThreadConfig) => ThreadConfig): void
   pause(threadId: string): void
   resume(threadId: string): void
-  /** The turn that the steering message was meant for is lost: it waits in the paused queue, before what was queued. */
+  /** Pauses the queue. The steering message has lost its turn, and goes to the queue's front. */
   holdAll(threadId: string): void
-  /** Makes a queued message the steering one. Behind another one that its agent has not read yet it waits. */
+  /** Makes a queued message the steering one. If another one is still unread, it waits behind that. */
   promote(threadId: string, id: string): void
   steer(threadId: string, input: WaitingInput | null): void
   steering(threadId: string): WaitingInput | undefined
-  /** Takes the next message to send, the steering one first. Record it in the same transaction. */
+  /**
+   * Takes the next message to send, the steering one first. The caller
+   * must record it in the same transaction.
+   */
   next(threadId: string): WaitingInput | undefined
 }
 
@@ -61,7 +67,7 @@ export function toWaitingInput({ threadId: _thread, ...input }: ThreadInput): Wa
   return { id, stagedAt: Date.now(), ...input, userMessageItemId: input.userMessageItemId ?? `user-${id}` }
 }
 
-/** Behind the last one with this mark. */
+/** The index behind the last item with this mark. */
 const placeAfter = (items: FollowUpQueue['items'], mark: 'steers' | 'skipsPause') =>
   items.findLastIndex((item) => item[mark]) + 1
 
@@ -76,7 +82,10 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     )
   }
 
-  /** The whole queue travels in one frame. */
+  /**
+   * Stores a queue that has grown. Throws if it has become too large, because
+   * clients get the whole queue in one frame.
+   */
   function writeGrown(threadId: string, queue: FollowUpQueue): void {
     if (!fitsFrame(queue)) {
       throw new HostError(
@@ -88,7 +97,10 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     write(threadId, queue)
   }
 
-  /** What was sent goes before what was queued, and behind what was sent and held back before it. */
+  /**
+   * Pauses the queue. Sent messages go before queued ones, and behind those
+   * that were sent and held back earlier.
+   */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)
     const items = queue.items as WaitingInput[]
@@ -146,7 +158,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)
       const place = items.findIndex((candidate) => candidate.id === beforeId)
-      // Where the user has put it says nothing of where others belong.
+      // Other messages that come back are placed behind this mark, which no longer
+      // fits once the user has moved the item.
       items.splice(place < 0 ? items.length : place, 0, { ...item, cameBack: undefined })
       write(threadId, { ...queue, items })
     },

@@ -10,15 +10,15 @@ import type { ThreadParts } from './threadParts.ts'
 import { createUnheardMessages } from './unheardMessages.ts'
 
 /**
- * Makes a thread that goes on from another one, or from a place in it. Its agent gets the copied conversation to
- * read with the first message, since sessions cannot be copied.
+ * Creates a thread that continues another one, from its end or an earlier item. Sessions can't be copied, so
+ * the agent gets the copied conversation with its first message.
  */
 export function forkThread(
   { host: { catalog, store }, histories }: ThreadParts,
   { threadId, sourceThreadId, throughItemId, title }: ThreadCommandOf<'fork'>,
 ): void {
   const known = catalog.thread(threadId)
-  // The client was told too late that it had been made.
+  // A client that got no answer repeats the command.
   if (known?.forkedFrom?.threadId === sourceThreadId) return
   if (known) throw new HostError(409, 'thread_exists', 'Another thread has this id already.')
   const source = catalog.thread(sourceThreadId)
@@ -43,7 +43,7 @@ export function forkThread(
   }
   const last = beforeFailures(histories, sourceThreadId, asked)
   const { projectId, agentKind, config, worktreePath, worktreeBranch, ...rest } = source
-  // With its worktree gone, the conversation can go on in the project's own folder only.
+  // If the worktree was deleted, the fork continues in the project's folder.
   const place = worktreePath && existsSync(worktreePath) ? { worktreePath, worktreeBranch } : {}
   catalog.saveThread({
     ...newThread({ id: threadId, projectId, title, agentKind, config }, { ...rest, ...place }),
@@ -57,7 +57,9 @@ export function forkThread(
   histories.apply(threadId, unheard.adopt(threadId, copied))
 }
 
-/** What went wrong last is no news in a new thread, and its advice may be to make one. */
+/**
+ * Skips errors at the end. They mean nothing in the new thread, and may have advised the user to create one.
+ */
 function beforeFailures({ items }: Histories, threadId: string, last: PlacedItem): PlacedItem {
   for (const placed of items.backwards(threadId, last.position + 1))
     if (placed.item.type !== 'error') return placed

@@ -3,8 +3,8 @@ import { join, resolve } from 'node:path'
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk/unstable'
 
 /**
- * The answer to an agent that asks whether it may edit a file which its thread was started to edit. None for all else:
- * then the user decides.
+ * Allows an agent to edit the files that its thread was started to edit. Returns undefined for
+ * everything else, which the user decides.
  */
 export async function allowFreeEdit(
   { toolCall, options }: RequestPermissionRequest,
@@ -12,11 +12,11 @@ export async function allowFreeEdit(
 ): Promise<RequestPermissionResponse | undefined> {
   const option = options.find(({ kind }) => kind === 'allow_once')
   const changed = (toolCall.content ?? []).flatMap((part) => (part.type === 'diff' ? part.path : []))
-  // What its agent doesn't name may do more than its changes show.
+  // Calls that the agent doesn't label as edits may do more than their diffs show.
   if (toolCall.kind !== 'edit' || !option || freeEdits.length === 0) return undefined
   const paths = [...changed, ...(toolCall.locations ?? []).map(({ path }) => path)]
   const root = await realpath(cwd)
-  // A branch can bring a link in place of a file. What it leads to is somebody else's.
+  // Compare real paths, as a branch may have a link in place of the file, which leads elsewhere.
   const free = new Set(freeEdits.map((path) => join(root, path)))
   const places = await Promise.all(paths.map((path) => realpath(resolve(root, path)).catch(() => '')))
   if (places.length === 0 || !places.every((place) => free.has(place))) return undefined

@@ -3,7 +3,7 @@ import type { HostContext } from '../hostContext.ts'
 import type { TerminalRun } from '../terminals/terminals.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
 
-// All waiting is over at once.
+// Every wait ends at once.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => undefined }))
 
 function startAgent(more: { asksWhy?: string } = {}) {

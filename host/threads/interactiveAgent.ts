@@ -10,25 +10,34 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { announceOutcome, readUnlessClosed } from './announceOutcomes.ts'
 import { createAttentionReader } from './readAttention.ts'
 
-/** A program asks for bracketed pastes when it begins to read its input. OpenCode has no field to put them in before it draws. */
+/**
+ * Programs enable bracketed paste when they begin to read input. OpenCode does so before it has drawn its
+ * input field, so the host also waits for the first drawing.
+ */
 const TAKES_PASTES = '\x1b[?2004h'
 const SEQUENCES =
   /\x1b(?:\[[0-?]*[ -/]*[@-~]|[\]PX^_](?:[^\x07\x1b]|\x1b(?!\\))*(?:\x07|\x1b\\)|[ -/]*[0-OQ-WYZ\\`-~]|[^]*$)/g
 const LONGEST_START_MS = 10_000
-/** Behind anything else it would be read as words. */
+/** These only count as commands at the start of an input. */
 const COMMAND = /^[/!#]/
-/** When it has begun, or had an answer, its next question comes a moment later. */
+/** After its start or an answer, a program may ask its next question within this time. */
 const SETTLING_MS = 500
 /** An Enter right behind a paste counts as part of it. */
 const BEFORE_ENTER_MS = 150
-/** Some programs send a notification and ring the bell, or ring it with every wrong key. */
+/**
+ * The minimum time between two notifications. Some programs send one and also ring the
+ * bell, or ring it for every wrong key.
+ */
 const QUIET_MS = 2000
-/** A program that tells nothing of what it does, and ran for longer, will have read its message. */
+/** After this time, a program that doesn't report its state counts as having read its messages. */
 export const LONGEST_UNREAD_MS = 60_000
-/** An escape character could end the paste, and what follows would count as keys. */
+/**
+ * Control characters are removed from pastes. An escape character could end the
+ * paste, and the rest would count as keys.
+ */
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
 
-/** Or to a place of the screen: what came last may not stand lowest. */
+/** Moves the cursor up or to a position, after which the latest output may not be the lowest. */
 const MOVES_UP = /\x1b\[[\d;]*[AFHf]/
 
 export const NOT_READ = 'The program ended before it got your message.'
@@ -46,7 +55,7 @@ export class InteractiveAgent {
   #state: State | undefined
   #hasBegun = false
   readonly #startedAt = Date.now()
-  /** Until it has begun. */
+  /** Messages that were submitted before the program began to work. */
   readonly submitted: string[] = []
   #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
@@ -78,7 +87,8 @@ export class InteractiveAgent {
     let [isDrawn, asksForPastes] = [false, false]
     this.#typing = Promise.race([
       new Promise<void>((resolve) => (markReady = resolve)).then(settle),
-      // On a busy machine it may show nothing for longer, and would throw away what was typed by then.
+      // For programs that don't enable bracketed paste. The time counts from the first output, because a busy
+      // machine may start the program late, and what was typed before is lost.
       new Promise<void>((resolve) => (markDrawn = resolve)).then(() =>
         wait(LONGEST_START_MS, null, { ref: false }),
       ),
@@ -120,14 +130,14 @@ export class InteractiveAgent {
         if (isDrawn) markDrawn()
         if (isDrawn && asksForPastes) markReady()
         const outcome = readAttention(told)
-        // The thread's row tells it, and users hear of that.
+        // A reported state changes the thread's row, which already notifies the user.
         if (state) this.noteState(state)
         else if (outcome) callUser(outcome)
       },
     })
   }
 
-  /** Told by its terminal, or beside that. */
+  /** Handles a state that the program has reported, through its terminal or a plugin. */
   noteState(state: State): void {
     this.#state = state
     this.#hasBegun ||= state !== 'blocked' && state !== 'clear'
@@ -140,10 +150,12 @@ export class InteractiveAgent {
     const mayJoin = submit && !this.#takesPastes && this.submitted.length > 0
     if (submit && !this.#hasBegun) this.submitted.push(text)
     this.#typing = this.#typing.then(async () => {
-      // As in a chat, who writes in place of an answer says no. Before the first message, that would end the program.
+      // As in a chat, a message in place of an answer rejects the question. Before the first
+      // message, a rejection would end the program.
       if (submit && this.#state === 'blocked' && this.#hasBegun) await this.#refuse()
       await this.#whenNothingIsAsked()
-      // A program that still starts may leave the last message in its field, with this one behind it.
+      // A program that is still starting may have the previous message in
+      // its field. Separate this one from it.
       const gap = mayJoin && !COMMAND.test(text) ? '\n\n' : ''
       this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
       if (!submit) return
@@ -153,7 +165,10 @@ export class InteractiveAgent {
     })
   }
 
-  /** Where nobody asks for the reason, Enter would be a yes. */
+  /**
+   * Rejects the open question, and skips the field for a reason that some programs then show. Enter is only
+   * sent once that field is there, as it would approve a question otherwise.
+   */
   async #refuse(): Promise<void> {
     const shownTo = this.#terminal?.output.end
     this.interrupt()
@@ -169,11 +184,14 @@ export class InteractiveAgent {
     }
   }
 
-  /** A message would be taken for the answer, and its Enter for a yes: to a command, or to the folder's own settings. */
+  /**
+   * Waits until the program asks nothing. It would take the message for its answer, and Enter would approve a
+   * command or the folder's own settings.
+   */
   async #whenNothingIsAsked(): Promise<void> {
     if (this.#state !== 'blocked') return
     const state = await this.#nextState()
-    // Once it is answered, some programs start anew before they take a message.
+    // After an answer, some programs restart before they take a message.
     if (state === 'clear')
       await Promise.race([this.#nextState(), wait(LONGEST_START_MS, null, { ref: false })])
     await settle()
@@ -182,7 +200,10 @@ export class InteractiveAgent {
 
   #nextState = () => new Promise<State>((resolve) => this.#awaiting.push(resolve))
 
-  /** Messages that the program can't have read, such as where it ended since nobody was signed in. No other place has them. */
+  /**
+   * Messages that the program can't have read, for instance because it ended
+   * without a sign-in. They are in no history.
+   */
   get unread(): string {
     const isSilent =
       this.#takesPastes && this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
@@ -193,7 +214,8 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    // Why it has ended often stands in its first line.
+    // Move below what a program has drawn all over the screen. Otherwise keep the first lines in
+    // view, which often say why it has ended.
     const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }
@@ -202,18 +224,21 @@ export class InteractiveAgent {
     return this.#terminal?.output.read(0).includes(text) ?? false
   }
 
-  /** When it last printed something, if only the echo of a key, or was last seen to be shown by a window. */
+  /**
+   * Returns when the program last printed something, even the echo of a
+   * key, or was last seen open in a window.
+   */
   lookForUse(): number {
     if (this.#isWatched()) this.#usedAt = Date.now()
     return this.#usedAt
   }
 
-  /** Some of these programs show nothing new while a command of theirs goes on in the background. */
+  /** Whether the program is running a command. Some show nothing new while one runs in the background. */
   async runsCommand(): Promise<boolean> {
     return this.#terminal !== undefined && (await runsCommand(this.#terminal.pid))
   }
 
-  /** Escape, since Control+C ends most of these programs. */
+  /** Sends Escape, since Control+C ends most of these programs. */
   interrupt(): void {
     this.#terminal?.write('\x1b')
   }

@@ -10,12 +10,12 @@ export type LaunchInput = Omit<ThreadInput, 'threadId'> &
   }
 
 /**
- * A message stands in the history before an agent gets it. Should none get it, since the agent can't start, is stopped or
- * dies with the host, the history says so, and the user can send it again.
+ * A message that is in the history, but that no agent has received yet. If the agent can't start, is stopped
+ * or dies with the host, the history shows it as unsent, and the user can send it again.
  */
 export type UnheardMessage = {
   itemId: string
   input: LaunchInput
-  /** Nobody is about to hand it over any more, and the history says so. */
+  /** No agent will get this message unless the user sends it again. The history shows it as unsent. */
   isGivenUp?: true
 }

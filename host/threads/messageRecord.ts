@@ -13,24 +13,33 @@ import { createUnheardMessages } from './unheardMessages.ts'
 
 type Parts = Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'> & { activity: ActivityLog }
 
-/** Messages of users in the histories of their threads, where each stands before an agent gets it. */
+/** Records the users' messages in the histories of their threads, before an agent gets them. */
 export function createMessageRecord({ host, histories, feed, followUps, activity }: Parts) {
   const { catalog, store } = host
   const unheard = createUnheardMessages(histories)
 
-  /** What agents reported before is stored by itself: it must not be undone with a write that fails. */
+  /**
+   * Runs a write in a transaction. Earlier events of agents are stored first, so that they
+   * aren't rolled back if the write fails.
+   */
   function inOneWrite<T>(write: () => T): T {
     feed.flush()
     return store.transaction(write)
   }
 
-  /** A client that isn't sure whether a message arrived sends it again, perhaps on another road. */
+  /**
+   * Whether the message has already arrived. A client that isn't sure sends it
+   * again, perhaps through another route.
+   */
   function isKnown(threadId: string, { userMessageItemId: itemId }: LaunchInput): boolean {
     if (itemId === undefined) return false
     return histories.items.get(threadId, itemId) !== undefined || followUps.holds(threadId, itemId)
   }
 
-  /** Copies of conversations that earlier versions made know of an unsent message only what the history shows. */
+  /**
+   * Restores an unsent message from the history. Earlier versions stored it nowhere
+   * else when they copied a conversation.
+   */
   function recall(threadId: string, { userMessageItemId: itemId, config }: LaunchInput) {
     const shown = itemId === undefined ? undefined : histories.items.get(threadId, itemId)?.item
     if (shown?.payload.isUnsent !== true) return undefined
@@ -45,7 +54,10 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
   return {
     inOneWrite,
     isKnown,
-    /** The message is in the history before anyone hears that it was taken. */
+    /**
+     * Adds a message to the history. Runs before the client learns that the message was accepted.
+     * `isHeard`: the agent has already read it.
+     */
     add(threadId: string, input: LaunchInput, { isHeard = false } = {}): void {
       feed.recordNow(threadId, switchMarkers(histories, threadId, input))
       const content = toMessageContent(input)
@@ -66,15 +78,19 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       wait()
       const provider = catalog.thread(threadId)?.agentKind ?? ''
       const { segments } = input
-      // The user may be on holiday while schedules go on.
+      // Messages of schedules aren't activity of the user.
       if (!isRunMessage(itemId))
         activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
-      // Read in the middle of a turn it changes nothing: the agent may have gone on in another mode since it was written.
+      // A steering message doesn't change the thread's config, because the agent may have
+      // changed its mode since it was written.
       if (isHeard) return
-      // The next message goes to the same model, from whatever window.
+      // From any window, the next message goes to the same model.
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
     },
-    /** One that no agent got goes out as it was written. Whatever else is known was sent before. */
+    /**
+     * Returns the input for the agent. A message that no agent has received goes out as it was written. One
+     * that was already sent isn't sent twice.
+     */
     toLaunch(threadId: string, asked: LaunchInput, hasAgent: boolean): LaunchInput {
       const waiting = unheard.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)
       if (waiting && (waiting.isGivenUp || !hasAgent)) {
@@ -86,7 +102,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       writeIfRoom(() =>
         inOneWrite(() => feed.recordNow(threadId, unheard.hear(threadId, { withTranscript }))),
       ),
-    /** No agent will get what is on its way. */
+    /** Marks the pending message as unsent. */
     giveUp: (threadId: string, reason?: string): void =>
       writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, unheard.giveUp(threadId, reason)))),
   }

@@ -6,8 +6,8 @@ import { lookAt } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 
 /**
- * A project may be a part of its repository, and is then that part of each worktree. Threads of earlier versions have the
- * whole worktree as their place, so that their agents would work beside the project.
+ * Migrates threads whose project is a subfolder of its repository. Earlier versions stored the root of the
+ * worktree as their folder, so that their agents would work outside of the project.
  */
 export async function moveToProjectPart({
   catalog,
@@ -16,7 +16,7 @@ export async function moveToProjectPart({
   for (const project of catalog.projects()) {
     const places = new Set(catalog.threadsOf(project.id).flatMap(({ worktreePath }) => worktreePath ?? []))
     for (const place of places) {
-      // The next start finds those on a disk that is out of reach.
+      // Folders on an unreachable disk are migrated at a later start.
       if ((await lookAt(locationHostPath(project.location))) !== 'there') break
       if ((await lookAt(place)) !== 'there') continue
       const part = projectPartOf(place, project)
@@ -29,14 +29,20 @@ export async function moveToProjectPart({
   }
 }
 
-/** Where a project is in a worktree: the same folder, unless that is a whole worktree of which the project is a part. */
+/**
+ * Returns the folder of a project in a worktree: the same subfolder as in its repository. Any folder other
+ * than the root of a worktree is returned as it is.
+ */
 export function projectPartOf(worktree: string, { location }: Project): string {
   if (!existsSync(join(worktree, '.git'))) return worktree
   const place = join(worktree, partOfRepository(locationHostPath(location)))
   return existsSync(place) ? place : worktree
 }
 
-/** Empty for a folder that is a whole repository, or in none. */
+/**
+ * Returns the path of a folder within its repository. Empty for the
+ * repository's root, or without a repository.
+ */
 function partOfRepository(folder: string): string {
   if (!existsSync(folder)) return ''
   const start = realpathSync(folder)

@@ -6,15 +6,15 @@ import type { PromptSegment } from '../../renderer/contracts/records/threads/pro
 import { readForeignFile } from '../files/readForeignFile.ts'
 import { lookAt } from '../files/silentFolders.ts'
 
-/** What the disk tells of the files that a message names. */
+/** The files that a message names, as found on the disk. */
 export type NamedFiles = {
-  /** Those that a typed "@path" means. */
+  /** Files that the text mentions as "@path". */
   typed: readonly string[]
   /** The attached pictures that the model can read, by path. */
   pictures: ReadonlyMap<string, { mimeType: string; data: string }>
 }
 
-/** Models refuse a message with a picture of any other kind. */
+/** Models reject a message with any other type of picture. */
 const IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -25,14 +25,17 @@ const IMAGE_TYPES: Readonly<Record<string, string>> = {
 
 const MODEL_IMAGE_TYPES = new Set(Object.values(IMAGE_TYPES))
 
-/** No model takes a larger one; the agent is told where it lies. */
+/** No model accepts a larger picture. The agent gets its path instead. */
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024
-/** A large paste may hold thousands of words like these, and each costs a look at the disk. */
+/** A large paste may contain thousands of these words, and each needs a look at the disk. */
 const MAX_TYPED_PATHS = 100
 
 type Named = { prompt: string; segments?: readonly PromptSegment[] }
 
-/** Any of them may lie on a disk that is out of reach. Its message still counts, and goes without them. */
+/**
+ * Finds the files that a message names. Files on an unreachable disk are left out,
+ * so that the message can still be sent.
+ */
 export async function findNamedFiles(
   { prompt, segments = [] }: Named,
   cwd: string,
@@ -59,7 +62,10 @@ export const placeOf = (name: string, cwd: string) =>
 export const imageTypeOf = ({ path, mimeType }: { path: string; mimeType?: string | undefined }) =>
   mimeType || IMAGE_TYPES[extname(path).toLowerCase()]
 
-/** The text itself stays as it is written: most words after an "@" are code, and only the disk can tell. */
+/**
+ * Finds the existing files that the text mentions. The text itself isn't changed,
+ * because most words after an "@" are code.
+ */
 async function findTyped(segments: readonly PromptSegment[], cwd: string): Promise<string[]> {
   const words = segments.flatMap((segment) =>
     segment.kind === 'text' && !segment.selection
@@ -73,7 +79,7 @@ async function findTyped(segments: readonly PromptSegment[], cwd: string): Promi
     for (const name of new Set([bare, bare.replace(/(?::\d+)+$/, '')])) {
       const path = placeOf(name, cwd)
       const answer = await lookAt(path)
-      // The next would ask the same disk, and each open question holds a thread.
+      // The next path is likely on the same unresponsive disk, and each pending request blocks a thread.
       if (answer === 'silent') return [...found]
       if (answer === 'missing' || !(await isMeant(path))) continue
       found.add(path)
@@ -83,13 +89,16 @@ async function findTyped(segments: readonly PromptSegment[], cwd: string): Promi
   return [...found]
 }
 
-/** A folder only counts when it is written as one: "@test" above a method is no mention of the folder "test". */
+/**
+ * Whether the path is a file, or a folder that is written with a slash at its end. "@test" above a
+ * method doesn't mean the folder "test".
+ */
 async function isMeant(path: string): Promise<boolean> {
   const found = await stat(path).catch(() => undefined)
   return found !== undefined && (found.isFile() || (found.isDirectory() && /[/\\]$/.test(path)))
 }
 
-/** A picture that is gone by now, or that can't be read, is for the agent to miss. */
+/** Returns undefined if the picture is missing or can't be read. The agent then gets only its path. */
 async function readPicture(path: string): Promise<string | undefined> {
   if ((await lookAt(path)) !== 'there') return undefined
   const picture = await readForeignFile(path, MAX_IMAGE_BYTES).catch(() => undefined)

@@ -26,18 +26,18 @@ import { requireThread } from './threadCommands.ts'
 import type { NewPlace, PlaceTaken } from './placeOfThread.ts'
 import type { ThreadParts } from './threadParts.ts'
 
-/** The script that makes a new place ready. The thread's agent waits for it, unless the user ends it. */
+/** The running setup script of a new worktree. The thread's agent waits for it, unless the user stops it. */
 export type RunningSetUp = { taskId: string; stop(): void; output(): string }
 
-/** An agent can do without the rest of it. */
+/** After this time, the agent starts without the rest of the setup. */
 const SETUP_LIMIT_MS = 10 * 60_000
 
 export const hasLostWorktree = ({ worktreePath, worktreeBranch }: Thread): boolean =>
   Boolean(worktreePath && worktreeBranch && isFolderDeleted(worktreePath))
 
 /**
- * Makes what is still missing of a thread's place. Stops between two steps when nobody wants it any more, and takes back
- * what it made for a thread that was deleted.
+ * Creates what is still missing of a thread's worktree. Can be aborted between two steps, and
+ * cleans up if the thread was deleted.
  */
 export async function makePlace(
   parts: Pick<ThreadParts, 'host' | 'histories' | 'feed'>,
@@ -69,7 +69,7 @@ export async function makePlace(
   signals.filesChanged(locationAtPath(project.location, path))
   if (!signal.aborted) states.write(threadId, { newPlace: undefined })
 
-  /** Answers where it is; nothing when the thread was deleted meanwhile. */
+  /** Returns the worktree's path, or undefined if the thread was deleted in the meantime. */
   async function bindWorktree(): Promise<string | undefined> {
     const { worktreePath } = requireThread(host, threadId)
     const wanted = place()
@@ -89,7 +89,7 @@ export async function makePlace(
     if (transferUncommitted) {
       const { root, prefix } = await requireRepository(folder)
       const isMoved = await bringChanges(root, made, prefix)
-      // The worktree would keep the only copy, and nobody would look for it there.
+      // Move the changes back. Otherwise their only copy would be in a worktree that no thread uses.
       if (!catalog.thread(threadId)) {
         if (!isMoved || (await carryChanges(made, root, { keepInSource: false }))) await remove()
         return undefined
@@ -112,7 +112,8 @@ export async function makePlace(
     }
     const moved = { ...requireThread(host, threadId), worktreePath: made, worktreeBranch }
     catalog.saveThread(moved)
-    // Who first had to ask for the list would hear that the agent has started, and look for it in the project's folder.
+    // Send the row along. A client that had to load the list first would learn of the agent's start too
+    // early, and look for it in the project's folder.
     events.publish({ type: 'remote-threads-changed', rows: [moved] })
     return made
   }
@@ -127,7 +128,7 @@ export async function makePlace(
         branch: name,
         createBranch,
         startPoint,
-        // Agents look for their sessions by the folder.
+        // Restore the same path, because agents find their sessions by folder.
         place: requireThread(host, threadId).worktreePath,
         copyIgnoredPatterns: project!.scripts?.worktreeCopyPatterns,
         ...ownWorktreeRoot(host, project!.location),
@@ -147,21 +148,27 @@ export async function makePlace(
       await deleteBranch(folder, { branch: name, force: true })
   }
 
-  /** Git may have ended its work without the host, and the user may have found the worktree before the message. */
+  /**
+   * Whether the worktree of an attempt that was cut off is in use. Git may have finished without the host,
+   * and the user may have begun to work there.
+   */
   async function isInUse(root: string): Promise<boolean> {
     const { gitDir } = await requireRepository(root)
-    // Git writes it last.
+    // Git writes the index last, so without it the worktree is incomplete.
     if (!existsSync(join(gitDir, 'index'))) return false
     const isOthers = ({ id, worktreePath: place }: Thread) =>
       id !== threadId && place !== undefined && isInside(root, place)
     return catalog.threads().some(isOthers) || (await git(root, ['status', '--porcelain'])) !== ''
   }
 
-  /** Whether they are there. Where an earlier attempt has brought something, the rest would not fit any more. */
+  /**
+   * Moves uncommitted changes into the worktree, and returns whether they are there. If an earlier attempt
+   * has moved something, the rest would no longer fit.
+   */
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string, ...paths: string[]) =>
       (await git(checkout, ['status', '--porcelain', ...paths])) === ''
-    // What lies beside the project stays there, and would else pass for what could not be moved.
+    // Changes outside of the project's part of the repository stay there, and must not count as not moved.
     if (await isClean(folder, ...HERE)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>
@@ -169,7 +176,7 @@ export async function makePlace(
     )
   }
 
-  /** Where everybody sees it who looks at the thread. */
+  /** Runs the setup script, and shows its output in the thread. */
   async function setUp(command: string, cwd: string): Promise<void> {
     const itemId = `setup-${randomUUID()}`
     const payload = { name: 'setup', title: 'Setup', command, turnIndependent: true }

@@ -3,7 +3,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 type Chosen = Pick<Thread, 'id' | 'projectId' | 'title' | 'agentKind' | 'config'>
 type Filed = 'agentInstanceId' | 'worktreePath' | 'worktreeBranch' | 'workspaceId'
 
-/** The row of a thread that nothing has happened in. */
+/** Returns the row of a new thread. */
 export function newThread(
   { id, projectId, title, agentKind, config }: Chosen,
   { agentInstanceId, worktreePath, worktreeBranch, workspaceId }: Partial<Pick<Thread, Filed>>,
@@ -15,10 +15,10 @@ export function newThread(
     title,
     agentKind,
     config,
-    // Its start comes by itself, and may never come.
+    // The agent is started separately, if at all.
     status: 'inactive',
     attention: 'none',
-    // Whatever became of its last agent, a thread can always be given a new one.
+    // Whatever happened to its last agent, a thread can always continue with a new one.
     canResumeWithConfig: true,
     archived: false,
     done: false,

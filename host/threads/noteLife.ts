@@ -8,8 +8,9 @@ const NAME = 'aliveAt'
 const NOTE_EVERY_MS = 5000
 
 /**
- * Notes while agents work that the host is alive. Once it was killed nothing else tells when, and the next one would count a
- * night as work, and what the user wrote since as the agent's.
+ * Regularly stores the time while agents work, so that after a kill the next start knows
+ * when their turns ended. Otherwise a whole night could count as work, and files that the
+ * user has changed since as the agent's.
  */
 export function noteLife({ host: { catalog, store }, threads }: ThreadParts): () => void {
   const isAtWork = (threadId: string) => isTurnActiveStatus(catalog.thread(threadId)?.status ?? 'inactive')
@@ -20,7 +21,7 @@ export function noteLife({ host: { catalog, store }, threads }: ThreadParts): ()
   return () => clearInterval(timer)
 }
 
-/** When a turn that was cut off by the end of the last host was over at the latest. */
+/** Returns the latest time at which a turn that was cut off by the host's end can have ended. */
 export function endOfCutTurn(store: Store, { activeTurnStartedAt }: Thread): string {
   const seenAt = Math.max(readHostValue<number>(store, NAME) ?? 0, Date.parse(activeTurnStartedAt ?? '') || 0)
   return new Date(Math.min(Date.now(), seenAt + NOTE_EVERY_MS)).toISOString()

@@ -26,11 +26,12 @@ import {
   userQuestions,
 } from './userQuestions.ts'
 
-/** What one agent waits for the user to answer. */
+/** The questions of one agent that the user hasn't answered yet. */
 export type OpenRequests = {
   /**
-   * The call's item has the command or the diff, which some agents leave out of their question. `withdrawn`: it was
-   * answered elsewhere, or the agent needs no answer any more.
+   * `itemId`: the tool call's item, which has the command or the diff that some agents
+   * leave out of their question. `withdrawn`: aborts when the question was answered
+   * elsewhere, or the agent needs no answer any more.
    */
   permission(
     request: RequestPermissionRequest,
@@ -43,24 +44,30 @@ export type OpenRequests = {
     withdrawn?: AbortSignal,
     asker?: Asker,
   ): Promise<CreateElicitationResponse>
-  /** False when nothing waits under that id. */
+  /** Returns false if no question with this id is open. */
   answer(requestId: string, response: unknown): boolean
-  /** Takes back every question, but for those that still wait for an answer. */
+  /** Cancels all questions, except those for which `stillWaits` returns true. */
   cancelAll(stillWaits?: (question: Pick<Waiting, 'sessionId' | 'isForLater'>) => boolean): void
-  /** The agent has finished without some answers. They can still be given, and the thread waits for them no more. */
+  /**
+   * Call when the agent has finished without some answers. The user can still give them, but
+   * the thread no longer waits for them.
+   */
   defer(): void
-  /** The open ones as items, which is how a client that reads the history learns of them. */
+  /** The open questions as timeline items, for clients that load the history. */
   items(): HostRuntimeItem[]
   /** What the thread waits for, if anything. */
   readonly status: 'needs_approval' | 'needs_reply' | undefined
 }
 
-/** Another agent that works for the thread. Its questions bear its name and go when it does. */
+/** Another agent that works for the thread. Its questions show its name, and are cancelled when it ends. */
 export type Asker = { name: string; signal: AbortSignal }
 
 type Waiting = {
   sessionId: string | undefined
-  /** The agent works on meanwhile. The answer goes on with the conversation, also after the turn. */
+  /**
+   * The agent keeps working without the answer. The user can also answer after the
+   * turn, which continues the conversation.
+   */
   isForLater?: boolean | undefined
   isDeferred?: boolean
   status: 'needs_approval' | 'needs_reply'
@@ -95,14 +102,16 @@ export function createOpenRequests(
     const payload = asker
       ? { ...asked, summary: [asker.name, asked.summary].filter(Boolean).join(': '), asker: asker.name }
       : asked
-    // Nobody can answer what cannot be shown.
+    // The question is too large to be shown, so the user can't answer it.
     if (!fitsFrame(payload)) {
       report(leftOutNotice(threadId))
       return Promise.resolve(cancelled)
     }
     const record = recordOf(status, payload.summary, questions)
     const { itemId: askedItem } = (isRecord(payload.details) ? payload.details : {}) as { itemId?: string }
-    /** On the step that waits for a permission: an agent that ends, however it does, leaves it like this. */
+    /**
+     * Marks the tool call that waits for a permission. If the agent ends without an answer, the mark stays.
+     */
     const marked = (isUnanswered: boolean) =>
       askedItem
         ? [{ type: 'item.updated' as const, threadId, itemId: askedItem, payload: { isUnanswered } }]
@@ -134,7 +143,7 @@ export function createOpenRequests(
       for (const signal of [asker?.signal, withdrawn])
         signal?.addEventListener('abort', () => waiting.get(requestId)?.cancel())
       report([
-        // Noted at once: should the host be killed, the conversation still tells what was asked.
+        // Recorded at once, so that the conversation has the question even if the host is killed.
         ...(record
           ? [
               {
@@ -242,7 +251,9 @@ export function createOpenRequests(
   }
 }
 
-/** What the conversation keeps of a question, by what the user has answered. Of choices and forms it keeps no answer. */
+/**
+ * Returns how the timeline records a question and its answer. For choices and forms, the answer isn't kept.
+ */
 function recordOf(
   status: Waiting['status'],
   summary: string | undefined,
@@ -262,7 +273,7 @@ export function isAllowed(
   return chosen?.kind === 'allow_once' || chosen?.kind === 'allow_always'
 }
 
-/** Some agents name a change by nothing but the full path of its file. */
+/** Shortens the title if it is just the full path of the changed file. */
 function shortTitle({ title, locations }: ToolCallUpdate, cwd: string): string | undefined {
   const isPath = locations?.some(({ path }) => path === title)
   return title && isPath ? relative(cwd, title) : (title ?? undefined)

@@ -1,20 +1,23 @@
 import type { FirstMessage } from '../../renderer/contracts/records/threads/threadCommand.ts'
 
-/** The worktree that a new thread is to have. Each step is noted, as the host may be killed between any two. */
+/**
+ * The worktree that is being created for a thread. Each step is stored, because
+ * the host may be killed between any two.
+ */
 export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
-  /** Whatever stands on the branch was left by an attempt that was cut off. */
+  /** An attempt has begun. If it was cut off, it has left whatever exists for the branch. */
   isBegun?: true | undefined
-  /** It is there, perhaps without the changes that go along. */
+  /** Where the worktree was created. The uncommitted changes may still be missing. */
   path?: string
-  /** The thread worked in the project's folder before, and goes on there if this can't be made. */
+  /** The thread moves here from the project's folder, and stays there if this worktree can't be created. */
   isMove?: true
 }
 
-/** Told once the thread has its place, which the set-up may still have to make ready. */
+/** The result once the thread has its worktree. The setup script may still have to run. */
 export type PlaceTaken = {
-  /** False when uncommitted changes were to come along and didn't. */
+  /** False if uncommitted changes should have moved along, but couldn't. */
   changesTransferred?: boolean
-  /** Their changes don't come along: a new worktree has nothing of them. */
+  /** Submodules whose changes stayed behind, since a new worktree has no submodules checked out. */
   submodulesLeft?: string[]
 }
 

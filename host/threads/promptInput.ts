@@ -22,17 +22,17 @@ export type PromptInput = {
   config: ThreadConfig
   clientContext?: ClientContext
   questionAnswer?: QuestionAnswerRecord
-  /** Its place in the history, which what agents tell each other doesn't have. */
+  /** The message's item in the history. Messages between agents have none. */
   userMessageItemId?: string | undefined
-  /** What was said before, for an agent that was not there. */
+  /** The earlier conversation, for an agent that doesn't know it. */
   transcript?: string
-  /** What the apps in the conversation tell the agent. */
+  /** Context for the agent from the apps in the conversation. */
   appContext?: string | undefined
-  /** What was said in another thread. An agent knows nothing of those that a message mentions. */
+  /** Returns the transcript of another thread. The agent doesn't know the threads that a message mentions. */
   readThread?: (threadId: string) => string
 }
 
-/** More than any model reads, and little enough for a frame and for a page of the history. */
+/** More than any model can read, but small enough for a frame and for a page of the history. */
 const MAX_MESSAGE_LENGTH = 2_000_000
 
 export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'prompt' | 'segments'>): void {
@@ -44,7 +44,7 @@ export function refuseOverlongMessage({ prompt, segments }: Pick<PromptInput, 'p
   throw new HostError(413, 'message_too_long', 'This message is too long. Attach the text as a file instead.')
 }
 
-/** The input as the agent gets it. */
+/** Converts the input into the blocks that the agent gets. */
 export function toPromptBlocks(
   { prompt, segments = [], clientContext, transcript, appContext, readThread }: PromptInput,
   cwd: string,
@@ -70,20 +70,26 @@ export function toPromptBlocks(
   return isSlashCommand(said) ? [...said, ...known] : [...known, ...said]
 }
 
-/** A command stands first until the whole message is there. */
+/**
+ * Whether the message is a slash command. Until `arrangeCommand` has put
+ * it in order, the command comes first.
+ */
 export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [ContentBlock, ...ContentBlock[]] {
   const [first] = blocks
   return first?.type === 'text' && first.text.startsWith('/')
 }
 
-/** A command and all that goes along. In another order, the agent would take it for a sentence. */
+/**
+ * Puts a command and its context in the order that the agent expects.
+ * Otherwise it would take the command for text.
+ */
 export function arrangeCommand(
   [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
   { readsCommandLast, dropsUnknownCommands }: Partial<AgentDefinition>,
 ): ContentBlock[] {
   if (readsCommandLast) return [...others, command]
   const told = placesOfFiles(command, others, dropsUnknownCommands)
-  // Some put all texts together, and its last word would go on with the next one.
+  // Some agents join all texts, so the command's last word must not touch the next text.
   return [
     command,
     ...[...others, ...(told ? [text(told)] : [])].map((block) =>
@@ -92,7 +98,10 @@ export function arrangeCommand(
   ]
 }
 
-/** Agents may run a command with texts alone, so those files would be lost that it doesn't name. */
+/**
+ * Lists the attached files that the command doesn't name. Some agents pass only texts to a
+ * command, and the files would be lost.
+ */
 function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], areWords = false): string {
   const words = command.type === 'text' ? command.text : ''
   const isMeant = (block: ContentBlock) =>
@@ -100,14 +109,14 @@ function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], a
   const paths = others
     .filter(isMeant)
     .flatMap((block) => ('uri' in block && block.uri?.startsWith('file:') ? fileURLToPath(block.uri) : []))
-    // As words of the command they may reach a shell, and who has named the file may be a stranger.
+    // The paths may reach a shell as words of the command, and file names are untrusted.
     .map((path) => (areWords ? path.replaceAll(/[`$;&|<>\n\r]/g, '?') : path))
   return paths.length > 0 ? `The user attached these files:\n${paths.join('\n')}` : ''
 }
 
 /**
- * Clients put attachments before the text. Agents read a command's words from one block, and some drop what stands beside
- * it, so a file that it names is both a word of it and a link.
+ * Moves a command before the attachments, which clients put first. Agents read a command from one text block,
+ * and some drop the others, so a file that it names is both in the text and a link.
  */
 function commandFirst(segments: readonly PromptSegment[]): readonly PromptSegment[] {
   const written = segments.filter(({ kind }) => kind !== 'attachment')
@@ -120,7 +129,10 @@ function commandFirst(segments: readonly PromptSegment[]): readonly PromptSegmen
   return [...words, ...segments.filter(({ kind }) => kind === 'attachment' || kind === 'file')]
 }
 
-/** Agents may put a line break between two blocks, which would tear a sentence apart at each mention. */
+/**
+ * Joins adjacent texts. Agents may put a line break between two blocks, which
+ * would split a sentence at each mention.
+ */
 function joinTexts(blocksOfSegments: readonly ContentBlock[][]): ContentBlock[] {
   const joined: ContentBlock[] = []
   for (const block of blocksOfSegments.flat()) {
@@ -154,7 +166,7 @@ function toBlocks(segment: PromptSegment, cwd: string, { pictures }: NamedFiles)
       return [picture ? { type: 'image', ...picture, uri: pathToFileURL(path).href } : fileLink(path)]
     }
     case 'skill':
-      // An agent that is asked in words may never have heard of the skill.
+      // If a skill is invoked in words, the agent may not know it, and also gets a link to its file.
       if (!segment.path || /^[/$]/.test(segment.invocation)) return [text(segment.invocation)]
       return [
         text(segment.invocation),
@@ -179,8 +191,8 @@ function focusText(context: ClientContext | undefined): string {
 }
 
 /**
- * Models see a picture without its name, and the user may want the file itself put to use. Some agents would read a link
- * to it, and send the picture twice.
+ * Lists the paths of the attached pictures. Models see a picture without its name, and the user may want the
+ * file itself to be used. As text, because some agents would follow a link and send the picture twice.
  */
 function placesOfPictures(blocks: readonly ContentBlock[]): string {
   const paths = blocks.flatMap((block) =>
@@ -189,7 +201,7 @@ function placesOfPictures(blocks: readonly ContentBlock[]): string {
   return paths.length > 0 ? `The user attached these pictures, in this order:\n${paths.join('\n')}` : ''
 }
 
-/** An agent knows nothing of what was said elsewhere. */
+/** Returns the transcripts of the threads that a message mentions, as the agent doesn't know them. */
 export function mentionedThreads(
   segments: readonly PromptSegment[],
   readThread: (threadId: string) => string,
@@ -205,7 +217,7 @@ export function mentionedThreads(
   })
 }
 
-/** The input as a message of the timeline. */
+/** Converts the input into the content of a timeline message. */
 export function toMessageContent({ prompt, segments = [] }: PromptInput): MessageContentPart[] {
   const parts = segments.flatMap(toContentPart)
   if (parts.length > 0) return parts
@@ -246,7 +258,7 @@ function toContentPart(segment: PromptSegment): MessageContentPart[] {
   }
 }
 
-/** A message of the timeline as input, as far as the timeline tells. */
+/** Converts a timeline message back into input, as far as the timeline has kept it. */
 export function toSegments(content: readonly MessageContentPart[] = []): PromptSegment[] {
   return content.flatMap((part): PromptSegment[] => {
     switch (part.kind) {

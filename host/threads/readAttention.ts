@@ -6,14 +6,17 @@ const OF_STATE: Record<string, ThreadNotice['outcome'] | undefined> = {
   blocked: 'needs_approval',
   error: 'error',
 }
-/** Sequences that end with the character which rings the bell elsewhere. Links are the commonest. */
+/**
+ * Control sequences that may end with the bell character without ringing the bell. Most of them are links.
+ */
 const STRING = /\x1b[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)/g
 const UNFINISHED = /\x1b(?:[\]PX^_][^\x07\x1b]*\x1b?)?$/
 const MAX_CARRY = 65_536
 
 /**
- * Whether a program in a terminal calls for its user, asked with each part of its output in turn. Few programs tell their
- * state; the others send a notification or, where they don't know the terminal, ring its bell.
+ * Returns a function that reads a terminal's output part by part, and returns whether the program
+ * wants the user's attention. Few programs report their state. Others send a notification or, if they
+ * don't know the terminal, ring its bell.
  */
 export function createAttentionReader() {
   let carry = ''

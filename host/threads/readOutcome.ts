@@ -10,14 +10,14 @@ const UNFINISHED: Partial<Record<string, string>> = {
   max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
 }
 
-/** How a turn ended, by the reason that its agent gives. */
+/** Converts the agent's stop reason into the outcome of the turn. */
 export function outcomeOf(reason: StopReason): Outcome {
   if (reason === 'cancelled') return { kind: 'cancelled', isOwn: true }
   const message = UNFINISHED[reason]
   return message ? { kind: 'unfinished', reason, message } : { kind: 'completed' }
 }
 
-/** The same of a turn that broke. */
+/** Converts an error into the outcome of the turn. */
 export function failureOf({ label }: Pick<AgentDefinition, 'label'>, error: unknown): Failure {
   const told = agentErrorMessage(error)
   const isSignedOut = isSignInMissing(error)

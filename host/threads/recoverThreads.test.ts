@@ -51,7 +51,7 @@ it('counts no work while the killed host waited for the user', () => {
   const at = (hours: number) => new Date(hours * HOUR_MS).toISOString()
   const row = { id: threadId, status: 'needs_approval', activeTurnStartedAt: at(0), updatedAt: at(2) }
   catalog.saveThread({ ...row, turnWaitedMs: HOUR_MS } as never)
-  // It was alive for eight hours.
+  // The host was alive for eight hours.
   writeHostValue(store, 'aliveAt', 8 * HOUR_MS)
   const histories = createHistories(store)
   recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)
@@ -72,7 +72,7 @@ it('counts a turn once that the host cut off, however often it starts anew befor
   const histories = createHistories(store)
   const restart = () => recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)
   restart()
-  // Whoever opens the thread wakes its agent.
+  // As when a user opens the thread, which starts its agent.
   catalog.saveThread({ ...catalog.thread(threadId)!, status: 'idle' })
   restart()
   expect(histories.turns.page(threadId, 5).turns).toHaveLength(1)

@@ -7,8 +7,8 @@ import { withWritten } from './terminalThreads.ts'
 import { createUnheardMessages, NOT_SENT } from './unheardMessages.ts'
 
 /**
- * Sets right what the last run of the host left: no agent runs any more, however the host ended. Turns that were
- * open show as interrupted, and queued messages wait until the user lets them go on.
+ * Cleans up after the host's last run, however it ended. No agent is running any more: open turns show as
+ * interrupted, and queues are paused until the user resumes them.
  */
 export function recoverThreads({ host: { catalog, store }, histories, followUps }: ThreadParts): void {
   store.transaction(() => {
@@ -52,7 +52,7 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
   })
 }
 
-/** Nothing was interrupted: no agent had begun. */
+/** The thread has no interrupted turn, because no agent had begun with the message. */
 function withUnsentMessage(
   { activeTurnStartedAt: _none, turnId: _nor, ...thread }: Thread,
   errorMessage: string,
@@ -67,7 +67,7 @@ function atRest(thread: Thread, endedAt: string): Thread {
   const hadTurn = hasTurn(thread)
   if (!hadTurn || !activeTurnStartedAt) return rested
   const interruptedTurn = turnCutByHost(thread)
-  // The host counts a wait once it is over. This one had lasted since the row last changed.
+  // A wait is only counted when it's over. This one has lasted since the row's last change.
   const waitedMs = interruptedTurn.wasWaiting ? Date.parse(endedAt) - Date.parse(thread.updatedAt) : 0
   return {
     ...rested,

@@ -5,18 +5,20 @@ import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 
 export type AttachmentRelease = {
-  /** For a thread that is being removed. Forks, and the candidates of an experiment, may name the same files. */
+  /** Deletes the files of a thread that is being removed, unless another thread uses them, such as a fork. */
   ofThread(threadId: string): void
-  /** For files that no thread will take along: of a message that never arrived, or was taken back and thrown away. */
+  /**
+   * Deletes files that no thread has used for a long time, such as those of messages that were never sent.
+   */
   ofNobody(): void
 }
 
 const UNUSED = 'unusedAttachments'
 
-/** A message that was taken back may wait that long in a composer. The host knows no drafts. */
+/** How long unused files are kept. A draft may still need them, and the host doesn't know the drafts. */
 const KEPT_UNUSED_MS = 30 * 24 * 60 * 60_000
 
-/** Deletes the files that went along with messages. Each composer uploads them to a folder of its own. */
+/** Deletes the attachments of messages. Each composer uploads them to a folder of its own. */
 export function createAttachmentRelease({
   dataDir,
   store,
@@ -24,7 +26,7 @@ export function createAttachmentRelease({
 }: Pick<HostContext, 'dataDir' | 'store' | 'log'>): AttachmentRelease {
   const root = attachmentsFolder(dataDir)
   const mark = attachmentsMark(dataDir)
-  // Messages that still wait for the agent stand in the thread's state.
+  // Queued messages are stored in the thread's state.
   const ofThread = store.prepare(`
     SELECT payload AS text FROM items WHERE thread_id = ? AND type = 'user_message' AND instr(payload, ?)
     UNION ALL SELECT record FROM thread_states WHERE thread_id = ? AND instr(record, ?)`)
@@ -32,7 +34,10 @@ export function createAttachmentRelease({
     SELECT payload AS text FROM items WHERE type = 'user_message' AND instr(payload, ?)
     UNION ALL SELECT record FROM thread_states WHERE instr(record, ?)`)
 
-  /** Of the threads that go together: to look through all conversations once for each would hold up the host. */
+  /**
+   * The folders of all threads that are removed together. Searching all conversations
+   * once per thread would block the host.
+   */
   let named = new Set<string>()
   let removed: string[] = []
 
@@ -45,7 +50,7 @@ export function createAttachmentRelease({
     const [found, threadIds] = [named, removed]
     named = new Set()
     removed = []
-    // A new thread's first files lie with the draft of the same id.
+    // A new thread's first files are in the folder of its draft.
     for (const ownerId of threadIds.flatMap((id) => [id, `draft-${id}`])) {
       const owner = threadFolder(dataDir, ownerId)
       const own = await readdir(owner).catch(() => [])
@@ -61,7 +66,7 @@ export function createAttachmentRelease({
   async function remove(folders: Iterable<string>): Promise<void> {
     for (const folder of folders) {
       await rm(join(root, folder), { recursive: true, force: true })
-      await rmdir(join(root, dirname(folder))).catch(() => undefined) // Others lie there.
+      await rmdir(join(root, dirname(folder))).catch(() => undefined) // Fails if it isn't empty.
     }
   }
 

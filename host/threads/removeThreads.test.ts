@@ -170,7 +170,7 @@ it('fails and keeps the threads when their worktree cannot be removed', async ()
   expect((await thread.history()).thread.worktreePath).toBe(worktree.path)
 })
 
-/** As a composer does before it sends. */
+/** Uploads a file like a composer does before it sends the message. */
 async function uploadFile(): Promise<string> {
   const { address, client } = host()
   const query = new URLSearchParams({ threadId: `draft-${randomUUID()}`, name: 'note.txt' })

@@ -29,7 +29,7 @@ export async function removeWorktreeGroup(
   )
 }
 
-/** Archives or deletes many threads at once, on request with the worktrees that nobody else uses. */
+/** Archives or deletes many threads at once, optionally with the worktrees that no other thread uses. */
 export async function removeThreads(
   parts: ThreadParts,
   command: ThreadCommandOf<'remove-threads'>,
@@ -53,7 +53,10 @@ export async function removeThreads(
   )
 }
 
-/** The worktrees go first: the threads of one that stays are the user's only way back to it. */
+/**
+ * Deletes the worktrees first. If one can't be deleted, its threads stay, as
+ * they are the user's only way back to it.
+ */
 async function deleteWithWorktrees(
   parts: ThreadParts,
   threadIds: readonly string[],
@@ -82,7 +85,7 @@ async function deleteWithWorktrees(
   commit(() => deleteThreads(host, threadIds))
 }
 
-/** Answers the threads that lose their folder with it. */
+/** Returns the threads that lose their folder with the worktree. Throws if others use it, too. */
 async function requireOwnWorktree(
   host: HostContext,
   worktree: Worktree,
@@ -106,7 +109,7 @@ async function removeFolder(
 ): Promise<void> {
   const project = host.catalog.project(projectId)
   if (!project) return
-  // An agent would go on writing there, and on Windows it holds the folder.
+  // An agent would keep writing there, and on Windows it locks the folder.
   await Promise.all(users.map(({ id }) => threads.close(id)))
   await retireWorktree(locationHostPath(project.location), {
     path: worktreePath,

@@ -9,7 +9,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import type { ThreadParts } from './threadParts.ts'
 
-/** Takes files and conversation back to before a message. */
+/** Reverts the files and the conversation to the state before a message. */
 export async function revertCheckpoint(
   parts: ThreadParts,
   threadId: string,
@@ -41,17 +41,20 @@ export async function revertCheckpoint(
     }
     host.signals.filesChanged(location)
   }
-  // A message goes back into the composer, so it leaves the conversation too.
+  // A message returns to the composer, so it's removed from the conversation as well.
   const isMessage = placed.item.type === 'user_message'
   feed.flush()
-  // Restoring the files bears repetition; the message can be found only once.
+  // Commit last. If this fails, the files can be restored again, but a message that is
+  // already removed can't be found again.
   return commit(() => {
     truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
     return { outcome: 'completed', ...reverted }
   })
 }
 
-/** Drops what stands after a place. The agent cannot unlearn it, so the next message begins a new session. */
+/**
+ * Removes everything after a position. The agent can't forget it, so the next message begins a new session.
+ */
 export function truncateConversation(
   { host, histories, feed }: ThreadParts,
   threadId: string,
@@ -76,7 +79,7 @@ export function truncateConversation(
     const thread = catalog.thread(threadId)
     if (thread) {
       noteDeletedSessions(store, [thread])
-      // A failure or a break that the row still tells of went with the turns that were dropped.
+      // An error or interruption in the row belongs to the removed turns.
       const { sessionRef: _forgotten, errorMessage: _failure, interruptedTurn: _break, ...rest } = thread
       const hasFailed = rest.status === 'error'
       catalog.saveThread({ ...rest, ...(hasFailed && { status: 'inactive', attention: 'none' }) })

@@ -5,18 +5,18 @@ import type { ThreadParts } from './threadParts.ts'
 
 type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
 
-/** Starts the agent of a thread that exists already; it may be another one than before. */
+/** Starts the agent of an existing thread, which may be another agent than before. */
 export function startThread({ host, threads, followUps }: ThreadParts, asked: Start): { threadId: string } {
   const before = requireThread(host, asked.threadId)
   const isSameMode = (asked.presentationMode ?? before.presentationMode) === before.presentationMode
-  // Permissions of another agent mean something else.
+  // Permissions aren't carried over to another agent, where they mean something else.
   const isSameAgent = asked.agentKind === before.agentKind && isSameMode
   const start = isSameAgent ? withHeldPermissions(host, asked.threadId, asked) : asked
   const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
   const tellWindows = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
   if (requireThread(host, threadId).archived && (start.prompt || start.segments?.length)) {
-    // Archived while the message was on its way. An agent must not work where nobody sees it.
+    // The thread was archived while the message was on its way. An agent must not work where nobody sees it.
     applyThreadCommand(host, { kind: 'unarchive', threadId })
     tellWindows()
   }
@@ -28,18 +28,19 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   const thread = {
     ...known,
     agentKind,
-    // Composers don't know where a thread came from.
+    // The client's config lacks this field.
     config: { ...config, ...(importedFrom && { importedFrom }) },
     ...(agentInstanceId && { agentInstanceId }),
     ...(presentationMode && { presentationMode }),
-    // Another agent can't go on with the session of the last one.
+    // Another agent can't resume the former one's session.
     ...(sessionRef && !isHandoff && { sessionRef }),
   }
   host.catalog.saveThread(thread)
-  // They take no reports about a thread from an agent that it doesn't have, as far as they know.
+  // Windows ignore reports from any agent but the thread's own, so they must learn of the new one first.
   if (isHandoff) {
     tellWindows()
-    // What waits was written for the last one, whose models and permissions this one doesn't know.
+    // Queued messages were written for the former agent, whose models and
+    // permissions the new one doesn't know.
     followUps.reconfigure(threadId, () => config)
   }
   threads.launch(thread, { ...start, isHandoff })

@@ -4,8 +4,8 @@ import type { Histories } from '../history/histories.ts'
 import type { SwitchedInput } from './launchInput.ts'
 
 /**
- * The lines that tell of another agent or model from the next message on. The client shows them already, under the ids
- * that it sends along.
+ * Creates the timeline's markers for a switch to another agent or model. The client already
+ * shows them, and sends their ids along.
  */
 export function switchMarkers(
   { items }: Histories,
@@ -36,8 +36,9 @@ export function switchMarkers(
 }
 
 /**
- * The id of a line of its own for a message that waited: when it was written, nobody knew which model would answer before
- * it. It would change the thread's model without a word.
+ * Returns the id of the model switch marker for a message that was queued. When it was written, the
+ * client couldn't know which model would answer the message before it. Without a marker, the
+ * thread's model would change silently.
  */
 export function switchOfWaiting(
   { items }: Histories,
@@ -48,7 +49,7 @@ export function switchOfWaiting(
   return before && before !== config.model ? `model-switch-${randomUUID()}` : modelSwitchItemId
 }
 
-/** None after another agent took over: it has said nothing yet. */
+/** The model of the latest message. Undefined after a handoff, as the new agent hasn't had a message yet. */
 function lastModel(items: Histories['items'], threadId: string): string | undefined {
   for (const { item } of items.backwards(threadId)) {
     if (item.type === 'provider_handoff') return undefined

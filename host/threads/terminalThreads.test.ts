@@ -12,7 +12,10 @@ import { startTestHost } from '../testing/startTestHost.ts'
 
 const CLEARED = '79488a34-a32c-4afb-b1cc-e9dae17d804c'
 
-/** As agents do, it asks whether anybody listens, and whether it may work here. Then it tells what it does with each line. */
+/**
+ * A stand-in for an agent's program. It first asks whether the terminal understands state reports, and then
+ * whether it may work in this folder. After that, it reports the state that each line of input names.
+ */
 const PROGRAM = `#!/bin/sh
 echo "$1 $2" >> "$(dirname "$0")/starts"
 [ "$1" = --resume ] && cat "$(dirname "$0")/refusal" 2>/dev/null && sleep 0.5 && exit 1
@@ -84,10 +87,10 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
 
     const thread = await driveThread(host.client, '>working<', start)
     await thread.until('needs_approval')
-    await new Promise((done) => setTimeout(done, 1000)) // Long after it would have been typed.
+    await new Promise((done) => setTimeout(done, 1000)) // By now, the host must not have typed it.
     await thread.post('terminal/write', { data: 'yes\r' })
     await thread.until('working')
-    // Who writes something else in place of an answer says no.
+    // A message in place of an answer rejects the question.
     await thread.send('>blocked<')
     await thread.until('needs_approval')
     await thread.send('>done<')
@@ -121,7 +124,7 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     )
     writeFileSync(refusal, `No conversation found with session ID: ${id}`)
     await thread.restart({ prompt: 'Go on' })
-    // It still starts, and will do so again.
+    // The program is still starting, and will be started once more.
     await thread.send('>done<')
     await thread.until('needs_approval')
     await thread.post('terminal/write', { data: 'yes\r' })

@@ -34,17 +34,17 @@ const STATUS_OF = {
   clear: 'idle',
 } as const
 
-/** What is typed into a terminal stands in no history. */
+/** The item id of messages for a terminal, which have no item in a history. */
 const UNREAD = 'held-up'
 
 const LOOK_AGAIN_MS = 1000
 
-/** A program that was told to go ends so: by a command, Control+C, or a signal that asks for it. */
+/** Exit codes of programs that the user has ended: by a command, Control+C or a signal. */
 const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
 
 /**
- * Adds the threads that show their agent's own interface in a terminal. Such a thread has no history, and is idle while
- * its program runs, unless that tells what it is doing.
+ * Adds the threads that show their agent's own interface in a terminal. Such a thread has no history. It is
+ * idle while its program runs, unless the program reports its state.
  */
 export function withTerminalThreads(
   chats: ThreadSupervisor,
@@ -80,14 +80,18 @@ export function withTerminalThreads(
         return isTurnOver ? followCodexSession(definition, noted, { ...begun, turnAt }) : noted
       }
       let lookAgain: NodeJS.Timeout | undefined
-      /** Before its first message there is nothing to go on with. */
+      /**
+       * Stores the id of the program's session, so that it can be resumed.
+       * There is none before the first message.
+       */
       async function noteSession(isTurnOver: boolean) {
         clearTimeout(lookAgain)
         const providerSessionId = sessions?.toldBy
           ? ((await followed?.readId()) ?? noted ?? (sessions.begin && newId))
           : await findRecorded(isTurnOver).catch(() => noted)
         if (running.get(threadId) !== agent) return
-        // Codex writes it down only once its first turn has begun. That may last for hours, and the host end meanwhile.
+        // Codex only records its session once the first turn has begun. Don't wait for the turn's end: it may
+        // take hours, and the host may end before that.
         if (!providerSessionId && !isTurnOver)
           lookAgain = setTimeout(noteSession, LOOK_AGAIN_MS, false).unref()
         if (!providerSessionId || providerSessionId === noted) return
@@ -109,7 +113,8 @@ export function withTerminalThreads(
           onExit(exitCode) {
             unfollow?.()
             if (running.get(threadId) !== agent) return
-            // The session was deleted, or belongs to a folder that the thread has left.
+            // The session couldn't be resumed: it was deleted, or belongs
+            // to a folder that the thread has left.
             const startsAnew = known !== undefined && !hasBegun && agent.hasPrinted(sessions!.saysMissing)
             const { unread } = agent
             const wasWorking = host.catalog.thread(threadId)?.status === 'working'
@@ -120,16 +125,16 @@ export function withTerminalThreads(
                 undefined,
                 agent.submitted.map((prompt) => ({ prompt })),
               )
-            // One that never told what it did may have read all before the user ended it.
+            // A program that never reported its state may have read everything before the user ended it.
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // What its terminal shows goes with the next start.
+            // The terminal shows this as well, but only until the next start.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },
           onState(state) {
-            // It may have last words when the host has closed its store.
+            // The program may still report after the host has closed its store.
             if (running.get(threadId) !== agent) return
             hasBegun = true
             keepUnread(threadId)
@@ -138,17 +143,17 @@ export function withTerminalThreads(
             const thread = host.catalog.thread(threadId)
             if (state === 'working' && thread?.status !== 'working') turnAt = Date.now()
             if (!thread || thread.status === status) return
-            // An end that the user has not seen yet stays one.
+            // Don't overwrite an end that the user hasn't seen yet.
             if (status === 'idle' && !hasTurn(thread)) return
             feed.update(threadId, { status, attention: status === 'idle' ? 'none' : status })
           },
         },
       )
-      // Hooks tell the session alone, and the terminal the rest.
+      // Hooks only report the session. Programs with hooks report their state through the terminal.
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)
-      // A program that tells nothing has read its first message by then.
+      // By then, a program that doesn't report its state counts as having read its first message.
       setTimeout(
         () => running.get(threadId) === agent && keepUnread(threadId),
         LONGEST_UNREAD_MS + 1000,
@@ -177,7 +182,9 @@ export function withTerminalThreads(
     })
   }
 
-  /** No other place has them, should the host end without a word. */
+  /**
+   * Stores the messages that the program hasn't read yet, in case the host crashes. They are in no history.
+   */
   function keepUnread(threadId: string): void {
     const prompt = running.get(threadId)?.unread
     const config = host.catalog.thread(threadId)?.config
@@ -186,7 +193,10 @@ export function withTerminalThreads(
       writeIfRoom(() => histories.states.write(threadId, { unheard: messages }))
   }
 
-  /** Whole conversations are too much for a field of input. */
+  /**
+   * Returns the text to type into the program. Mentioned conversations are too long for its
+   * input field, so they go into a file.
+   */
   function forAgent(threadId: string, input: Typed): string {
     let written = textOf(input)
     const files = attachedTo(input)
@@ -199,12 +209,12 @@ export function withTerminalThreads(
       }
       if (files.length > 0) keepFiles(threadId, files)
     } catch {
-      // On a full disk, the message still counts.
+      // On a full disk, the message is sent without them.
     }
     return written
   }
 
-  /** Uploaded files that no conversation names are deleted in time. */
+  /** Stores the names of attached files. Uploads that no conversation refers to are deleted in time. */
   function keepFiles(threadId: string, files: readonly string[]): void {
     const { typedFiles = [] } = histories.states.read(threadId)
     histories.states.write(threadId, { typedFiles: [...new Set([...typedFiles, ...files])] })
@@ -219,7 +229,10 @@ export function withTerminalThreads(
     if (host.catalog.thread(threadId)) feed.update(threadId, { status: 'inactive', attention: 'none' })
   }
 
-  /** What its program hasn't read may have waited for hours, until somebody trusts the folder. No other place has it. */
+  /**
+   * Ends the program, and shows the messages that it hasn't read with the thread. They are in no history, and
+   * may have waited for hours until the user trusts the folder.
+   */
   function end(threadId: string, reason: string): void {
     const unread = running.get(threadId)?.unread
     stop(threadId)
@@ -231,11 +244,12 @@ export function withTerminalThreads(
     const agent = running.get(threadId)
     const isIdle = () => {
       const { status, sessionRef } = host.catalog.thread(threadId) ?? {}
-      // Many of these programs don't tell when they work. Without its session, one would begin anew.
+      // Many of these programs don't report when they work, so their output counts as well. Without a stored
+      // session, the next start would lose the conversation.
       return agent !== undefined && agent.lookForUse() <= since && status === 'idle' && Boolean(sessionRef)
     }
     if (!isIdle() || (await agent!.runsCommand())) return
-    // It may have got a message meanwhile.
+    // It may have got a message in the meantime.
     if (running.get(threadId) === agent && isIdle()) stop(threadId)
   }
 
@@ -283,7 +297,7 @@ export function withTerminalThreads(
   }
 }
 
-/** Such a thread shows no history, so what no agent got stands with the reason. */
+/** Adds the unsent messages to the reason, because a terminal thread has no history that could show them. */
 export function withWritten(reason: string, messages: readonly UnheardMessage[]): string {
   const written = messages.flatMap(({ input, isGivenUp }) => (isGivenUp ? [] : textOf(input)))
   return written.length > 0 ? giveBack(reason, written.join('\n\n')) : reason
@@ -292,7 +306,7 @@ export function withWritten(reason: string, messages: readonly UnheardMessage[])
 const giveBack = (reason: string, text: string) =>
   `${reason}${reason.includes(ERROR_DETAILS_SEPARATOR) ? '\n\n' : ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}${text}`
 
-/** Such a program reads an attachment by its path. */
+/** The message as typed text. The program reads attachments by their paths. */
 function textOf(input: Typed): string {
   const { prompt } = input
   return [prompt, ...attachedTo(input).filter((path) => !prompt.includes(path))].join(' ').trim()

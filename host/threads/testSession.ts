@@ -8,7 +8,7 @@ import { ThreadSession } from './threadSession.ts'
 type Options = ConstructorParameters<typeof ThreadSession>[0]
 type Told = { type: string; state?: string; itemId?: string; payload?: { [name: string]: unknown } }
 
-/** A thread's session with an agent that the test plays, and all that it tells of itself. */
+/** Creates a thread's session with an agent that the test plays, and records what the session reports. */
 export function testSession(
   agent: Partial<AgentSession>,
   definition: Partial<AgentDefinition> = {},
@@ -83,7 +83,7 @@ export function testSession(
         sessionUpdate: 'agent_message_chunk',
         content: { type: 'text', text },
       } as never),
-    /** As agents do at the end of their work. */
+    /** Reports a cost, as agents do at the end of their work. */
     tellCost: () =>
       listener!.onUpdate({
         sessionUpdate: 'usage_update',

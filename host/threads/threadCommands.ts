@@ -33,7 +33,7 @@ export type RowCommand = Exclude<
   }
 >
 
-/** Applies a change of a thread's row. Quick, so that it and its receipt are one write. */
+/** Applies a command to a thread's row. Synchronous, so that the change and its receipt are one write. */
 export function applyThreadCommand(host: HostContext, command: RowCommand): void {
   const { catalog } = host
   const { threadId } = command
@@ -61,7 +61,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
     case 'unarchive':
       return change({ archived: false, updatedAt: now }, 'archivedAt')
     case 'acknowledge':
-      // A window also shows the failure of a thread that never got here.
+      // Windows also acknowledge threads that couldn't be created here.
       if (catalog.thread(threadId)?.status === 'finished') change({ status: 'idle' })
       return host.store.afterCommit(() => host.signals.threadSeen(threadId))
     case 'delete':
@@ -73,7 +73,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
       return change({ worktreePath, ...(worktreeBranch && { worktreeBranch }), updatedAt: now })
     }
     case 'prepare-worktree':
-      // The client makes the worktree by a procedure of its own.
+      // The client creates the worktree with a separate procedure.
       return undefined
     case 'set-group':
       if (command.groupId !== requireThread(host, threadId).groupId) stayInExperiment()
@@ -96,7 +96,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
   }
 }
 
-/** A thread that exists already is taken as it is: the client was told too late that it had been made. */
+/** Creates a thread. If it exists, returns it unchanged: a client that got no answer repeats the command. */
 export function createThread(
   { catalog }: HostContext,
   command: ThreadCommandOf<'create'> | ThreadCommandOf<'start'>,
@@ -120,7 +120,10 @@ export function createThread(
   return thread
 }
 
-/** Before a thread gets a message: that looks for its worktree, for the project's plugins, and for files that it names. */
+/**
+ * Throws if a folder of the thread doesn't respond. Call this before a message, which reads the worktree, the
+ * project's plugins and the files that it names.
+ */
 export async function reachFolders(
   { catalog }: HostContext,
   threadId: string,
@@ -138,7 +141,10 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
   throw new HostError(404, 'thread_not_found', 'This thread no longer exists.')
 }
 
-/** Whoever puts a thread away by an old list, or long after the press, doesn't know that somebody went on with it. */
+/**
+ * Throws if an agent has begun to work in one of the threads. The user can't know that when the client's list
+ * is outdated, or when the command arrives late.
+ */
 export function refuseAgentsAtWork(
   host: HostContext,
   { unlessAtWork, unlessOthersWork, asSeen }: PutAwayTerms,
@@ -155,7 +161,10 @@ export function refuseAgentsAtWork(
   throw new HostError(409, 'agent_at_work', message)
 }
 
-/** Whether the turn is over that somebody wants to stop. A phone may reach the host long after its user pressed "Stop". */
+/**
+ * Whether the turn that the user wants to stop is over. Throws if the agent is in another turn by now,
+ * because a phone may deliver "Stop" much later.
+ */
 export function isTurnOver({ catalog }: HostContext, threadId: string, turnId: string | undefined): boolean {
   const thread = catalog.thread(threadId)
   if (!turnId || !thread || thread.turnId === turnId) return false
@@ -165,21 +174,24 @@ export function isTurnOver({ catalog }: HostContext, threadId: string, turnId: s
   throw new HostError(409, 'turn_over', message)
 }
 
-/** A phone may reach the host long after its user chose, who has forbidden it at another device since. */
+/**
+ * Throws if the permissions were changed on another device since the user chose these. A
+ * phone may deliver the choice much later.
+ */
 export function refuseOvertakenPermissions(
   host: HostContext,
   { threadId, permissions, unlessOtherThan }: ThreadCommandOf<'set-permissions'>,
 ): void {
   const { title, config } = requireThread(host, threadId)
   const held = permissionsOf(config)
-  // Those very permissions hold already where only the answer was lost.
+  // If only the answer got lost, the thread has these permissions already.
   if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
-  // The user may be elsewhere by now.
+  // Names the thread, as the user may be looking at another one by now.
   const message = `The permissions of "${title}" were changed elsewhere, so your earlier choice was left out.`
   throw new HostError(409, 'permissions_overtaken', message)
 }
 
-/** The message with what the user allows by now, unless they have chosen that anew for it. */
+/** Gives a message the thread's current permissions, unless the user has chosen others for it. */
 export function withHeldPermissions<Input extends Pick<SteerInput, 'config' | 'keepsPermissions'>>(
   { catalog }: HostContext,
   threadId: string,
@@ -201,7 +213,7 @@ export function archiveThreads(host: HostContext, threadIds: readonly string[]):
   }
 }
 
-/** Deleting what is gone succeeds: the client wanted it gone. */
+/** Deletes threads. Those that no longer exist are no error. */
 export function deleteThreads({ catalog, signals, store }: HostContext, threadIds: readonly string[]): void {
   noteDeletedSessions(
     store,

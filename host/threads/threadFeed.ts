@@ -14,7 +14,7 @@ import { explainDiskFailure, isDiskFailure, writeIfRoom } from '../store/diskFai
 import { announceOutcomes } from './announceOutcomes.ts'
 import { fitEvents, leftOutNotice, splitIntoFrames } from './fitEvents.ts'
 
-/** A change of what a thread is doing. Null removes a member. */
+/** A change of a thread's state. Null removes a field. */
 export type RuntimeChange = Partial<
   Pick<
     Thread,
@@ -31,45 +31,48 @@ export type RuntimeChange = Partial<
   sessionConfigOptions?: Thread['sessionConfigOptions']
   launchConfig?: Thread['config']
   interruptedTurn?: InterruptedTurn | null
-  /** By the user, who needs not be told that it has ended. */
+  /** The user has stopped the agent, and doesn't need to be notified of its end. */
   isStopped?: boolean | undefined
 }
 
 /**
- * The one road from an agent to the clients: everything is stored first, then numbered and sent. An event goes
- * out at once, unless so many come that gathering them for a moment saves work.
+ * The only way from an agent to the clients. Everything is stored first, then numbered and sent. Events go
+ * out at once, unless there are so many that batching them saves work.
  */
 export type ThreadFeed = {
   record(threadId: string, events: readonly RuntimeEvent[]): void
-  /** Stores events as a part of the open transaction: they are gone with it when it fails. */
+  /** Stores events in the open transaction, and sends them after the commit. */
   recordNow(threadId: string, events: readonly RuntimeEvent[]): void
-  /** Stores and sends what was gathered. */
+  /** Stores and sends the batched events. */
   flush(): void
-  /** Says what a thread is doing. What the disk has no room for waits, like the events before it. */
+  /** Updates a thread's row. On a full disk the change waits, behind the events before it. */
   update(threadId: string, change: RuntimeChange): void
-  /** The same as a part of the open transaction. */
+  /** Updates a thread's row in the open transaction. */
   updateNow(threadId: string, change: RuntimeChange): void
 }
 
 const GATHER_MS = 16
 const RETRY_MS = 1000
 const BRIEF_STALL_MS = 3000
-/** More reports than these within the span are pressure: about 300 a second. */
+/** Events are batched when more reports than this arrive within the span: about 300 a second. */
 const PRESSURE = { reports: 30, spanMs: 100 }
 
 export function createThreadFeed(host: HostContext, histories: Histories): ThreadFeed {
   const { store, catalog, events, log } = host
   const announceOutcome = announceOutcomes(host)
   const gathered = new Map<string, RuntimeEvent[]>()
-  /** When the latest reports came, the oldest first. */
+  /** Times of the latest reports, the oldest first. */
   const arrivals: number[] = []
-  /** The oldest first. */
+  /** Changes of rows that aren't stored yet, the oldest first. */
   const changes: { threadId: string; change: RuntimeChange }[] = []
   let cancelFlush: (() => void) | undefined
   let stalledAt: number | undefined
   let toldReason: string | undefined
 
-  /** Agents go on, and whoever looks on sees them stand still. */
+  /**
+   * Tells the clients when events can't be stored, and when they can again. The agents keep working, but the
+   * user sees no progress. Brief stalls aren't reported.
+   */
   function tellOfStall(reason: string | undefined): void {
     stalledAt = reason === undefined ? undefined : (stalledAt ?? Date.now())
     const isBrief = stalledAt !== undefined && Date.now() - stalledAt < BRIEF_STALL_MS
@@ -86,7 +89,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       for (let next; (next = changes.shift());) storeChange(next)
       tellOfStall(undefined)
     } catch (error) {
-      // A full disk, for instance. Nothing of this was sent, so nothing is lost yet.
+      // For instance a full disk. What wasn't stored wasn't sent either, and is kept for the next attempt.
       flushLater(RETRY_MS)
       tellOfStall(explainDiskFailure(error)?.message)
       throw error
@@ -97,10 +100,10 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     const stored: RuntimeEventBatch[] = []
     try {
       for (const [threadId, list] of gathered) {
-        // An agent may still report when its thread is gone.
+        // An agent may still report after its thread was deleted.
         if (catalog.thread(threadId)) {
           const fitted = fitEvents(threadId, list)
-          // Should they have to wait, they do so in their short form.
+          // If they have to wait for the disk, keep the shortened events.
           gathered.set(threadId, fitted)
           stored.push({ threadId, events: storeOrReplace(threadId, fitted) })
         }
@@ -139,15 +142,15 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         threadStatusSource: 'server',
         updatedAt: next.updatedAt,
         ...told,
-        // Clients clear it themselves when work begins; a null would tell them of an interruption.
+        // Clients clear it themselves when work begins. They would take a null for an interruption.
         ...(interruptedTurn && { interruptedTurn }),
-        // By their own clocks they would count from when they heard of it.
+        // Has the host's times. Clients would otherwise count from when they got the event.
         ...(completedTurn && { completedTurn }),
         status: change.status ?? thread.status,
         attention: change.attention ?? thread.attention,
       })
       if (!isStopped) announceOutcome(thread, next)
-      // The row says more than the event: see there.
+      // The event doesn't contain everything that a finished turn changes in the row.
       if (next.status === 'finished') events.publish({ type: 'remote-threads-changed', rows: [next] })
     })
   }
@@ -161,7 +164,10 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
     }
   }
 
-  /** What fails for another reason than the disk would fail again and again, and hold up all threads. */
+  /**
+   * Stores events, and replaces those that can't be stored with a notice. They would fail again and again,
+   * and block all threads. Failures of the disk are thrown, since a retry may help.
+   */
   function storeOrReplace(threadId: string, list: RuntimeEvent[]): RuntimeEvent[] {
     try {
       store.quickTransaction(() => histories.apply(threadId, list))
@@ -193,7 +199,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
       }
     }
     if (delayMs === 0) {
-      // Not in the middle of what is being read: all of one piece of the agent's output goes out together.
+      // Wait until the current chunk of the agent's output is handled, so
+      // that all its events go out together.
       const immediate = setImmediate(run)
       cancelFlush = () => clearImmediate(immediate)
     } else {
@@ -229,7 +236,10 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
   }
 }
 
-/** What the live session offers is told, not kept: with thousands of threads it would be most of the list. */
+/**
+ * Applies a change to a thread's row. What the live session offers isn't stored: with thousands of
+ * threads, it would be most of the list.
+ */
 function changedThread(
   thread: Thread,
   {
@@ -243,7 +253,7 @@ function changedThread(
 ): Thread {
   const now = new Date().toISOString()
   const next: Thread = { ...thread, ...change }
-  // Neither agents nor composers know where a thread came from.
+  // The configs of agents and clients lack this field.
   const { importedFrom } = thread.config
   if (importedFrom) next.config = { ...next.config, importedFrom }
   if (interruptedTurn) next.interruptedTurn = interruptedTurn
@@ -252,26 +262,30 @@ function changedThread(
   if (!isTurnActiveStatus(next.status)) delete next.turnId
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
-  // Clients count from it how long a place has been made ready for the agent, which is no turn.
+  // Clients show how long the agent's worktree has been in preparation, and count
+  // from `updatedAt`. This isn't a turn.
   const getsPlace =
     next.status === 'launching' && next.attention === 'working' && next.status !== thread.status
   if (isActive || wasActive || getsPlace || next.status === 'error') next.updatedAt = now
   if (isActive && !wasActive) {
     next.activeTurnStartedAt = now
     delete next.turnWaitedMs
-    // Work on it goes on, whatever the user had decided before.
+    // New work reopens a thread that the user has marked as done.
     next.done = false
     delete next.doneAt
   } else if (!isActive && wasActive) {
     next.lastTurnStartedAt = thread.activeTurnStartedAt ?? now
     next.lastTurnEndedAt = now
     delete next.activeTurnStartedAt
-    // Clients say `idle` when they show the thread; whoever comes later should find that something ended.
+    // Stays `finished` until a client has shown the thread to the user and acknowledges it.
     if (next.status === 'idle') next.status = 'finished'
   }
   return next
 }
 
-/** An agent that only starts again, as for somebody who looks at an old thread, has no turn, and is no news. */
+/**
+ * Whether the agent is in a turn. An agent that is only starting isn't, for
+ * instance when the user opens an old thread.
+ */
 export const hasTurn = ({ status }: Pick<Thread, 'status'>) =>
   isTurnActiveStatus(status) && status !== 'launching'

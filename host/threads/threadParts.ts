@@ -20,7 +20,7 @@ import type { PlaceTaken, WorktreeMove } from './placeOfThread.ts'
 import type { PromptInput } from './promptInput.ts'
 import type { ThreadFeed } from './threadFeed.ts'
 
-/** What the conversations of a host are made of, for those who serve them. */
+/** The services that the routes and procedures of threads share. */
 export type ThreadParts = {
   host: HostContext
   agents: AgentRegistry
@@ -31,13 +31,13 @@ export type ThreadParts = {
   threads: ThreadSupervisor & TerminalThreads & FirstMessages
 }
 
-/** Runs the agents of all threads. What a client asks of a conversation comes through here. */
+/** Runs the agents of all threads. Everything that a client asks of an agent goes through here. */
 export type ThreadSupervisor = {
-  /** Starts the thread's agent, or takes its session up again, and sends the input when there is any. */
+  /** Starts the thread's agent or resumes its session, and sends the input, if there is any. */
   launch(thread: Thread, input: LaunchInput): void
-  /** Keeps a first message with its thread until `launch` is called with its id. A part of the open transaction. */
+  /** Stores a message in its thread until `launch` is called with its id. Runs in the open transaction. */
   hold(thread: Thread, input: LaunchInput): void
-  /** No agent will get the message that is on its way. The thread says so, and why. */
+  /** Marks the pending message as unsent, and shows the reason in the thread. */
   giveUp(threadId: string, reason: string): void
   /** Starts the agent that the next new thread of a project is likely to want. */
   prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
@@ -45,62 +45,71 @@ export type ThreadSupervisor = {
   steer(input: SteerInput): Promise<void>
   /** Takes a steering message back, unless the agent has it already. */
   withdrawSteer(threadId: string, id?: string): void
-  /** Sends a queued message as soon as possible. */
+  /** Turns a queued message into a steering one, which the agent gets during its turn if it can. */
   steerQueued(threadId: string, id: string): Promise<void>
-  /** Says what the agent may do from now on, also with what was written before. A part of the open transaction. */
+  /** Sets the permissions of the thread and of its queued messages. Runs in the open transaction. */
   permit(threadId: string, permissions: ThreadPermissions): void
   /**
-   * Takes back the settings of a message that was not the user's, also from what was written while they held. What the user
-   * has allowed or forbidden meanwhile goes on to hold.
+   * Restores the usual settings after a message that the host sent with other ones, also in messages that
+   * were queued with those. Permissions that the user has changed since are kept.
    */
   restoreConfig(threadId: string, usual: ThreadConfig): void
   /** Whether an agent runs or starts for the thread. */
   isLive(threadId: string): boolean
   liveThreadIds(): string[]
-  /** Lets the queue go on when the agent is free. */
+  /** Sends the next queued message if the agent is free. */
   wake(threadId: string): void
   interrupt(threadId: string): Promise<void>
-  /** Stops one of the agents that the thread's agent gave work to. Nothing happens to one that has ended. */
+  /** Cancels a task that the thread's agent has delegated. No-op if the task has ended. */
   cancelRun(threadId: string, runId: string): Promise<void>
-  /** Waits until the agent has taken it. */
+  /** Resolves once the agent has accepted the change. */
   changeGoal(change: GoalChange): Promise<void>
   close(threadId: string): Promise<void>
-  /** Keeps messages and agents away while the conversation is taken back: whatever came then would go with the rest. */
+  /**
+   * Rejects messages and keeps agents from starting while the conversation is reverted, because
+   * anything new would be removed with the rest.
+   */
   takeBack<T>(threadId: string, work: () => Promise<T>): Promise<T>
-  /** Keeps messages and agents away from worktrees while these are deleted, those of new threads too. */
+  /**
+   * Rejects messages and keeps agents from starting in these worktrees while
+   * they are deleted, also for new threads.
+   */
   clearOut<T>(worktreePaths: readonly string[], work: () => Promise<T>): Promise<T>
-  /** Ends the thread's idle agent, of which the user needn't know. The next message starts it again. */
+  /** Ends the thread's idle agent without a visible change. The next message starts it again. */
   unload(threadId: string): void
   answer(threadId: string, requestId: string, response: unknown): void
-  /** Does what a background task offers. */
+  /** Runs an action that a background task offers. */
   act(
     threadId: string,
     actionId: string,
     payload: Record<string, unknown> | undefined,
   ): Record<string, unknown>
   requestItems(threadId: string): HostRuntimeItem[]
-  /** What a thread's row leaves out because only its running agent can tell. */
+  /** Fields that aren't stored with the thread, because only its running agent provides them. */
   offers(threadId: string): Partial<Thread>
   launchConfigOf(threadId: string): Thread['config'] | undefined
   /** Where the thread's agent works. */
   locationOf(threadId: string): ProjectLocation
-  /** Ends the agents that have had nothing to do since then. The next message takes their sessions up again. */
+  /** Ends agents that have been idle since that time. The next message resumes their sessions. */
   closeIdle(since: number, onlyThreadId?: string): void
   closeAll(): Promise<void>
 }
 
 export type TerminalThreads = {
-  /** Puts a prompt into the agent's own input without sending it. */
+  /** Types a prompt into the agent's terminal interface without submitting it. */
   stage(threadId: string, input: Pick<PromptInput, 'prompt' | 'segments'>): void
 }
 export type FirstMessages = {
-  /** Takes a new thread's first message in the open transaction. From here on nobody else is needed to bring it on. */
+  /**
+   * Accepts a new thread's first message in the open transaction. From then on, the
+   * host delivers it without the client.
+   */
   begin(thread: Thread, message: FirstMessage): void
   /**
-   * Takes a thread out of its project's folder into a new worktree. What is written to it meanwhile waits for the new place.
-   * Resolves once it is there; the set-up and the start of the agent, where one ran, follow.
+   * Moves a thread from its project's folder into a new worktree. Messages that are sent in the meantime
+   * wait. Resolves once the worktree exists; the setup script and the restart of a running agent follow.
    */
   moveToWorktree(threadId: string, move: WorktreeMove): Promise<PlaceTaken>
-  /** For moves that the host's end cut off. */
+  /** Finishes moves that were cut off when the host ended. */
   finishMoves(): void
 }

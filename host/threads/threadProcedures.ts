@@ -11,7 +11,7 @@ import { reachFolders, refuseAgentsAtWork, requireThread, withHeldPermissions } 
 import type { ThreadParts } from './threadParts.ts'
 import { extractContext } from './extractContext.ts'
 
-/** Messages that wait for the agent, and the catalogue's own ways to start one. */
+/** Procedures for queued messages, and for starting agents. */
 export function createThreadProcedures(parts: ThreadParts): Procedure[] {
   const { host, histories, threads, followUps } = parts
   const requireChat = (threadId: string): Thread => {
@@ -24,13 +24,14 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (!project) return
-      // Nothing of a clone runs because the user has had a look at it. The first message starts the agent.
+      // Merely looking at a new clone must not run any of its programs.
+      // There, the first message starts the agent.
       const isNew = host.catalog.threadsOf(project.id).length === 0
       if (!isNew || !(await mayStartPrograms(path))) await threads.prewarm(project, agentKind, servers)
     }),
     procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
-      // The move looks again, but has stopped the thread's own agent by then.
+      // The move checks this again, but only after it has stopped the thread's own agent.
       if (project && move.transferUncommitted)
         await refuseOverAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
@@ -40,7 +41,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('queueThreadFollowUp', (input) => {
       const { threadId, userMessageItemId: itemId } = input
       const { interruptedTurn } = requireChat(threadId)
-      // Sent again by a client that heard no answer.
+      // A client that got no answer sends the message again.
       if (itemId && (histories.items.get(threadId, itemId) || followUps.holds(threadId, itemId))) return
       const isLive = threads.isLive(threadId)
       if (!isLive && !interruptedTurn && !followUps.queue(threadId)) {
@@ -50,7 +51,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       refuseOverlongMessage(input)
       host.store.transaction(() => {
         followUps.add(withHeldPermissions(host, threadId, input))
-        // What it was to follow isn't done.
+        // The turn before this message wasn't finished, so the queue stays paused.
         if (!isLive) followUps.holdAll(threadId)
       })
       threads.wake(threadId)
@@ -69,7 +70,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       await reachFolders(host, threadId)
       const thread = requireChat(threadId)
       followUps.resume(threadId)
-      // After a restart nobody runs yet who could take the messages.
+      // After a restart of the host, no agent is running that could take the messages.
       if (threads.isLive(threadId)) threads.wake(threadId)
       else threads.launch(thread, { prompt: '', config: thread.config })
     }),
@@ -104,7 +105,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       'readThreadBackgroundTasks',
       ({ threadId }) => parts.histories.states.read(threadId).backgroundTasks ?? [],
     ),
-    // The steps of sub-agents are items of their thread, which every client has already.
+    // The steps of sub-agents are items of their thread, which every client already has.
     procedure('subagentSubscribe', ({ threadId }) => {
       requireThread(host, threadId)
       return { history: [] }

@@ -37,10 +37,13 @@ import {
 } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
-/** Other windows have more to do about these than to read the list again. */
+/** Commands that are sent along to other windows, which have more to do than to reload the list. */
 const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
 
-/** These change one row and no order: windows needn't read a list of thousands for each thread that somebody has seen. */
+/**
+ * Commands that change one row and no order. Windows get that row, so that they
+ * needn't reload thousands of threads.
+ */
 const ONE_ROW_COMMANDS = new Set<ThreadCommand['kind']>([
   'acknowledge',
   'rename',
@@ -52,7 +55,7 @@ const ONE_ROW_COMMANDS = new Set<ThreadCommand['kind']>([
   'clear-group',
 ])
 
-/** The thread's id stands in the path. */
+/** The thread's id is in the URL. */
 const InputSchema = ThreadInputSchema.omit({ threadId: true })
 const RevertSchema = z.object({
   checkpointItemId: nonEmpty,
@@ -66,11 +69,11 @@ const StartSchema = ThreadStartSchema.partial({ threadId: true, initialSize: tru
 })
 const AnswerSchema = z.object({ requestId: nonEmpty, method: nonEmpty, response: z.unknown() })
 
-/** What clients ask of one thread. */
+/** Routes for requests about a single thread. */
 export function createThreadRoutes(parts: ThreadParts): Route[] {
   const { host, histories, feed, threads } = parts
   const { events } = host
-  /** What agents reported before is stored by itself: it must not be undone with a command that fails. */
+  /** Stores earlier events of agents first, so that they aren't rolled back with a command that fails. */
   const apart = (commit: Commit): Commit => {
     feed.flush()
     return commit
@@ -109,7 +112,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
             refuseOvertakenPermissions(host, command)
             threads.permit(command.threadId, command.permissions)
           })
-          // The thread's state tells other windows. They needn't read the whole list again.
+          // Other windows learn of this by the thread's state, and needn't reload the list.
           return {}
         case 'delete-worktree-group':
           await removeWorktreeGroup(parts, command, commit)
@@ -127,7 +130,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         ...(TOLD_COMMANDS.has(command.kind) && { command }),
         ...(row && { rows: [row] }),
       })
-      // Agents take a moment to leave, and nobody needs to see that.
+      // Don't wait for the agents, which take a moment to end.
       for (const threadId of threadsAtRest(host, command)) ignoreFailure(threads.close(threadId))
       return {}
     }),
@@ -143,7 +146,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         const { threadId } = params
         return apart(commit)(() => {
           const { presentationMode, agentKind } = requireThread(host, threadId)
-          // Before the agent gets the message: it would take that only once it has its answer.
+          // Registered first, since the agent takes the message only once it has its answer.
           host.store.afterCommit(() => answerAlong(parts, threadId, answers))
           try {
             threads.send({ ...withHeldPermissions(host, threadId, message), threadId })
@@ -164,7 +167,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params: { threadId }, body: { answers, ...message }, session }) => {
         if (answers) requireScope(session, 'requests:resolve')
         await threads.steer({ ...withHeldPermissions(host, threadId, message), threadId })
-        // To some agents a no ends the turn, and the message that waits by then is next.
+        // After the message: for some agents a rejection ends the turn, and the waiting message is next.
         answerAlong(parts, threadId, answers)
       },
     ),
@@ -194,7 +197,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
         await reachFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
-        // Only its agent can change it, which may have been ended for having nothing to do.
+        // Only the agent can change its goal, and may have been ended because it was idle.
         if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })
         await threads.changeGoal(change)
       },
@@ -241,7 +244,9 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
   ]
 }
 
-/** The answer that a message gives. It may come too late, which is no fault of the message. */
+/**
+ * Passes on the answer that came with a message. If it is too late for the answer, the message is still sent.
+ */
 function answerAlong({ threads }: ThreadParts, threadId: string, answer: MessageAnswer | undefined): void {
   if (!answer) return
   try {
@@ -253,7 +258,10 @@ function answerAlong({ threads }: ThreadParts, threadId: string, answer: Message
 
 const isWithoutAgent = (error: unknown) => error instanceof HostError && error.code === NO_LIVE_SESSION_CODE
 
-/** Nobody waits for an agent on these any more. The side chats of archived threads can't be reached either. */
+/**
+ * Returns the threads whose agents can be closed after this command. That includes the side chats of archived
+ * threads, which the user can't reach any more.
+ */
 function threadsAtRest({ catalog }: HostContext, command: ThreadCommand): string[] {
   if (command.kind === 'set-done' && command.done) return [command.threadId]
   const archived =

@@ -3,7 +3,7 @@ import type { Outcome } from './turnOutcome.ts'
 
 type Row = Pick<RuntimeChange, 'status' | 'attention' | 'errorMessage' | 'isStopped'>
 
-/** What the row of a thread says while its agent works, or waits for the user. */
+/** A thread's row while its agent works, or waits for the user. */
 export const rowAtWork = (asks: 'needs_approval' | 'needs_reply' | undefined): Row => ({
   status: asks ?? 'working',
   attention: asks ?? 'working',
@@ -11,7 +11,7 @@ export const rowAtWork = (asks: 'needs_approval' | 'needs_reply' | undefined): R
 
 export const ROW_ASLEEP: Row = { status: 'inactive', attention: 'none' }
 
-/** What it says once the agent's work is over. */
+/** A thread's row after a turn. */
 export function rowAfter(outcome: Outcome): Row {
   switch (outcome.kind) {
     case 'failed':

@@ -12,7 +12,7 @@ import { watchSleep } from './watchSleep.ts'
 
 type SetUp = { crossagentMcp?: boolean; steering?: () => WaitingInput | undefined }
 
-/** An agent that takes its time to be set up. */
+/** Creates a session whose agent takes a while to be configured. */
 function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp = {}) {
   const changes: (() => void)[] = []
   const configs: object[] = []
@@ -447,10 +447,10 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
     const before = statuses.length
     send('/goal Bake')
     await finishSetup()
-    // Its turn, then what it does by itself.
+    // The turn of the message, then the agent's own work.
     await vi.waitFor(() => expect(statuses.slice(before)).toEqual(['working', 'working']))
     expect(session.isWorking).toBe(false)
-    // To the user it is one piece of work, which "Stop" means as a whole.
+    // The user sees one piece of work, so both have the same turn id, and "Stop" ends both.
     expect(turnIds.size).toBe(1)
     await session[stop]()
     expect(statuses.at(-1)).toBe(stop === 'close' ? 'inactive' : 'idle')

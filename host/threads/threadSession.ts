@@ -61,118 +61,130 @@ type Options = {
   threadId: string
   definition: AgentDefinition
   cwd: string
-  /** Not that of a worktree. */
+  /** The project's own folder, even if the thread works in a worktree. */
   projectFolder: string
   config: ThreadConfig
   resume: string | undefined
-  /** What that session had yet to be told. */
+  /** Background texts that the resumed session hasn't received yet. */
   withheld: readonly string[] | undefined
   onWithheld(texts: string[]): void
   userMcpServers: OfferedMcpServers
-  /** Adds the apps of tools that have just ended to the timeline. */
+  /** Adds the MCP apps of tool calls that have just ended to the timeline. */
   showApps(events: readonly RuntimeEvent[]): void
-  /** What those apps have to tell the agent. */
+  /** Takes the context that these apps have left for the agent. */
   takeAppContext(): string | undefined
   appVersion: string
   feed: ThreadFeed
-  /** Changes what the thread's row says, unless another agent has taken the thread over. */
+  /** Updates the thread's row. No-op once another agent has taken over the thread. */
   showRow(change: RuntimeChange): void
   agents: AgentRegistry
   usage: UsageLog
   activity: ActivityLog
   settings: SettingsStore
-  /** What was said before, for an agent that does not remember it. */
+  /** The conversation so far, for an agent that starts with a new session. */
   transcript: string
-  /** What was said in another one. */
+  /** Returns the transcript of another thread. */
   readThread(threadId: string): string
-  /** What the user wants every new session to know, the most important first. */
+  /** The user's memories for new sessions, the most important first. */
   memories(): readonly MemoryEntry[]
   startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession>
-  /** What the agent works towards, as the thread shows it. */
+  /** The agent's goal, as the timeline shows it. */
   shownGoal(): HostRuntimeItem | undefined
-  /** Only for a thread that lets its agent use the browser. */
+  /** Undefined if the thread doesn't let its agent use the browser. */
   browser: AgentBrowser | undefined
   devices: AgentDevices | undefined
-  /** What waits for its turn, taken when the agent is free. */
+  /** Takes the next message from the queue. Called when the agent is free. */
   nextInput(): PromptInput | undefined
-  /** The message that is meant for the running turn. */
+  /** The steering message: the one meant for the running turn. */
   steering(): WaitingInput | undefined
-  /** The agent has read it. Until then it stands as waiting: one that is stopped forgets what it was handed. */
+  /**
+   * Called when the agent has read the steering message. Until then the message stays pending, because an
+   * agent that is stopped drops what it hasn't read.
+   */
   onSteered(input: WaitingInput): void
-  /** Notes the files as they are before the agent gets a message, so that its changes can be taken back. */
+  /**
+   * Creates a checkpoint of the files before the agent gets a message, so that its changes can be reverted.
+   */
   keepFiles(input: PromptInput): Promise<void>
-  /** The agent is about to get the message, and perhaps all that was said before it. */
+  /**
+   * Called right before the agent gets a message. `withTranscript`: together with the earlier conversation.
+   */
   onHandedOver(withTranscript: boolean): void
-  /** `goesOn`: with work of the agent's own, or with the answer that it waits for. */
+  /**
+   * `goesOn`: the agent continues by itself, towards its goal or as soon as the user answers its question.
+   */
   onTurnEnded(outcome: Outcome, goesOn: boolean): void
   onFailed(): void
-  /** The agent found a name for the conversation. */
+  /** Called when the agent has named the conversation. */
   onTitle(title: string): void
-  /** The agent went to work in another folder. */
+  /** Called when the agent has moved to another folder. */
   onMoved(move: SessionMove): void
-  /** Another agent has done what this one gave it. */
+  /** Called when another agent has finished a task that this agent delegated to it. */
   onDelegated(selection: AgentSelection, wish: Wish): void
-  /** The agent is gone, and this session with it. */
+  /** Called when the agent's process has ended, and this session with it. */
   onGone(): void
 }
 
 const GOAL_LOOK_MS = 2000
 const GOAL_REST_LIMIT_MS = 2000
-/** How long an interrupted agent may take to stop by itself. */
+/** How long an interrupted agent may take to stop before the host ends its process. */
 const CANCEL_LIMIT_MS = 10_000
-/** An answer must have reached the agent before it listens again. */
+/** How long an answer may take to reach the agent. Some agents ignore messages until they have it. */
 const ANSWER_WAY_MS = 100
-/** An agent that works by itself and says nothing for so long has finished. */
+/** Work that no message started counts as finished after this much silence. */
 const QUIET_MS = 10_000
-/** An agent that was stopped may still report. It has obeyed once it says nothing for so long. */
+/**
+ * A stopped agent may still send updates. They belong to the stopped turn
+ * until it has been silent for this long.
+ */
 const SETTLING_MS = 1000
 
-/** What has become of the agent. */
+/** The lifecycle of the agent's process. */
 type Life =
   | { at: 'starting' }
   | { at: 'ready' }
-  /** The host ends the agent. */
+  /** The host is ending the agent. */
   | { at: 'leaving'; as: StoppedAs }
-  /** The agent's program has ended by itself. To find out why takes a moment longer. */
+  /** The process has exited by itself. The host may still be finding out why. */
   | { at: 'gone' }
 
 /**
- * A live conversation: one agent, and the inputs it works off one after the other. What was said and what the
- * thread is doing goes to the feed; nothing of value is kept here.
+ * A live conversation with one agent, which handles its inputs one after the other. History and status are
+ * stored through the feed; this object keeps nothing that must survive it.
  */
 export class ThreadSession {
-  /** Where the agent works: it was started there, or has moved there by itself. */
+  /** Where the agent works. Changes when the agent moves to another folder by itself. */
   cwd: string
   readonly #options: Options
   readonly #mapper
   readonly #requests: OpenRequests
-  /** Only for an agent that is started with the tools to hand work on. */
+  /** Defined if the agent was started with the tools to delegate work. */
   readonly #delegation: Delegation | undefined
   readonly #inputs: PromptInput[] = []
-  /** An agent that hangs while it starts must end too. */
+  /** Ends the agent while it is still starting, even if it hangs. */
   readonly #starting = new AbortController()
   #life: Life = { at: 'starting' }
   #agent: AgentSession | undefined
   #goal: FollowedGoal | undefined
   #opening: Promise<void> | undefined
-  /** What the agent works on, or what it was stopped in a moment ago: it may still report of that. */
+  /** The current turn, or one that was stopped a moment ago and may still get late updates. */
   #turn: Turn | undefined
   readonly #clock = new TurnClock()
   #config: ThreadConfig
-  /** The same before the agent has told what it made of it. */
+  /** The config as requested. `#config` also reflects what the agent made of it. */
   #wanted: ThreadConfig
-  /** The mode that the agent had when it last took over what it may do. */
+  /** The agent's mode when it last received its permissions. */
   #modeInForce: string | undefined
-  /** What the thread allowed at that time. */
+  /** The thread's permissions at that time. */
   #permitted: ThreadPermissions | undefined
-  /** Settles when the latest turn that a message began is over and its end was told. */
+  /** Settles when the latest turn that a message started is over and its end is recorded. */
   #told: Promise<void> | undefined
-  /** Settles when the end of the agent's program was told. */
+  /** Settles when the exit of the agent's process is recorded. */
   #left: Promise<void> | undefined
-  /** What the agent asks, each until it has its answer. */
+  /** The agent's open questions. Each settles once its answer has reached the agent. */
   readonly #asked = new Set<Promise<void>>()
   #isFirstTurn = true
-  /** Tell of permissions that don't hold yet. */
+  /** The shown warnings about permissions that don't apply yet. */
   readonly #lateWarnings: RuntimeEvent[] = []
 
   constructor(options: Options) {
@@ -202,7 +214,7 @@ export class ThreadSession {
     return this.isAtWork && this.#turn?.isAsked === true
   }
 
-  /** Whether the agent works at all. It also does so by itself, towards a goal for instance. */
+  /** Whether the agent works at all, also by itself, for instance towards a goal. */
   get isAtWork(): boolean {
     return this.#turn?.isOver === false
   }
@@ -212,7 +224,7 @@ export class ThreadSession {
     return this.isWorking || this.#inputs.length > 0
   }
 
-  /** Helpers and commands may go on after their turn, and questions stay open. */
+  /** Whether helpers, commands or questions are still open. They can outlive their turn. */
   get hasOpenCalls(): boolean {
     return this.#hasRunningCalls || this.requestItems.length > 0
   }
@@ -221,12 +233,12 @@ export class ThreadSession {
     return this.#mapper.hasOpenCalls || this.#delegation?.isBusy === true
   }
 
-  /** Until the agent is set up, it takes no message, and can be ended but not interrupted. */
+  /** Whether the agent is set up. Before that it takes no messages, and can be ended but not interrupted. */
   get isReady(): boolean {
     return this.#life.at === 'ready'
   }
 
-  /** Whether the agent ends or has ended. The next message needs another one. */
+  /** Whether the agent is ending or has ended. The next message needs a new process. */
   get isEnding(): boolean {
     return this.#life.at === 'leaving' || this.#life.at === 'gone'
   }
@@ -235,7 +247,7 @@ export class ThreadSession {
     return this.#requests.items()
   }
 
-  /** The agent as it was set up when it started. */
+  /** The agent's definition at the time of its start. */
   get definition(): AgentDefinition {
     return this.#options.definition
   }
@@ -244,19 +256,22 @@ export class ThreadSession {
     return this.#options.userMcpServers
   }
 
-  /** What the agent was started with. It gets tools only then, whatever is switched on since. */
+  /**
+   * The config that the agent was started with. Tools that are enabled
+   * later reach it only with its next start.
+   */
   get launchConfig(): ThreadConfig {
     const { config, browser } = this.#options
     return { ...config, crossagentMcp: this.#delegation !== undefined, browserMcp: browser !== undefined }
   }
 
-  /** What the composer can offer while the agent runs. */
+  /** Options and commands that the running agent offers in the composer. */
   get offers(): Pick<Thread, 'sessionConfigOptions' | 'slashCommands'> {
     const { choices = [], commands = [] } = this.#agent ?? {}
     return { sessionConfigOptions: toThreadOptions(choices), slashCommands: describeCommands(commands) }
   }
 
-  /** Starts the agent, with its earlier session when there was one. */
+  /** Starts the agent and resumes its earlier session, if there is one. */
   open(): Promise<void> {
     this.#opening = this.#open()
     return this.#opening
@@ -302,7 +317,7 @@ export class ThreadSession {
       if (this.isEnding) return await this.#agent.close()
       this.#warnOfIdleCrew(this.#agent)
       this.#warnOfWithheldServers()
-      // Before it is set up for this thread, a new session shows what the agent offers by itself.
+      // Must come before #configure: only an unconfigured session shows the agent's own defaults.
       agents.noteSession(definition.kind, this.#agent, this.#options.projectFolder)
       this.#modeInForce = modeOf(this.#agent)
       await this.#configure(this.#agent)
@@ -338,7 +353,7 @@ export class ThreadSession {
     this.wake()
   }
 
-  /** Begins with what waits, unless the agent is at work on something else that was asked for. */
+  /** Starts a turn with the next waiting message, unless the agent already works on one. */
   wake(): void {
     if (this.isWorking || !this.isReady) return
     try {
@@ -349,7 +364,7 @@ export class ThreadSession {
     }
   }
 
-  /** For failures of the host, such as a full disk. */
+  /** Ends the turn after a failure of the host itself, such as a full disk. */
   #breakOff(error: unknown): void {
     const failure = failureOf(this.definition, error)
     if (this.#turn && this.isWorking) this.#finish(this.#turn, failure)
@@ -366,12 +381,12 @@ export class ThreadSession {
     return answer
   }
 
-  /** Hands the running turn the message that is meant for it, or begins with that where no turn runs. */
+  /** Hands the steering message to the running turn, or starts a turn with it if none is running. */
   async steer(): Promise<void> {
     const turn = this.#turn
     const input = this.#options.steering()
     if (!turn || !input || !this.isWorking) return this.wake()
-    // An agent that comes to rest meanwhile asks for it, too, and would get it twice.
+    // #awaitNews calls this, too. The agent must not get the message twice.
     if (turn.steering?.id === input.id && turn.steering.at !== 'waiting') return
     const steering: Steering = { id: input.id, at: 'being prepared' }
     turn.steering = steering
@@ -389,10 +404,10 @@ export class ThreadSession {
         turn.steering = undefined
         this.#options.onSteered(input)
       }
-      // Without steering, the message waits for the end of the turn.
+      // If the agent can't be steered, the message waits for the end of the turn.
       const isTaken = await this.#offer(turn, this.#toBlocks(input, files), onRead).catch(() => false)
       if (isTaken) steering.at = 'taken'
-      // It came to rest in that moment, and now hears what it is told.
+      // The agent began to wait for its helpers in the meantime, and can take the message now.
       else if (turn.phase.at === 'awaiting helpers') {
         steering.at = 'waiting'
         return await this.steer()
@@ -402,7 +417,9 @@ export class ThreadSession {
     }
   }
 
-  /** False when the agent takes nothing now. What it has taken it may still forget, until it has read it. */
+  /**
+   * Returns false if the agent can't take a message now. Until it has read a message, it may still drop it.
+   */
   async #offer({ phase }: Turn, blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
     if (phase.at === 'awaiting helpers') {
       phase.tell({ blocks, onRead })
@@ -416,18 +433,19 @@ export class ThreadSession {
     return isTaken
   }
 
-  /** Whether the running turn may read the message at any moment. */
+  /** Whether the agent already has this message, and may read it at any moment. */
   hasTaken(id: string): boolean {
     const { steering } = this.#turn ?? {}
     return this.isWorking && steering?.id === id && (steering.at === 'offered' || steering.at === 'taken')
   }
 
-  /** Holds for the running turn and for what waits here until the agent is ready. */
+  /** Applies the permissions to the running turn, and to messages that wait until the agent is ready. */
   permit(permissions: ThreadPermissions): void {
     const { threadId, feed } = this.#options
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
-    // The answer to its plan takes an agent out of planning, and may still be on its way.
+    // Stay in plan mode: the agent leaves it with the user's answer to its
+    // plan, which may still be on its way.
     const isPlanning = this.isAtWork && this.#config.mode === 'plan'
     const allowed = isPlanning ? { ...permissions, mode: 'plan' as const } : permissions
     const earlier = this.#config
@@ -435,43 +453,45 @@ export class ThreadSession {
     const lateHelpers = this.#delegation?.permit() ?? []
     if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
       feed.record(threadId, this.#takeWarningsBack())
-      // Who takes a choice back at once has changed nothing for the agent. A helper may have begun in between.
+      // If the user has returned to the earlier choice, nothing changes for the agent.
+      // A helper may have started in between.
       const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
       this.#warnOfLatePermissions([...(isBack ? [] : this.#lateSelf), ...lateHelpers])
     }
     this.#configureSoon()
   }
 
-  /** For the turns after one with settings of its own. */
+  /** Restores the usual config after a turn that had settings of its own. */
   restoreConfig(usual: ThreadConfig): void {
     this.#config = this.#wanted = withPermissions(usual, this.#config)
     this.#configureSoon()
   }
 
-  /** The next turn tries again, and says why it can't begin. */
+  /** Ignores failures: the next turn configures the agent again, and reports why it can't begin. */
   #configureSoon(): void {
     if (this.#agent && this.isReady) ignoreFailure(this.#configure(this.#agent))
   }
 
-  /** The user may choose anew while the agent still takes what was chosen before. */
+  /** Repeats until the agent has the latest config, as the user may change it in the meantime. */
   async #configure(session: AgentSession): Promise<void> {
     let taken: ThreadConfig
     do {
       taken = this.#wanted
       const hasChanged = await session.configure(taken)
-      // An agent that is being set up tells of them once it is ready.
+      // While the agent is being set up, #open publishes the options at its end.
       if (hasChanged && this.isReady) this.#tellOptions()
     } while (taken !== this.#wanted)
   }
 
   answer(requestId: string, response: unknown): boolean {
     const isOpen = this.#requests.answer(requestId, response)
-    // After its turn, the agent goes on with the answer, and may think for a while before it says so.
+    // After its turn the agent continues with the answer, but may send nothing for
+    // a while. Show it as working at once.
     if (isOpen && this.isReady) this.#beginOwnWork()
     return isOpen
   }
 
-  /** Does what a background task offers. Nothing while the agent starts. */
+  /** Runs an action that a background task offers. Returns undefined while the agent is starting. */
   act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown> | undefined {
     return this.#agent?.act(actionId, payload)
   }
@@ -491,14 +511,15 @@ export class ThreadSession {
     const agent = this.#agent
     const turn = this.#turn
     if (!agent || !turn || turn.isOver) return
-    // Only its end ends these commands. A turn that was asked for sees to that when it is over.
+    // These commands only stop when the agent's process ends. For a turn
+    // that a message started, #workOn ends it.
     if (!turn.isAsked && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
       return ignoreFailure(this.close())
     turn.stop('cancelled')
     this.#mapper.stopping('cancelled')
     const stopped = Promise.all([agent.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
-    // Nothing answers for what nobody has asked for.
+    // No prompt is pending whose answer would end this turn.
     if (!turn.isAsked) this.#finish(turn, { kind: 'cancelled' })
     await stopped
     void this.#goal?.rest()
@@ -521,7 +542,10 @@ export class ThreadSession {
     await Promise.all([this.#told, this.#left])
   }
 
-  /** The agent would go on with it after the next message, perhaps days later. One that hangs must end all the same. */
+  /**
+   * Pauses the goal. Otherwise the agent would resume it after the next message, perhaps days later. Has a
+   * time limit, so that an agent that hangs is ended as well.
+   */
   async #restGoal(): Promise<void> {
     if (!this.#goal) return
     ignoreFailure(this.#agent!.cancel())
@@ -542,16 +566,18 @@ export class ThreadSession {
     try {
       await this.#configure(agent)
       const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
-      // Stopped by now, it would begin all the same: it was told to stop before it had anything to do.
+      // The user stopped the turn before there was a prompt to cancel. If it were
+      // sent now, the agent would work on it.
       if (turn.wasStopped) outcome = { kind: 'cancelled' }
-      // The message stays unsent, and the user can send it again.
+      // The message is then shown as unsent, and the user can send it again.
       else if (this.isEnding) throw new Error('The agent is gone.')
       else {
         this.#isFirstTurn = false
         const appContext = this.#options.takeAppContext()
         const message = this.#toBlocks({ ...input, transcript, appContext }, files)
         this.#options.onHandedOver(Boolean(transcript))
-        // One that the message itself sets would show only with the agent's first word, which may take minutes.
+        // Poll for a goal that this message sets. It would otherwise show only with the agent's
+        // first output, which may take minutes.
         const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
         const talk = this.#converse(turn, agent, message, told)
         outcome = outcomeOf(await talk.finally(() => clearInterval(looking)))
@@ -559,7 +585,7 @@ export class ThreadSession {
       }
     } catch (error) {
       outcome = failureOf(this.definition, await agent.explain(error))
-      // No model has read it. Once the user has signed in, the agent must be told all of it again.
+      // No model has read the message. After the sign-in, the agent needs the whole background again.
       if (outcome.isSignedOut) {
         this.#isFirstTurn ||= isNew
         this.#delegation?.forgetBriefing()
@@ -567,13 +593,13 @@ export class ThreadSession {
     }
     await this.#delegation?.cancelAll()
     const hasDone = () => !turn.wasStopped && (outcome.kind === 'completed' || outcome.kind === 'unfinished')
-    // Sub-agents may outlive the turn, and their questions with them.
+    // Sub-agents can outlive the turn, so their questions stay open.
     this.#requests.cancelAll(
       ({ sessionId, isForLater }) => hasDone() && (isForLater || this.#mapper.isSubAgentAtWork(sessionId)),
     )
     const isBrokenOff = turn.wasStopped || outcome.kind === 'cancelled'
     if (isBrokenOff && definition.leavesCommandsRunning && this.#mapper.hasOpenCalls) {
-      // Only its end ends them. The next message takes the session up again.
+      // These commands only stop when the agent's process ends. The next message resumes the session.
       await Promise.all([agent.close(), agent.exited])
     }
     const isPursued = hasDone() && (await this.#goal?.isActive()) === true
@@ -581,10 +607,11 @@ export class ThreadSession {
     const goesOn = this.isReady && hasDone() && (isPursued || this.#requests.status !== undefined)
     this.#finish(turn, outcome, goesOn)
     if (definition.recordsLimits) ignoreFailure(this.#readLimits(agent))
-    // What failed once would fail for every message that waits.
+    // The messages in the queue would fail for the same reason.
     if (outcome.kind === 'failed' && !turn.wasStopped) return
     this.wake()
-    // A thread that goes on by itself has not finished, not even for a moment: the user would be told.
+    // Begin at once: if the thread came to rest even for a moment, the user
+    // would be notified that it has finished.
     if (goesOn) this.#beginOwnWork(turn.id)
   }
 
@@ -610,7 +637,10 @@ export class ThreadSession {
     if (windows.length > 0) usage.recordLimits(definition.kind, windows)
   }
 
-  /** A turn lasts as long as the work that was handed out in it, also when the agent does not wait for that. */
+  /**
+   * Prompts the agent, and resolves only when all work that it has delegated is done,
+   * even if the agent doesn't wait for that.
+   */
   async #converse(
     turn: Turn,
     session: AgentSession,
@@ -623,7 +653,7 @@ export class ThreadSession {
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
     this.#notePermissionsOf(session, message)
-    // Some agents name the conversation after its first words.
+    // Some agents name the conversation after its first words, so `known` comes after the message.
     let reason = await session.prompt(
       isSlashCommand(message)
         ? this.#arrange([...message, ...known, ...briefing])
@@ -631,7 +661,8 @@ export class ThreadSession {
     )
     while (reason === 'end_turn' && delegation?.isOwed) {
       const { results, said } = await this.#awaitNews(turn, delegation)
-      // Nobody is left to go on with them. Whoever explains the failure knows how the agent has ended.
+      // The agent can't take the results any more. The caller finds out why it
+      // has ended, and reports that instead.
       if (this.isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
       if (results.length + said.length === 0 || turn.wasStopped) break
       this.#recordSpent()
@@ -644,7 +675,10 @@ export class ThreadSession {
     return reason
   }
 
-  /** Helpers may take an hour, and their lead has nothing to do meanwhile: the user need not wait for them, too. */
+  /**
+   * Waits for results of helpers or a message from the user, whichever comes first. Helpers may take an hour,
+   * and the agent has nothing else to do, so the user can talk to it.
+   */
   async #awaitNews(
     turn: Turn,
     delegation: Delegation,
@@ -660,7 +694,7 @@ export class ThreadSession {
           },
         }),
       )
-      // What was meant to steer the agent can reach it now.
+      // The agent can take a pending steering message now.
       ignoreFailure(this.steer())
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
@@ -687,17 +721,20 @@ export class ThreadSession {
     }
   }
 
-  /** Whether the agent was told to stop. Its user is then asked nothing more for it. */
+  /** Whether the agent was told to stop. Its further questions don't reach the user. */
   get #isStopped(): boolean {
     return this.#turn?.wasStopped === true || this.#life.at === 'leaving'
   }
 
-  /** It may ask outside a turn. Only a thread at work can wait for an answer, which is what notifies the user. */
+  /**
+   * Begins a turn if the agent asks outside of one: the user is only notified of
+   * questions while the thread is at work.
+   */
   #beginToAsk(): void {
     if (this.isReady && !this.#isStopped) this.#beginOwnWork()
   }
 
-  /** The composer shows what was chosen, and nothing else says that it doesn't hold yet. */
+  /** Warns that an agent still has the earlier permissions. The composer already shows the new ones. */
   #warnOfLatePermissions(labels: readonly string[], isForGoal = !this.isWorking): void {
     const { threadId, feed } = this.#options
     for (const label of new Set(labels)) {
@@ -710,7 +747,10 @@ export class ThreadSession {
     }
   }
 
-  /** An ordinary message brings an agent the permissions that were chosen before it. Its helpers may still have others. */
+  /**
+   * Updates the warnings about late permissions before a message. Except for commands, a message applies the
+   * current permissions to the agent. Its helpers may still have earlier ones.
+   */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
     if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
     this.#modeInForce = modeOf(session)
@@ -719,7 +759,10 @@ export class ThreadSession {
     this.#warnOfLatePermissions(this.#delegation?.permit() ?? [])
   }
 
-  /** A goal doesn't, and the agent may go on with that all night. */
+  /**
+   * Warns if the agent pursues a goal with an earlier mode. Setting a goal doesn't apply new permissions, and
+   * the agent may work towards it all night.
+   */
   #warnOfEarlierMode(): void {
     const isLate = this.#agent && modeOf(this.#agent) !== this.#modeInForce
     if (isLate && this.#options.definition.keepsGoals && this.#lateWarnings.length === 0)
@@ -731,7 +774,7 @@ export class ThreadSession {
     return permitsByTurn ? [label] : []
   }
 
-  /** Nobody works with the earlier permissions any more. A notice without words is none. */
+  /** Withdraws the "keeps the earlier permissions" notices. Clients hide items with an empty message. */
   #takeWarningsBack(): RuntimeEvent[] {
     return this.#lateWarnings
       .splice(0)
@@ -777,13 +820,16 @@ export class ThreadSession {
     const move = subSessionId ? undefined : readClaudeMove(update._meta)
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
-    // Agents that count what a turn cost do so at its end.
+    // Agents that report the cost of a turn do so at its end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
     const turn = this.#turn
     if (isEnd && turn && !turn.isAsked && !this.#delegation?.isOwed) this.#finish(turn, { kind: 'completed' })
   }
 
-  /** Agents also begin by themselves: when a helper that they sent off reports back, for instance. */
+  /**
+   * Records events of the agent. Outside of a turn they begin one, for
+   * instance when a sub-agent reports back.
+   */
   #report(events: RuntimeEvent[]): void {
     const { threadId, feed, definition, activity } = this.#options
     activity.noteRuns(threadId, definition.kind, endedRuns(events))
@@ -799,14 +845,15 @@ export class ThreadSession {
     const earlier = this.#turn
     if (earlier?.isOver) this.#letGo(earlier)
     else if (earlier) {
-      // Somebody writes to an agent that works by itself. That work goes on with the message, and its time counts.
+      // A message has arrived while the agent works by itself. That work continues in the
+      // new turn, and its time so far counts.
       this.#recordSpent(this.#clock.workedMs)
       earlier.end({ kind: 'completed' })
       feed.record(threadId, this.#mapper.endMessage())
     }
     this.#turn = turn
     this.#clock.begin()
-    // A sub-agent may have asked in an earlier one.
+    // A sub-agent's question from an earlier turn may still be open.
     const asks = this.#requests.status
     this.#clock.wait(asks !== undefined)
     feed.record(threadId, [{ type: 'turn.started', threadId }])
@@ -814,7 +861,10 @@ export class ThreadSession {
     return turn
   }
 
-  /** The only place where a turn ends. It waits for nothing: meanwhile, another one could begin. */
+  /**
+   * The only place where a turn ends. It must stay synchronous, because
+   * another turn could begin during an await.
+   */
   #finish(turn: Turn, told: Outcome, goesOn = false): void {
     const outcome = turn.end(told)
     if (!outcome) return
@@ -837,7 +887,7 @@ export class ThreadSession {
     onTurnEnded(outcome, goesOn)
     void this.#goal?.refresh()
     if (!turn.wasStopped || !this.isReady) return
-    // What the agent still reports must not begin new work.
+    // Keep the stopped turn for a moment, so that late updates don't begin a new one.
     this.#turn = turn
     this.#mapper.stopping('cancelled')
     turn.quiet = setTimeout(() => this.#letGo(turn), SETTLING_MS).unref()
@@ -849,7 +899,9 @@ export class ThreadSession {
     this.#options.feed.record(this.#options.threadId, this.#mapper.endLastWords())
   }
 
-  /** `id`: that of the turn with which the agent goes on, so that "Stop" means both. */
+  /**
+   * Begins a turn that no message started. `id`: the turn that the agent continues, so that "Stop" ends both.
+   */
   #beginOwnWork(id?: string): void {
     if (this.isAtWork || this.isEnding) return
     const turn = this.#begin(new Turn(false, id))
@@ -860,11 +912,11 @@ export class ThreadSession {
   async #checkOwnWork(turn: Turn): Promise<void> {
     const isBusy =
       this.#life.at === 'starting' || this.#hasRunningCalls || (await this.#goal?.isPursued()) === true
-    // Meanwhile a message may have come, or the agent has gone.
+    // In the meantime a message may have arrived, or the agent may have ended.
     if (turn.isOver || this.isEnding) return
     if (!isBusy) this.#requests.defer()
     if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()
-    // It has handed work on without having been asked, so no turn has waited for that.
+    // The agent delegated work without a message from the user, so no prompt has waited for the results.
     const results = this.#delegation?.takeResults()
     if (results) this.send({ prompt: results, config: this.#config })
     else this.#finish(turn, { kind: 'completed' })
@@ -874,7 +926,10 @@ export class ThreadSession {
     if (this.#turn && !this.#turn.isAsked) this.#finish(this.#turn, failureOf(this.definition, failure))
   }
 
-  /** A turn may spend several times; it is over when it tells how long it took. */
+  /**
+   * Records the tokens used so far. A turn may do this several times, but
+   * only its last record has a duration.
+   */
   #recordSpent(durationMs?: number): void {
     const { threadId, definition, usage } = this.#options
     const session = this.#agent
@@ -890,18 +945,19 @@ export class ThreadSession {
     })
   }
 
-  /** The thread's row says whether the agent works or waits for the user. */
+  /** Shows in the thread's row whether the agent works or waits for the user. */
   #showWaiting(): void {
     if (!this.#turn || this.#turn.isOver) return
-    // With its answer, the agent has its whole time to go on.
+    // Restart the silence timer, so that the agent has the full time to continue after an answer.
     this.#turn.quiet?.refresh()
     this.#clock.wait(this.#requests.status !== undefined)
-    // It was stopped while it asked. To say that it works again would take the thread back from those that are done.
+    // The agent was stopped while it asked. Showing it as working again would reopen a
+    // thread that the user has marked as done.
     if (this.#life.at === 'leaving' && this.#life.as === 'cancelled') return
     this.#options.showRow({ ...rowAtWork(this.#requests.status), turnWaitedMs: this.#clock.waitedMs })
   }
 
-  /** An agent does nothing while its computer sleeps. */
+  /** Leaves out the time for which the computer slept. */
   noteSleep(sleptMs: number): void {
     if (!this.isAtWork || !this.#clock.sleep(sleptMs)) return
     this.#options.showRow({ turnWaitedMs: this.#clock.waitedMs })
@@ -932,18 +988,20 @@ export class ThreadSession {
   /** Called when the agent's program has ended. */
   async #leave(): Promise<void> {
     const { threadId, feed, onGone } = this.#options
-    // It has died before anybody woke it. As a turn, the message fails in sight and stays unsent.
+    // The agent has died before it got the message. Begin a turn all the same: it fails
+    // visibly, and leaves the message unsent.
     if (this.#inputs.length > 0) this.wake()
     if (this.isReady) this.#life = { at: 'gone' }
     const turn = this.#turn
     if (turn && !turn.isAsked && !turn.isOver) {
-      // That takes a moment. When the computer shuts down, the host hears meanwhile that it is to end, too.
+      // If the computer is shutting down, the host is told to end during this wait, and
+      // the turn ends as interrupted instead.
       const reason = await this.#agent!.explain(undefined)
       this.#finish(turn, failureOf(this.definition, reason))
     }
     this.#requests.cancelAll()
     void this.#closeTools()
-    // What was asked for tells its own end.
+    // A turn that a message started records its own end.
     await this.#told
     // Sub-agents in the background end with their agent.
     const left = this.#mapper.endTurn({ kind: 'failed', message: '' })
@@ -975,7 +1033,7 @@ const modeOf = ({ choices }: AgentSession) => choices.find(({ role }) => role ==
 
 const isGoal = ([first]: readonly ContentBlock[]) => first?.type === 'text' && /^\/goal\b/.test(first.text)
 
-/** A notice is none. */
+/** Whether the event shows that the agent works. Notices don't. */
 function isWork(event: RuntimeEvent): boolean {
   return event.type === 'item.started' && event.itemType !== 'error'
 }

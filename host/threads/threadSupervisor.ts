@@ -57,12 +57,12 @@ export function createThreadSupervisor(
   const stopWatchingSleep = watchSleep((sleptMs) => {
     for (const session of sessions.values()) session.noteSleep(sleptMs)
   })
-  /** By thread: the end of an agent that has yet to save its session. */
+  /** By thread: settles when its former agent has ended and saved its session. */
   const ending = new Map<string, Promise<void>>()
   const takenBack = new Set<string>()
-  /** Agents whose thread says that they go on as they were set up. */
+  /** Sessions whose thread already warns that they keep their earlier MCP servers and sign-ins. */
   const toldOfDelay = new WeakSet<ThreadSession>()
-  /** Worktrees on their way out, each as often as somebody deletes it. */
+  /** Worktrees that are being deleted, with one entry per deletion. */
   const leaving: string[] = []
   const memories = createMemories(store)
   const checkpoints = new FileCheckpoints(store)
@@ -72,7 +72,7 @@ export function createThreadSupervisor(
   let isEnding = false
 
   function stopWaiting(threadId: string, reason?: string): void {
-    // The next run of the host tells of what this one leaves.
+    // The host's next start marks these messages as unsent.
     if (isEnding) return
     messages.giveUp(threadId, reason)
   }
@@ -96,9 +96,10 @@ export function createThreadSupervisor(
   function deliver(session: ThreadSession, input: ThreadInput): void {
     const { threadId } = input
     const queue = followUps.queue(threadId)
-    // An agent that still starts has yet to take the queue that was let go on.
+    // The agent may still be starting, and hasn't taken the resumed queue yet.
     const isAfterQueue = queue !== null && !queue.paused && queue.items.length > 0
-    // Until its turn begins it stays where a kill, a crash and a stop leave it in sight.
+    // Keep the message in the queue until its turn begins. There it stays
+    // visible after a stop, a crash or a kill.
     if (session.isBusy || isAfterQueue) {
       followUps.addSent(input)
       return store.afterCommit(() => session.wake())
@@ -108,14 +109,15 @@ export function createThreadSupervisor(
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     messages.add(threadId, input)
     feed.updateNow(threadId, beginsWith(input))
-    // An agent that began with what could not be stored would do it twice when the client tries again.
+    // Only after the commit: if the write fails, the client sends the message again,
+    // and the agent would do the work twice.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
 
   /**
-   * Keys, accounts, MCP servers and some choices, such as the size of the context, reach an agent only with its start. One
-   * that was removed takes no more messages, and the attempt to start it says why. None can follow its thread or project to
-   * another folder.
+   * Whether the agent has to be restarted for this message. Keys, accounts, MCP servers and some options,
+   * such as the context size, only take effect at its start, and it can't follow its thread or project to
+   * another folder. If the agent was removed, the restart fails and says why.
    */
   function needsRestart(thread: Thread, session: ThreadSession, config: Thread['config']): boolean {
     if (session.isEnding) return true
@@ -130,8 +132,9 @@ export function createThreadSupervisor(
   }
 
   /**
-   * The user has signed in with another account, or has added, corrected or switched off an MCP server. What the agent does by
-   * itself or has left running counts for more, and a locked key store tells nothing of the servers.
+   * Whether accounts or MCP servers have changed since the agent's start. If the agent has work of its own,
+   * returns false and warns the user instead, since a restart would end that work. While the key store is
+   * locked, changed servers can't be detected.
    */
   function hasNews(
     { id, projectId }: Thread,
@@ -154,11 +157,11 @@ export function createThreadSupervisor(
     return false
   }
 
-  /** What no message has to wait for, and the agent's end would cut off. */
+  /** Whether the agent does work, besides answering messages, that a restart would cut off. */
   function hasOwnWork(threadId: string, session: ThreadSession): boolean {
     const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
-    // Between two messages it is at work only for its goal.
+    // While the agent answers a message, only an active goal counts as work of its own.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
     return hasLeftRunning(threadId, session)
   }
@@ -177,7 +180,7 @@ export function createThreadSupervisor(
     let location = locationOf(thread)
     let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
-    /** Another agent has taken the thread over, and this one may still be ending. */
+    /** Whether another agent has taken over the thread. This one may still be ending. */
     const isReplaced = () => (sessions.get(thread.id) ?? session) !== session
     const session: ThreadSession = new ThreadSession({
       threadId: thread.id,
@@ -185,7 +188,7 @@ export function createThreadSupervisor(
       cwd,
       projectFolder: locationHostPath(catalog.project(thread.projectId)!.location),
       config: launch.config,
-      // A new session reads what was said so far.
+      // Without a session to resume, the agent gets the transcript instead.
       resume: sessionToResume(definition, thread, cwd),
       withheld: histories.states.read(thread.id).withheld,
       onWithheld: (texts) =>
@@ -212,7 +215,7 @@ export function createThreadSupervisor(
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
-        // To look needs no write, for which a full disk has no room.
+        // Check before writing, because a write fails on a full disk.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
         return inOneWrite(() => {
           const next = followUps.next(thread.id)
@@ -222,7 +225,7 @@ export function createThreadSupervisor(
           const transcript = restarts ? transcriptOf(histories, thread.id) : ''
           const modelSwitchItemId = switchOfWaiting(histories, thread.id, next)
           messages.add(thread.id, { ...next, modelSwitchItemId })
-          // After a kill the message then shows as interrupted, not as answered.
+          // In the same write, so that after a kill the message shows as interrupted, not as answered.
           feed.updateNow(thread.id, beginsWith(next))
           if (!restarts) return next
           store.afterCommit(() => begin(current, next, transcript))
@@ -261,7 +264,7 @@ export function createThreadSupervisor(
       onGone() {
         if (sessions.get(thread.id) !== session) return
         sessions.delete(thread.id)
-        // An end or a failure that the user has yet to see stays news.
+        // Keep `finished` and `error`, which the user may not have seen yet.
         if (!isEnding && catalog.thread(thread.id)?.status === 'idle') feed.update(thread.id, ROW_ASLEEP)
       },
     })
@@ -273,7 +276,8 @@ export function createThreadSupervisor(
     const { projectId, worktreePath, worktreeBranch } = thread
     refuseCandidateWithoutWorktree(store, thread)
     if (isLeaving(thread)) refuseLeaving()
-    // It is still being made, or could not be. The project's own folder is not where the user wants this agent.
+    // The worktree is still being created, or its creation has failed. Don't fall back to the project's
+    // folder: the user doesn't want the agent there.
     if (worktreeBranch && !worktreePath) {
       throw new HostError(
         409,
@@ -287,11 +291,11 @@ export function createThreadSupervisor(
     return placeIn(project, thread)
   }
 
-  /** A name that the user or a client gave stays. */
+  /** Applies the agent's title, unless the user or a client has chosen one. */
   function adoptTitle(threadId: string, title: string): void {
     const thread = catalog.thread(threadId)
     if (!thread || thread.isTitleChosen || thread.title === title) return
-    // All candidates have one prompt, and would get one name from it.
+    // The candidates of an experiment share their prompt, and would all get the same title.
     if (isCandidate(store, thread)) return
     const [, ...later] = histories.items.allOf(threadId, 'user_message')
     if (later.some(({ item }) => isNamedAfter(item, title))) return
@@ -300,11 +304,14 @@ export function createThreadSupervisor(
     host.events.publish({ type: 'remote-threads-changed', rows: [named] })
   }
 
-  /** Its changes are there, and its session is resumed from there. Answers the thread's new place. */
+  /**
+   * Moves the thread to the folder that its agent has switched to. The changes are there, and the session can
+   * only be resumed from there. Returns the thread's new location.
+   */
   function followAgent(started: Thread, { folder, branch }: SessionMove): ProjectLocation | undefined {
     const thread = catalog.thread(started.id) ?? started
     const project = catalog.project(thread.projectId)
-    // A candidate is compared by its worktree.
+    // An experiment compares its candidates by their worktrees.
     if (!project || isCandidate(store, thread)) return undefined
     const { worktreePath: _path, worktreeBranch: _branch, ...row } = thread
     const isBack = started.worktreePath !== undefined && isSameFolder(folder, started.worktreePath)
@@ -330,7 +337,8 @@ export function createThreadSupervisor(
 
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
-    // Who hands the thread to another agent has ended this one knowingly. Of another size of the context not everybody is asked.
+    // In a handoff, the user ends the earlier agent on purpose. Other restarts, such as for a new
+    // context size, may come without a question.
     if (earlier && !launch.isHandoff && hasLeftRunning(thread.id, earlier)) {
       const message = `${earlier.definition.label} had to start anew, which ended what it had left running in the background.`
       feed.record(thread.id, errorItem(thread.id, { message, severity: 'warning' }))
@@ -348,7 +356,7 @@ export function createThreadSupervisor(
     const opened = isAlone ? session.open() : openAfter(earlier, session, thread.id)
     opened.then(
       () => session.wake(),
-      // The thread shows why.
+      // The thread already shows the reason.
       () => {
         if (sessions.get(thread.id) !== session) return
         sessions.delete(thread.id)
@@ -357,7 +365,10 @@ export function createThreadSupervisor(
     )
   }
 
-  /** Two agents at once would disturb each other's work. */
+  /**
+   * Opens the session once the thread's former agent has ended. Two agents at
+   * once would disturb each other's work.
+   */
   async function openAfter(
     earlier: ThreadSession | undefined,
     session: ThreadSession,
@@ -368,7 +379,7 @@ export function createThreadSupervisor(
   }
 
   function end(threadId: string, session: ThreadSession): Promise<void> {
-    // One that was to open after it is at its end at once.
+    // A session that still waits to be opened closes at once, so wait for the agent before it as well.
     const earlier = ending.get(threadId)?.catch(() => undefined)
     const ended = session.close().finally(() => earlier)
     ending.set(threadId, ended)
@@ -384,7 +395,7 @@ export function createThreadSupervisor(
     })
     const { userMessageItemId: itemId } = input
     const isAtHome = isHomeProjectId(catalog.thread(threadId)?.projectId ?? '')
-    // Without it, a revert to this message takes no files back, and says so.
+    // If this fails, a revert to this message restores no files, and says so.
     if (itemId && !isAtHome) ignoreFailure(checkpoints.createDuringTurn(session.cwd, threadId, itemId))
     steerNext(session, threadId)
   }
@@ -414,7 +425,7 @@ export function createThreadSupervisor(
     if (catalog.thread(threadId) && !sessions.has(threadId)) stopWaiting(threadId)
   }
 
-  /** Those whose agents run and have nothing to do, the longest idle first. */
+  /** Threads whose agents run but have nothing to do, the longest idle first. */
   function idleThreads(): Thread[] {
     return [...sessions]
       .filter(([, session]) => !session.isBusy && !session.hasOpenCalls)
@@ -423,7 +434,7 @@ export function createThreadSupervisor(
       .sort((a, b) => a.updatedAt.localeCompare(b.updatedAt))
   }
 
-  /** The row stays as it is: to the user nothing has happened, and an unread answer stays unread. */
+  /** Ends an idle agent. The thread's row stays as it is, so that an unread answer stays unread. */
   function unload(threadId: string): void {
     const session = sessions.get(threadId)
     sessions.delete(threadId)
@@ -441,7 +452,8 @@ export function createThreadSupervisor(
     unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
-      // A window that opens the thread only wakes its agent. The next message does so, too.
+      // A launch without a message only wakes the agent for a window that opens the
+      // thread. The next message will do that, too.
       const isAway = takenBack.has(thread.id) || isLeaving(thread)
       if (isAway && toMessageContent(asked).length === 0) return
       refuseWhileAway(thread.id)
@@ -452,17 +464,17 @@ export function createThreadSupervisor(
         if (hasInput) inOneWrite(() => deliver(running, { ...launch, threadId: thread.id }))
         return
       }
-      // Fails here rather than once the command is noted as done.
+      // Throws now if the thread has no folder, not after the command was recorded as done.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
-      // The message itself may bring what was said before. Agents need not read it twice.
+      // With this strategy, the message itself contains the earlier conversation.
       const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
       const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
         messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
           config: launch.config,
-          // An agent that only wakes leaves the user the offer to go on with what was cut off.
+          // Without a message, keep `interruptedTurn`, so that the user is still offered to continue it.
           ...(hasInput ? beginsWith(launch) : { status: 'launching', attention: 'none' }),
         })
         store.afterCommit(() => begin(thread, launch, transcript))
@@ -490,12 +502,13 @@ export function createThreadSupervisor(
       refuseOverlongMessage(input)
       if (messages.isKnown(input.threadId, input)) return
       refuseWhileAway(input.threadId)
-      // The agent went before it read the earlier ones. This one must not be read without them.
+      // The agent has ended before it read the queued messages. This one must stay behind them.
       if (!sessions.has(input.threadId) && followUps.queue(input.threadId)) return followUps.add(input)
       const session = live(input.threadId)
       if (session.isEnding) return inOneWrite(() => deliver(session, input))
       if (followUps.steering(input.threadId)) {
-        // Many agents take nothing during a turn. The earlier message must not give way to this one.
+        // An earlier steering message is still pending, since many agents
+        // take none during a turn. It goes first.
         followUps.addSent(input, { steers: true })
         return session.wake()
       }
@@ -505,7 +518,8 @@ export function createThreadSupervisor(
     withdrawSteer(threadId, meant) {
       const id = followUps.steering(threadId)?.id
       const isOther = meant !== undefined && id !== undefined && id !== meant
-      // Once one is read, the next takes its place, which may be somebody else's.
+      // If the agent has read that message, the pending one is another,
+      // perhaps of another user. Don't withdraw it.
       if (isOther || (id && sessions.get(threadId)?.hasTaken(id))) {
         const message = 'The agent has this message already. Stop the agent to take it back.'
         throw new HostError(409, 'steer_handed_over', message)
@@ -537,7 +551,7 @@ export function createThreadSupervisor(
     liveThreadIds: () => [...sessions.keys()],
     wake: (threadId) => sessions.get(threadId)?.wake(),
     async interrupt(threadId) {
-      // Whoever stops the agent does not want the next message sent at once.
+      // A user who stops the agent doesn't want the next message to be sent at once.
       followUps.holdAll(threadId)
       const session = sessions.get(threadId)
       await (session?.isReady ? session.interrupt() : close(threadId))
@@ -595,7 +609,7 @@ export function createThreadSupervisor(
   }
 }
 
-/** The row of a thread whose next turn is to answer the message. */
+/** Changes a thread's row for a turn that begins with this message. */
 const beginsWith = ({
   userMessageItemId: turnId,
 }: Pick<ThreadInput, 'userMessageItemId'>): RuntimeChange => ({
@@ -605,7 +619,10 @@ const beginsWith = ({
   turnId,
 })
 
-/** Where its program lies is left out: an agent outlives the installation of a newer version. */
+/**
+ * The parts of a definition that need a restart when they change. The path of the program is left out, so
+ * that an agent keeps running when a newer version is installed.
+ */
 const setUpOf = ({ args, env = {}, secretEnv = {}, home, sessionMeta }: AgentDefinition) => ({
   args,
   env,

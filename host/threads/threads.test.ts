@@ -39,7 +39,7 @@ beforeAll(async () => {
   projectId = project.id
 })
 afterAll(async () => {
-  // Clients drop what does not fit their records, without a word.
+  // Clients silently drop events that don't match their schemas.
   const events = socket.frames.flatMap((frame) => (frame.type === 'event' ? [frame.event] : []))
   const misfits = events.filter((event) => !hostEventSchema.safeParse(event).success)
   expect(misfits.filter((event) => !PairedHostNoticeSchema.safeParse(event).success)).toEqual([])
@@ -125,7 +125,7 @@ it('goes on where its project is after that was moved, or in the worktree that i
   await thread.post('command', { kind: 'set-worktree', threadId: thread.threadId, worktreePath })
   await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }) })
   await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${worktreePath}\n`)
-  // Only the first new start had a command to end.
+  // Only the first restart had a running command to end.
   expect((await thread.lines()).join().match(/ended what it had left running/g)).toHaveLength(1)
   await rm(path, { recursive: true })
 })
@@ -235,7 +235,7 @@ describe('a turn', () => {
       providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
     })
     await thread.until('finished')
-    // The message brings what was said, so the host doesn't tell it again.
+    // The message itself contains the conversation, so the host doesn't add it again.
     expect((await thread.lines()).at(-1)).not.toContain('Hello again')
     const { runtimeItems } = await thread.history()
     const markers = runtimeItems.filter(({ type }) => type === 'model_switch' || type === 'provider_handoff')
@@ -288,7 +288,7 @@ describe('a turn', () => {
       known = (await read()).historyCache.revision
       return read(known)
     }
-    // The host may still note what the turn has changed.
+    // The host may still be recording the changes of the turn.
     await expect.poll(readAgain).toEqual({
       reads: BOUNDED_READS,
       thread: expect.objectContaining({ id: thread.threadId, status: 'finished' }),
@@ -324,11 +324,11 @@ describe('a turn', () => {
       if (event?.type !== 'thread-runtime-events-multi') return []
       return event.batches.flatMap(({ events }) => events.map(({ type }) => type))
     })
-    // The first one ends before the next begins, and says nothing of the thread any more.
+    // The first agent ends before the next one begins, and no longer changes the thread.
     const told = ['turn.completed', 'session.started']
     const changes = [...told, 'inactive', 'idle']
     expect(steps.filter((step) => changes.includes(step))).toEqual(told)
-    // Other windows learn at once that it has another agent, and not when that has finished.
+    // Other windows must learn of the new agent at once, not when it has finished.
     expect(socket.frames.slice(known)).toContainEqual(
       expect.objectContaining({ event: { type: 'remote-threads-changed' } }),
     )
@@ -465,7 +465,7 @@ describe('input while the agent works', () => {
     const next = { turnId: await nameOfTurn() }
     await thread.post('interrupt', next)
     await thread.until('finished')
-    // Nothing is at work any more that it could end.
+    // Nothing is running that this could end.
     await thread.post('interrupt', next)
   })
 
@@ -556,7 +556,7 @@ describe('a session', () => {
       .poll(async () => (await thread.lines()).at(-1))
       .toBe('agent: Done. The change stands under Changes.')
     await thread.until('finished')
-    // The host looks at the files right after a turn, faster than any user but not than a test.
+    // The host records the files right after a turn. No user is faster, but this test is.
     const kept = () =>
       execFileSync('git', ['for-each-ref', 'refs/quorvane'], { cwd: folder, encoding: 'utf8' })
     await expect.poll(kept).toContain('/end/')
@@ -673,7 +673,7 @@ describe('a session', () => {
     expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
     expect(completedTurns).toHaveLength(1)
 
-    // Looking at the thread wakes its agent. That is no news, and leaves the offer to go on.
+    // Opening the thread starts its agent. That notifies nobody, and keeps the offer to continue.
     const wake = { threadId: thread.threadId, agentKind: PRACTICE_AGENT_KIND, config, prompt: '' }
     await host.client.post('/api/threads/start', {
       ...wake,

@@ -19,14 +19,14 @@ import { hostForFolders } from '../git/testRepository.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
-// Only what the tidying goes by; requests and agents keep their real timers.
+// Fakes only the timers that the clean-up uses. Requests and agents keep the real ones.
 vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], shouldAdvanceTime: true })
 afterAll(() => void vi.useRealTimers())
 
 const { host } = hostForFolders()
 const HOUR_MS = 3_600_000
 
-// Days pass in each, and a client is let in for one.
+// Each test skips days, and a client's access lasts for one.
 beforeEach(async () => void (host().client = await host().pair(DEFAULT_PAIRING_SCOPES)))
 
 it('ends an idle agent without a trace, and takes its session up with the next message', async () => {
@@ -61,11 +61,12 @@ it('starts an idle agent again by the message itself, whose client may be gone b
 
 const IN_TERMINAL = { agentKind: 'claude', presentationMode: 'terminal' }
 
-/** Its agent has an interface of its own. */
+/** Starts a host whose agent has a terminal interface. */
 async function startOwnHost() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
-  // Until the file is gone, it runs a command in the background, as agents do: in a group of its own. So is its MCP server.
+  // Until the file is deleted, the program runs a command in the background, in a process group of its own,
+  // as agents do. So does its MCP server.
   const program = `#!/bin/bash
 printf '\\033[?2004h\\033]7501;state=done\\007'
 set -m
@@ -97,7 +98,7 @@ it("ends an agent's own interface when nobody looks at it any more and it runs n
     expect((await thread.history()).thread.status).toBe('idle')
     await window.close()
     const endsLater = async () => {
-      // Each minute on the way would be one more look.
+      // Jump ahead at once, since each minute in between would count as another look.
       vi.setSystemTime(Date.now() + 2 * HOUR_MS)
       vi.advanceTimersByTime(60_000)
       const client = await own.pair(DEFAULT_PAIRING_SCOPES)
@@ -193,14 +194,15 @@ it('deletes uploaded files that no message has named for a month', async () => {
     await thread.until('finished')
     const inTerminal = await driveThread(own.client, 'And this', { ...IN_TERMINAL, ...attach(typed) })
     await expect.poll(async () => (await inTerminal.history()).thread.sessionRef).toBeDefined()
-    // Not before: on a busy machine a turn takes so long that the host looks through all meanwhile.
+    // Upload this only now. On a busy machine the turns take so long that the host would
+    // already have searched for unused files.
     const forgotten = upload('draft-c')
     const goOn = (days: number) => {
       vi.setSystemTime(Date.now() + days * 24 * HOUR_MS)
       vi.advanceTimersByTime(60_000)
     }
 
-    // Found unused only now: a message may just have been taken back into a composer.
+    // The host has only just found that this file is unused, and a composer may still need it.
     goOn(40)
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(existsSync(forgotten)).toBe(true)

@@ -10,15 +10,15 @@ const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 
 /**
- * Ends idle agents, archives threads that are long done and clears files away that nobody needs, from now until the
- * answered function is called.
+ * Regularly ends idle agents, archives threads that have been done for long, and deletes unused
+ * files. Returns a function that stops this.
  */
 export function tidyThreads(parts: ThreadParts, attachments: AttachmentRelease): () => void {
   const { host, threads } = parts
   archiveOldDoneThreads(host)
   let clearedAt = 0
   const timer = setInterval(() => {
-    // It looks through all conversations, so not at the start and only once a day.
+    // This searches all conversations, so it runs only once a day, and not right at the start.
     if (Date.now() - clearedAt >= DAY_MS) {
       clearedAt = Date.now()
       attachments.ofNobody()
@@ -32,7 +32,10 @@ export function tidyThreads(parts: ThreadParts, attachments: AttachmentRelease):
   return () => clearInterval(timer)
 }
 
-/** Schedules go on in the thread that they return to, and would fail from then on. */
+/**
+ * Returns a function that tells whether an enabled schedule continues in a thread. The
+ * schedule would fail if that were archived.
+ */
 function isAwaited(store: Store): (thread: Thread) => boolean {
   const targets = createScheduleStore(store)
     .schedules()

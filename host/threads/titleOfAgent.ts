@@ -7,7 +7,7 @@ import { plainTitle } from '../agents/plainTitle.ts'
 import { messageText } from '../history/messageText.ts'
 import { toldComment } from './promptInput.ts'
 
-/** How the texts begin that agents are told beside the user's words. */
+/** The first words of the texts that the host adds to the user's message. */
 const TOLD_BESIDE = [
   'The user wants you to remember this',
   'The user looks at this page in the browser',
@@ -21,15 +21,15 @@ const TOLD_BESIDE = [
   'You no longer lead a crew',
   PR_QUESTION_OPENING,
 ]
-/** Of a text that was cut off, less than this could be the user's own. */
+/** A title may be cut off within one of these texts. A shorter match could be the user's own words. */
 const SHORTEST_REST = 12
-/** A file as Claude's adapter writes it into the text, which may be cut off within its path. */
+/** A file link as Claude's adapter writes it into the text. The title may be cut off within its path. */
 const FILE_LINK = /\[@[^\]\n]+\]\(file:(?:[^()\s]|\([^()\s]*\))*(?:\)|$)/g
 
 /**
- * The name that an agent gives to a conversation. Some take the first words that they were sent, with all that they were
- * told beside the user's: nothing then, or what the user wrote before that. Nor is a file a name that was attached, and
- * stands before all words.
+ * Cleans the title that an agent gives to a conversation. Some agents take the first words of the prompt,
+ * including texts that the host has added. Returns only what the user wrote before those, or undefined if
+ * nothing is left. A title that consists of attached files doesn't count either.
  */
 export function titleOfAgent(given: string): string | undefined {
   if (given.replace(FILE_LINK, '').trim() === '') return undefined
@@ -47,8 +47,8 @@ export function titleOfAgent(given: string): string | undefined {
 }
 
 /**
- * Whether the name is but the message, or its start. Claude calls a session that has no name after what the latest one says
- * before the first file that it names, and a conversation that was found by its task would be called "Yes, go on".
+ * Whether the title is only this message, or its start. Claude names an untitled session after the latest
+ * message, up to the first file in it, which would rename a well-titled conversation to "Yes, go on".
  */
 export function isNamedAfter({ payload }: HostRuntimeItem, title: string): boolean {
   const content = (payload.content ?? []) as MessageContentPart[]
@@ -67,7 +67,9 @@ function toldText(part: MessageContentPart): string {
   return part.kind === 'skill' ? part.invocation : messageText([part])
 }
 
-/** Names come without marks of Markdown, and some with a link in place of a file. */
+/**
+ * Letters and digits only, for comparing. Titles have no Markdown, and some have a link in place of a file.
+ */
 const wordsAlone = (text: string) =>
   plainWords(text)
     .replace(/\[?@\S+/g, '')

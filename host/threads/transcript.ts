@@ -6,12 +6,16 @@ import type { Histories } from '../history/histories.ts'
 import { messageText } from '../history/messageText.ts'
 
 const MAX_LENGTH = 60_000
-/** Of one message. A log that the user pasted would else keep out all that was said before it. */
+/**
+ * The limit for a single message. Otherwise a log that the user has pasted
+ * would displace everything before it.
+ */
 const MAX_MESSAGE_LENGTH = 20_000
 
 /**
- * What was said in a thread, for an agent that was not there: the first message, which mostly holds the task and its rules,
- * and the newest ones. The message that the agent is about to get may stand there already.
+ * Returns a conversation as text, for an agent that doesn't know it: the first message, which usually has
+ * the task and its rules, and the latest ones. `exceptItemId`: the message that the agent is about to get,
+ * which may already be in the history.
  */
 export function transcriptOf({ items }: Histories, threadId: string, exceptItemId?: string): string {
   const first = items.firstRequest(threadId)
@@ -19,7 +23,7 @@ export function transcriptOf({ items }: Histories, threadId: string, exceptItemI
   const said: string[] = []
   let length = request.length
   for (const { item } of items.backwards(threadId)) {
-    // What an agent and its helpers tell each other was not said to the user.
+    // Messages between an agent and its sub-agents aren't part of the conversation with the user.
     if (item.id === exceptItemId || item.parentItemId) continue
     const text = itemText(item)
     if (!text) continue
@@ -44,7 +48,9 @@ function itemText({ type, payload, streams }: HostRuntimeItem): string | undefin
   return `User: ${messageText(content.map(withPath))}`
 }
 
-/** By its name alone, no agent finds a file that lies outside of the project. */
+/**
+ * Replaces an attachment with its path, since the agent can't find a file outside of the project by its name.
+ */
 function withPath(part: MessageContentPart): MessageContentPart {
   const isAttached = part.kind === 'image' || (part.kind === 'file' && part.source === 'attachment')
   return isAttached && part.path ? { kind: 'text', text: `@${part.path}\n` } : part

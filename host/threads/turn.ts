@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import type { Outcome, StoppedAs } from './turnOutcome.ts'
 
-/** What the user says to an agent that only waits for its helpers. */
+/** A message from the user to an agent that only waits for its helpers. */
 export type Interjection = { blocks: ContentBlock[]; onRead: () => void }
 
 export type Phase =
@@ -12,15 +12,21 @@ export type Phase =
   | { at: 'stopping' }
   | { at: 'over' }
 
-/** The message that is meant for the turn and that the agent has yet to read. */
+/** The steering message for this turn, until the agent has read it. */
 export type Steering = { id: string; at: 'waiting' | 'being prepared' | 'offered' | 'taken' }
 
-/** One piece of an agent's work. It ends once. If it was stopped, that is how it ends, whatever the agent reports. */
+/**
+ * A turn of an agent. It ends only once, and if it was stopped, it ends as
+ * stopped, whatever the agent reports.
+ */
 export class Turn {
   readonly id: string
-  /** False for what the agent does by itself: towards a goal, or when a helper reports back. */
+  /** Whether a message started this turn. If not, the agent works by itself, for instance towards a goal. */
   readonly isAsked: boolean
-  /** Fires when the agent has said nothing for a while: nothing else tells the end of work that no message began. */
+  /**
+   * Fires after the agent has been silent for a while. Turns that no message started
+   * may have no other sign of their end.
+   */
   quiet: NodeJS.Timeout | undefined
   steering: Steering | undefined
   #phase: Phase = { at: 'working' }
@@ -39,7 +45,7 @@ export class Turn {
     return this.#phase.at === 'over'
   }
 
-  /** Also when it is over by now. */
+  /** Stays true after the turn's end. */
   get wasStopped(): boolean {
     return this.#stoppedAs !== undefined
   }
@@ -54,7 +60,7 @@ export class Turn {
     this.#phase = { at: 'stopping' }
   }
 
-  /** Answers how it ended, or nothing if it was over already. */
+  /** Ends the turn. Returns its outcome, or undefined if it was already over. */
   end(outcome: Outcome): Outcome | undefined {
     if (this.isOver) return undefined
     clearTimeout(this.quiet)

@@ -1,9 +1,14 @@
-/** Counts how long an agent works. Its waits for the user and the sleep of the computer are left out. */
+/**
+ * Measures how long an agent works, without the time that it waits for the user or that the computer sleeps.
+ */
 export class TurnClock {
   #startedAt = 0
-  /** Since the thread was last at rest: to the user, work that goes on by itself is one turn with what came before. */
+  /**
+   * The wait since the thread was last at rest. May span several turns, as the user sees
+   * work that goes on by itself as one turn.
+   */
   #waitedMs = 0
-  /** How much of that was before the running turn. */
+  /** The part of it from before the running turn. */
   #waitedBefore = 0
   #waitingSince: number | undefined
   #isAtRest = true
@@ -16,7 +21,7 @@ export class TurnClock {
     return this.#waitedMs
   }
 
-  /** Of the running turn alone. */
+  /** The working time of the running turn alone. */
   get workedMs(): number {
     return Date.now() - this.#startedAt - (this.#waitedMs - this.#waitedBefore)
   }
@@ -29,20 +34,23 @@ export class TurnClock {
     this.#startedAt = Date.now()
   }
 
-  /** The next turn is counted from zero. */
+  /** Makes the next turn count its wait from zero. */
   rest(): void {
     this.#isAtRest = true
   }
 
-  /** Says whether the agent waits for the user from now on. */
+  /** Sets whether the agent waits for the user from now on. */
   wait(isWaiting: boolean): void {
     const now = Date.now()
-    // Somebody may have set the clock back.
+    // The system clock may have been set back.
     this.#waitedMs += Math.max(0, now - (this.#waitingSince ?? now))
     this.#waitingSince = isWaiting ? now : undefined
   }
 
-  /** Answers false where that time counts as a wait already, or was before the turn. */
+  /**
+   * Leaves out time for which the computer slept. Returns false if it already
+   * counts as a wait, or was before the turn.
+   */
   sleep(sleptMs: number): boolean {
     const hasBegunSince = Date.now() - this.#startedAt < sleptMs
     if (this.#waitingSince !== undefined || hasBegunSince) return false

@@ -4,10 +4,13 @@ import type { LaunchInput, UnheardMessage } from './launchInput.ts'
 
 export const NOT_SENT = 'Quorvane ended before the agent got your message.'
 
-/** Read by the client, which shows both beside the message. */
+/** Clients show both beside the message. */
 type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }
 
-/** Each change is to be recorded in the transaction in which it is made, with the events that it answers. */
+/**
+ * Keeps track of the messages that no agent has received yet. Each change returns events, which the caller
+ * must record in the same transaction.
+ */
 export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
   const read = (threadId: string) => states.read(threadId).unheard ?? []
   const write = (threadId: string, unheard: UnheardMessage[]) =>
@@ -17,7 +20,10 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
 
   return {
     all: read,
-    /** For a copy of the conversation, from which they can be sent as well. Why they weren't may not hold there. */
+    /**
+     * Takes the unsent messages over into a copy of the conversation, where they can be sent as well. The
+     * reason is dropped, since it may not apply there.
+     */
     adopt(threadId: string, messages: UnheardMessage[]): RuntimeEvent[] {
       if (messages.length === 0) return []
       write(threadId, messages.map(givenUp))
@@ -27,14 +33,17 @@ export function createUnheardMessages({ states }: Pick<Histories, 'states'>) {
     find: (threadId: string, itemId: string | undefined) =>
       itemId === undefined ? undefined : read(threadId).find((message) => message.itemId === itemId),
 
-    /** The message is on its way to an agent. */
+    /** Call when a message is on its way to an agent. */
     add(threadId: string, itemId: string, input: LaunchInput): RuntimeEvent[] {
       const [earlier, others] = partition(read(threadId), (message) => message.itemId === itemId)
       write(threadId, [...others, { itemId, input }])
       return mark(threadId, earlier.filter(isGivenUp), { isUnsent: false })
     },
 
-    /** The agent gets the message that was on its way, and with a transcript all that was written before. */
+    /**
+     * Call when the agent gets the pending message. With a transcript, it
+     * gets all earlier unsent ones as well.
+     */
     hear(threadId: string, { withTranscript }: { withTranscript: boolean }): RuntimeEvent[] {
       const messages = read(threadId)
       if (messages.length === 0) return []

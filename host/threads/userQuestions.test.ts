@@ -10,7 +10,7 @@ const choice = (label: string) => ({
   _meta: { '_claude/askUserQuestionOption': { preview: `(${label})` } },
 })
 const ownWords = { type: 'string', title: 'Other' }
-/** As Claude asks two questions at once. */
+/** A form in which Claude asks two questions at once. */
 const asked = {
   mode: 'form',
   sessionId: 's',

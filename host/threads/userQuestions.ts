@@ -20,8 +20,8 @@ export type Question = {
 }
 
 /**
- * The questions of an agent that asks them as if they were a permission, in the form that clients show. It takes the
- * answers beside the outcome, by the number of the question.
+ * Returns the questions that some agents ask through a permission request, in the form that clients show. The
+ * agent expects the answers beside the outcome, by the index of the question.
  */
 export function userQuestions(request: RequestPermissionRequest): Question[] | undefined {
   const { toolCall } = request
@@ -36,7 +36,10 @@ export function userQuestions(request: RequestPermissionRequest): Question[] | u
 
 const WORK: ReadonlySet<unknown> = new Set(['execute', 'edit', 'delete', 'move', 'fetch'])
 
-/** Tools may have questions among their input, too, such as those of a survey. Answering must not allow their call. */
+/**
+ * Whether the request is about a tool call that needs permission. Its input may contain questions as well,
+ * such as those of a survey, and answering these must not allow the call.
+ */
 function permitsWork({ toolCall, options }: RequestPermissionRequest): boolean {
   const isOfServer = toolName(mergeToolCall({}, toolCall)).startsWith('mcp__')
   return isOfServer || WORK.has(toolCall.kind) || options.some(({ kind }) => kind === 'allow_always')
@@ -44,12 +47,15 @@ function permitsWork({ toolCall, options }: RequestPermissionRequest): boolean {
 
 const OWN_WORDS = '_custom'
 
-/** Claude asks them as a form in which each choice has a field beside it for the user's own words. */
+/**
+ * Returns the questions of a form by Claude, in which each choice has a
+ * second field for the user's own words.
+ */
 export function questionsOfForm(request: CreateElicitationRequest): Question[] | undefined {
   const fields = valueAtPath(request, ['requestedSchema', 'properties'])
   if (!isRecord(fields)) return undefined
   const asked = Object.entries(fields).filter(([name]) => !name.endsWith(OWN_WORDS))
-  // One alone stands over the form, whose field then has its short name only.
+  // A single question is the form's message, and its field has only the short name.
   const onlyQuestion = (asked.length === 1 && request.message) || undefined
   const questions = asked.flatMap(([id, field]): Question | [] => {
     const choices = valueAtPath(field, ['oneOf']) ?? valueAtPath(field, ['items', 'anyOf'])
@@ -91,12 +97,12 @@ function splitAnswer(answer: unknown, options: unknown): { chosen: string[]; typ
   }
 }
 
-/** Where nothing can be refused, nothing is being permitted: the agent wants to know which way to go. */
+/** Whether the agent asks which way to go, not for permission: no option rejects anything. */
 export function isChoice({ options }: RequestPermissionRequest): boolean {
   return options.length > 1 && options.every(({ kind }) => kind === 'allow_once')
 }
 
-/** What the timeline keeps of questions: the texts alone until somebody answers. A secret is not kept. */
+/** Returns the timeline's record of questions, with the answers if there are any. Secrets are masked. */
 export function questionRecord(asked: readonly Question[], response?: unknown): RuntimePayload {
   const given = valueAtPath(response, ['answers'])
   const answers = isRecord(given) ? given : {}

@@ -1,6 +1,6 @@
 /**
- * Told to every new session: no agent knows by itself that its conversation can show more than markdown. The example is
- * drawn by a test, so that nobody is told of what can't be shown.
+ * Instructions for every new session, as no agent knows by itself that the conversation can show more than
+ * Markdown. A test renders the examples, so that they are sure to work.
  */
 export const VISUAL_FORMATS = `This conversation is shown in Quorvane, which draws more than markdown. Where a picture says more than words, and only there, answer with one of these fenced blocks. The words after the name are its title.
 

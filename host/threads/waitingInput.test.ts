@@ -144,7 +144,7 @@ it('keeps in order what was written to an agent that went with its host', async 
   const queue = (say: string) => host().client.call('queueThreadFollowUp', messageOf(say))
   await queue('one')
   await host().restart()
-  // The window that sent it heard no answer.
+  // The window sends the message again because it got no answer.
   await queue('one')
   await thread.post('steer/set', messageOf('two'))
   await queue('three')
@@ -248,7 +248,7 @@ describe('what the user forbids', () => {
     await expect(late({ approvalPolicy: 'plan' })).rejects.toMatchObject({ code: 'permissions_overtaken' })
     expect((await thread.history()).thread.config).toMatchObject({ approvalPolicy: 'ask' })
     await late({ approvalPolicy: 'plan' }, forbid.permissions)
-    // Its answer was lost.
+    // The answer got lost, so the client repeats the command.
     await late()
     expect((await thread.history()).thread.config).toMatchObject({ approvalPolicy: 'bypass' })
   })

@@ -1,8 +1,8 @@
 const LOOK_MS = 10_000
-/** No machine is too busy for a timer for so long. */
+/** A busy machine may delay a timer, but not for this long. */
 const SHORTEST_SLEEP_MS = 30_000
 
-/** Tells that the computer has slept, and for how long. Answers how to end the watch. */
+/** Calls `onWake` after the computer has slept. Returns a function that ends the watch. */
 export function watchSleep(onWake: (sleptMs: number) => void): () => void {
   let seenAt = Date.now()
   const timer = setInterval(() => {
