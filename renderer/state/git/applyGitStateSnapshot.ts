@@ -16,8 +16,8 @@ import { prDetailsKey, targetPrKey, worktreeKey } from './prKeys.ts'
 import { type ProjectGitSnapshot, useGitStatusStore } from './useGitStatusStore.ts'
 
 /**
- * Takes what a host's snapshot changed into the git status store. What the client learnt by itself since the previous
- * snapshot stays, unless the host has something new to say about it.
+ * Applies what changed in a host's snapshot to the git status store. What the client has read by itself since
+ * the previous snapshot stays, unless the host reports something new about it.
  */
 export function applyGitStateSnapshot(
   snapshot: GitStateSnapshot,

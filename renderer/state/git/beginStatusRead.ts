@@ -2,8 +2,9 @@ const newest = new Map<string, number>()
 let begun = 0
 
 /**
- * A host may answer a slow read after a later one, and git review would go back to the branch from before. Call this
- * before asking; the answer says of a checkout, by its key in the store, whether nothing newer is known of it.
+ * Call before reading a status. The returned function tells, by a checkout's key in the store, whether the
+ * result is still the newest. A host may answer a slow read after a later one, and git review would then
+ * return to the previous branch.
  */
 export function beginStatusRead(): (storeKey: string) => boolean {
   begun += 1

@@ -14,13 +14,17 @@ import { registerStorageSpaceReclaimer } from '../../contracts/settings/storedVa
 import { listStorageKeys } from '../storageKeys.ts'
 
 /*
- * The last known git state, so that a window shows it at once after a reload. Each map entry has a key of its own in
- * web storage: a changed status rewrites one small text. Windows share these keys; the last to write one wins.
+ * Caches the last known git state, so that a window can show it right after a reload. Each map entry has its
+ * own key in localStorage, so a changed status rewrites only one short text. Windows share these keys, and
+ * the last write wins.
  */
 
 export type WorktreeSourceInfo = { sourceBranch: string | null; commitsAhead: number; sourceAhead: number }
 
-/** Keyed by project id, by worktree (`worktreeKey`), and `prData` by PR key (null: the branch has no pull request). */
+/**
+ * Keyed by project id or by `worktreeKey`. `prData` is keyed by PR key, and null means that the branch has no
+ * pull request.
+ */
 export type GitCacheState = {
   statuses: Record<string, GitStatusEntry>
   worktrees: Record<string, WorktreeInfo[]>
@@ -32,7 +36,7 @@ export type GitCacheState = {
 }
 type Field = keyof GitCacheState
 
-/** Built on use: checking is for the load alone. */
+/** Schemas are created on use, because they are only needed to load the cache. */
 const valueSchemas: Record<Field, () => z.ZodType> = {
   statuses: () => GitStatusEntrySchema,
   worktrees: () => WorktreeInfoListSchema,
@@ -47,7 +51,7 @@ export const cachedGitFields = Object.keys(valueSchemas) as Field[]
 
 const PREFIX = 'quorvane-git-cache-v3:'
 const VERSION = 3
-/** When only entries were removed, this key alone tells that the cache is fresh. */
+/** Holds the time of the last write if that only removed entries. Otherwise the written entries hold it. */
 const INDEX_KEY = `${PREFIX}updated`
 const LEGACY_KEY = 'quorvane-git-cache-v2'
 const MAX_AGE_MS = 7 * 86_400_000
@@ -56,12 +60,12 @@ type Stored = { v?: unknown; ts?: unknown; value?: unknown }
 type Entry = { field: Field; key: string; value: unknown; ts: number }
 
 const entries = new Map<string, Entry>()
-/** Written by a newer client, which alone may change them. */
+/** Keys written by a newer version of the client, which this version must not change. */
 const futureKeys = new Set<string>()
 let lastWritten: Partial<GitCacheState> = {}
 let areWritesDisabled = false
 
-/** Read once, when the store is made. Fields without entries are left out. */
+/** Call once, when the store is created. Fields without entries are omitted. */
 export function loadGitCache(): Partial<GitCacheState> {
   const storage = webStorage()
   if (!storage) return {}
@@ -75,7 +79,7 @@ export function loadGitCache(): Partial<GitCacheState> {
     }
     lastWritten = toState([...entries.values()])
   } catch {
-    // What was read so far is as good as any.
+    // Storage can't be read: start without a cache.
   }
   return lastWritten
 }
@@ -83,13 +87,13 @@ export function loadGitCache(): Partial<GitCacheState> {
 function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
   const maps = cachedGitFields.flatMap((field) => {
     const own = loaded.filter((entry) => entry.field === field).map(({ key, value }) => [key, value] as const)
-    // `fromEntries` makes an own member of any text, "__proto__" included.
+    // `fromEntries` creates an own property for any key, even for "__proto__".
     return own.length > 0 ? [[field, Object.fromEntries(own)] as const] : []
   })
   return Object.fromEntries(maps)
 }
 
-/** The time of the index key; 0 without one. */
+/** Loads all entries. Returns the time stored under the index key, or 0 without one. */
 function readEntries(storage: Storage): number {
   let indexTime = 0
   for (const storageKey of listStorageKeys(storage, PREFIX)) {
@@ -110,7 +114,7 @@ function readEntries(storage: Storage): number {
   return indexTime
 }
 
-/** The former cache was one text for everything. When it can't be split, it stays as it was. */
+/** Splits the former cache, a single text, into entries. If they can't be written, the text is restored. */
 function migrateLegacyGitCache(storage: Storage): void {
   const text = storage.getItem(LEGACY_KEY)
   if (text === null) return
@@ -150,7 +154,7 @@ function restoreLegacy(storage: Storage, text: string, written: readonly string[
     for (const storageKey of written) storage.removeItem(storageKey)
     storage.setItem(LEGACY_KEY, text)
   } catch {
-    // The cache is lost, and polls will fill the next one.
+    // The cache is lost. Polls will fill a new one.
   }
 }
 
@@ -164,7 +168,10 @@ function clearCache(storage: Storage): void {
   entries.clear()
 }
 
-/** Writes what changed since the last write. Unchanged entries are known by the identity of their values. */
+/**
+ * Writes the entries that changed since the last write. Unchanged ones are recognised by the identity of
+ * their values.
+ */
 export function writeGitCache(state: GitCacheState): void {
   const storage = webStorage()
   if (!storage || areWritesDisabled) return
@@ -213,7 +220,7 @@ registerStorageSpaceReclaimer((bytes) => {
       if (text !== null) freed += 2 * (storageKey.length + text.length)
     }
   } catch {
-    // What was freed before still counts.
+    // What was freed before the failure still counts.
   }
   return freed
 })
@@ -226,7 +233,7 @@ function toStorageKey(field: Field, key: string): string {
   return `${PREFIX}${field}:${key}`
 }
 
-/** None for the index key and for fields that we don't know. */
+/** Undefined for the index key and for unknown fields. */
 function parseStorageKey(storageKey: string): { field: Field; key: string } | undefined {
   const end = storageKey.indexOf(':', PREFIX.length)
   const field = cachedGitFields.find((each) => each === storageKey.slice(PREFIX.length, end))

@@ -2,7 +2,10 @@ import { isSameData } from '../../contracts/helpers/isSameData.ts'
 import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../contracts/records/git/gitStatus.ts'
 import type { PrDetails, PrSummary } from '../../contracts/records/git/pullRequest.ts'
 
-/* Polls repeat themselves: what they bring is compared before it is stored. An absent held value is never equal. */
+/*
+ * Polls often return the same data again, so it is compared before it is stored. An undefined held value
+ * never equals the next one.
+ */
 
 export function gitStatusEquals(held: GitStatusEntry | undefined, next: GitStatusEntry): boolean {
   return held !== undefined && isSameData(held, next)
@@ -19,12 +22,12 @@ export function worktreeListsEqual(
   return held !== undefined && isSameData(held, next)
 }
 
-/** Null says that the branch has no pull request. */
+/** Null means that the branch has no pull request. */
 export function prDataEquals(held: PrSummary | null | undefined, next: PrSummary | null): boolean {
   return held !== undefined && isSameData(held, next)
 }
 
-/** Lists that a forge doesn't have, or that were not read, are the same as empty ones. */
+/** Treats missing lists as empty. The forge may not support them, or they weren't read. */
 export function prDetailsEquals(held: PrDetails | undefined, next: PrDetails): boolean {
   return held !== undefined && isSameData({ ...noLists, ...held }, { ...noLists, ...next })
 }
@@ -38,8 +41,8 @@ const noLists = {
 } satisfies Partial<PrDetails>
 
 /**
- * Whether a pull request once seen merged would be shown open again by a read that began before the merge. The
- * caller then keeps the held summary. `heldAtStart` is what was held when the read began.
+ * Whether to keep the held summary of a merged pull request, because the fetched data is from before the
+ * merge and would show it as open again. `heldAtStart` is the summary held when the read began.
  */
 export function prBecameMerged(
   held: PrSummary | null | undefined,

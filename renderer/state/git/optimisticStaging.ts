@@ -5,8 +5,8 @@ import {
 } from '../../contracts/records/git/gitStatus.ts'
 
 /*
- * What staging will do to a status, shown before the host has done it. The next status from the host replaces it.
- * Each returns the same status when nothing moves.
+ * Predicts how staging changes a status, to show it before the host has staged anything. The host's next
+ * status replaces the prediction. Each function returns the same status if nothing moves.
  */
 
 export function stageFile(status: GitStatusEntry, path: string): GitStatusEntry {
@@ -61,7 +61,7 @@ function without(changes: GitFileChange[], path: string): GitFileChange[] {
   return changes.filter((change) => change.path !== path)
 }
 
-/** A file may be changed on both sides; moving one to the other adds their lines up. */
+/** A file can have staged and unstaged changes. Moving one to the other adds up their line counts. */
 function addByPath(changes: GitFileChange[], moved: GitFileChange): GitFileChange[] {
   if (!changes.some((change) => change.path === moved.path)) return [...changes, moved]
   return changes.map((change) =>

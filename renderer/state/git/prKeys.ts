@@ -2,15 +2,15 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { parseRemoteEntityId } from '../../runtime/values/remoteIds.ts'
 
 /**
- * Under which key all that is known of a worktree is kept. Machines set up alike have worktrees of the same path, so
- * those of paired hosts carry their host's name.
+ * The key for everything stored about a worktree. Different machines can have worktrees with the same path,
+ * so the keys for paired hosts include the host's id.
  */
 export function worktreeKey(projectId: string, worktreePath: string): string {
   const owner = parseRemoteEntityId(projectId, 'project')
   return owner ? `${owner.desktopId}\0${worktreePath}` : worktreePath
 }
 
-/** None for a thread in its project's own folder. */
+/** Undefined for a thread in its project's own folder. */
 export function threadWorktreeKey({
   projectId,
   worktreePath,
@@ -19,11 +19,11 @@ export function threadWorktreeKey({
 }
 
 /*
- * Under which key the pull request of a branch is kept: its worktree's, else a key made of the project. The NUL
- * character keeps such keys apart from paths.
+ * Keys for the pull request of a branch: the key of its worktree, or else one made from the project id. The
+ * NUL character distinguishes the latter from paths.
  */
 
-/** For the branch that the project's folder has checked out. */
+/** For the branch that is checked out in the project's folder. */
 export function mainBranchPrKey(projectId: string): string {
   return `${projectId}\0main`
 }
@@ -33,8 +33,8 @@ export function branchPrKey(projectId: string, branch: string): string {
 }
 
 /**
- * For one that was chosen from a list of all. Its branch may have another one by now, and a branch of a fork may have the
- * name of one here.
+ * For a pull request opened from the list of all. Its branch may have another pull request by now, and the
+ * branch of a fork may have the same name as one of this repository.
  */
 export function listedPrKey(projectId: string, branch: string, prNumber: number): string {
   return `${branchPrKey(projectId, branch)}\0#${prNumber}`
@@ -44,7 +44,7 @@ export function targetPrKey(projectId: string, worktreePath?: string): string {
   return worktreePath ? worktreeKey(projectId, worktreePath) : mainBranchPrKey(projectId)
 }
 
-/** The key of a pull request's details, changed files and diff. */
+/** The key for a pull request's details, changed files and diff. */
 export function prDetailsKey(projectId: string, prNumber: number): string {
   return `${projectId}#${prNumber}`
 }

@@ -10,8 +10,8 @@ import { useGitStatusStore } from './useGitStatusStore.ts'
 const PUBLISH_DELAY_MS = 500
 
 /**
- * Tells this desktop's host in short how the folder of each thread stands, for the clients paired with it. Runs while
- * remote access is on; the answer stops it.
+ * Publishes a summary of the git status of each thread's folder to this desktop's host, for the clients
+ * paired with it. Active while remote access is on. Returns a function that stops this.
  */
 export function startRemoteGitSummaryPublisher(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -29,7 +29,7 @@ export function startRemoteGitSummaryPublisher(): () => void {
     const text = JSON.stringify(summaries)
     if (text === lastSent) return
     lastSent = text
-    // The next change publishes all of them again.
+    // On failure, the next change publishes all summaries again.
     ignoreFailure(callHost('publishRemoteGitSummaries', { summaries }))
   }
 
@@ -58,7 +58,7 @@ export function startRemoteGitSummaryPublisher(): () => void {
   }
 }
 
-/** By thread id. Threads whose folder's state isn't known are left out. */
+/** Keyed by thread id. Threads whose folder has no known status are left out. */
 export function summarizeThreadFolders(
   threads: readonly Thread[],
   git: Parameters<typeof folderStatus>[0],
@@ -73,7 +73,7 @@ export function summarizeThreadFolders(
   return summaries
 }
 
-/** All that the summaries depend on in the threads: most of what changes there doesn't touch them. */
+/** Everything in the threads that the summaries depend on. Most changes to threads don't affect it. */
 function foldersOf(threads: readonly Thread[]): string {
   return JSON.stringify(
     threads.map(({ id, projectId, worktreePath, archived }) => [id, projectId, worktreePath, archived]),

@@ -2,8 +2,8 @@ import { webStorage } from '../persistence/webStorage.ts'
 import { type GitCacheState, writeGitCache } from './gitCache.ts'
 
 /*
- * A write waits for a pause in the changes, then for an idle moment; but changes that never pause must not keep it
- * waiting for good.
+ * A write waits for a pause in the changes, then for an idle moment. The delay is limited, in case the
+ * changes never pause.
  */
 
 const PAUSE_MS = 1500
@@ -29,7 +29,7 @@ function endBurst(): void {
   timer = undefined
   burstStartedAt = undefined
   if (typeof requestIdleCallback === 'undefined') return writePending()
-  // One that waits already will take the latest state.
+  // A callback that is already waiting will write the latest state.
   idleCallback ??= requestIdleCallback(writePending, { timeout: LONGEST_IDLE_WAIT_MS })
 }
 

@@ -1,8 +1,11 @@
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 
-/* Hosts poll summaries, which list changed files without line counts. Those learnt from a full status are kept. */
+/*
+ * Hosts poll summaries, which list changed files without line counts. The counts known from a full status are
+ * kept.
+ */
 
-/** The status to store when one arrives. */
+/** Returns the status to store. If the next one is a summary, it keeps the known line counts. */
 export function mergeSummaryGitStatus(
   held: GitStatusEntry | undefined,
   next: GitStatusEntry,
@@ -22,7 +25,7 @@ export function mergeSummaryGitStatus(
   }
 }
 
-/** Whether a summary lists changes whose line counts nobody has read yet, so that a full status is worth asking for. */
+/** Whether a summary lists changes whose line counts are unknown, so that a full status should be read. */
 export function summaryHasUnknownChanges(held: GitStatusEntry | undefined, next: GitStatusEntry): boolean {
   if (next.detail !== 'summary') return false
   const known = new Set([...(held?.staged ?? []), ...(held?.unstaged ?? [])].map(changeKey))

@@ -187,10 +187,10 @@ it("takes over what a host's snapshot changed, and nothing twice", () => {
     prData: { [mainBranchPrKey('p1')]: { number: 7 }, '/w': null },
     githubPollingProblems: { p1: { kind: 'rate' } },
   })
-  // Learnt by the client itself since: an unchanged snapshot does not take it back.
+  // The client has read this itself since. An unchanged snapshot doesn't undo it.
   store().setStatus('p1', status({ ahead: 2 }))
   expect(countWakes(() => applyGitStateSnapshot(structuredClone(snapshot), snapshot))).toBe(0)
-  // The project was hidden for a while.
+  // As after the project was hidden for a while.
   store().clearWorktreeStatus('/w')
   applyGitStateSnapshot(structuredClone(snapshot), snapshot)
   expect(store().worktreeStatuses['/w']).toMatchObject({ branch: 'b' })

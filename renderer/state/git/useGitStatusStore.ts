@@ -27,26 +27,26 @@ export type ProjectGitSnapshot = {
 }
 
 type GitStatusState = GitCacheState & {
-  /** These three by pull request: see `prDetailsKey`. */
+  /** These three are keyed by `prDetailsKey`. */
   prFiles: Record<string, PrFile[]>
   prDiffs: Record<string, string>
   prDetails: Record<string, PrDetails>
   githubPollingProblems: Record<string, ForgePollingProblem | null>
 }
 
-/** `isWorktree` says whether the key is a worktree's or a project's id. */
+/** `isWorktree`: whether the key is a `worktreeKey` instead of a project id. */
 type StageFile = (key: string, path: string, isWorktree?: boolean) => void
 type StageAll = (key: string, isWorktree?: boolean) => void
 
 type GitStatusActions = {
   setStatus: (projectId: string, status: GitStatusEntry) => void
   clearStatus: (projectId: string) => void
-  /** The project is gone, with all that was known of its folder and worktrees. */
+  /** Drops everything known about a removed project, its folder and its worktrees. */
   forgetProject: (projectId: string) => void
-  /** This and what follows go by `worktreeKey`. */
+  /** This and the next three actions use a `worktreeKey`. */
   setWorktreeStatus: (key: string, status: GitStatusEntry) => void
   setWorktreeStatuses: (statuses: Record<string, GitStatusEntry>) => void
-  /** Stores what a paired host tells as it is: it has no line counts to keep. */
+  /** Stores the summary of a paired host as it is, since there are no line counts to keep. */
   setRemoteWorktreeSummary: (key: string, status: GitStatusEntry) => void
   clearWorktreeStatus: (key: string) => void
   setWorktrees: (projectId: string, worktrees: WorktreeInfo[]) => void
@@ -55,7 +55,7 @@ type GitStatusActions = {
   setGhAvailable: (projectId: string, isAvailable: boolean) => void
   setPrData: (prKey: string, summary: PrSummary | null) => void
   setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
-  /** Nobody has looked for that of the branch which is there now. */
+  /** Drops the entry. This means that the pull request of the current branch hasn't been looked up yet. */
   forgetPrData: (prKey: string) => void
   setWorktreeSourceInfo: (key: string, info: WorktreeSourceInfo) => void
   setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
@@ -102,7 +102,7 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       forgetProject: (projectId) =>
         set((state) => {
           const keys = (state.worktrees[projectId] ?? []).map(({ path }) => worktreeKey(projectId, path))
-          /** See `prKeys.ts`. */
+          /** All keys made from the project id: see `prKeys.ts`. */
           const ofProject = (record: Record<string, unknown>) =>
             Object.keys(record).filter(
               (key) => key.startsWith(`${projectId}\0`) || key.startsWith(`${projectId}#`),
@@ -167,10 +167,10 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       setPrDetails: (key, read) =>
         set(({ prDetails }) => {
           const held = prDetails[key]
-          // Threads are read apart from the rest, and stay until that is done again.
+          // Review threads are read separately, and stay until they are read again.
           const reviewThreads = read.reviewThreads ?? held?.reviewThreads
           const details = reviewThreads ? { ...read, reviewThreads } : read
-          // A read that began before the merge says nothing of it.
+          // A read that began before the merge doesn't include it.
           const isOlder = held?.mergedAt && !details.mergedAt
           return isOlder || prDetailsEquals(held, details)
             ? {}
@@ -203,7 +203,7 @@ useGitStatusStore.subscribe((state, previous) => {
   if (cachedGitFields.some((field) => state[field] !== previous[field])) scheduleGitCacheWrite(state)
 })
 
-/* Each returns the same map when nothing changes. */
+/* Each of these returns the same map if nothing changes. */
 
 type Statuses = Record<string, GitStatusEntry>
 
@@ -241,7 +241,10 @@ function withEach<T>(
   return Object.entries(values).reduce((held, [key, value]) => put(held, key, value), record)
 }
 
-/** What was known of a worktree goes with it, unless another project lists the same folder. */
+/**
+ * Stores the worktrees of a project. Drops everything known about removed ones, unless another project lists
+ * the same folder.
+ */
 function withWorktrees(
   state: GitCacheState,
   projectId: string,

@@ -19,7 +19,7 @@ export const PULL_REQUEST_BADGES = {
 
 type MergeFields = Pick<PrSummary, 'reviewDecision' | 'mergeable' | 'mergeStateStatus'>
 
-/** The one thing that most needs saying about a pull request. */
+/** Returns the most important thing to show about a pull request. */
 export function pullRequestBadgeState(
   state: string | undefined,
   checksStatus: string | undefined,
@@ -30,7 +30,7 @@ export function pullRequestBadgeState(
   const hasFailed = hasFailedChecks(checksStatus)
   if (prIsPendingChecksBlock(checksStatus, fields)) return 'checks-pending'
   if (prIsAwaitingReview(checksStatus, fields)) return 'awaiting-review'
-  // A forge also says "blocked" when a required check failed, and that is the more useful word.
+  // A forge also reports "blocked" when a required check has failed, but then "checks failed" is more useful.
   if (needsWork(fields) || (fields.mergeStateStatus === 'BLOCKED' && !hasFailed)) return 'blocked'
   if (fields.mergeStateStatus === 'BEHIND') return 'behind'
   if (hasFailed) return 'checks-failed'
@@ -43,20 +43,23 @@ const hasFailedChecks = (status: string | undefined) => status === 'FAILURE' || 
 const needsWork = ({ reviewDecision, mergeable, mergeStateStatus }: MergeFields) =>
   mergeable === 'CONFLICTING' || mergeStateStatus === 'DIRTY' || reviewDecision === 'CHANGES_REQUESTED'
 
-/** Whether nothing but running checks is in the way of a merge. */
+/** Whether a merge only has to wait for running checks. */
 export const prIsPendingChecksBlock = (checksStatus: string | undefined, fields: MergeFields): boolean =>
   checksStatus === 'PENDING' && !needsWork(fields)
 
-/** Whether nothing but a missing review is in the way of a merge. */
+/** Whether a merge only has to wait for a review. */
 export const prIsAwaitingReview = (checksStatus: string | undefined, fields: MergeFields): boolean =>
   fields.reviewDecision === 'REVIEW_REQUIRED' && !needsWork(fields) && !hasFailedChecks(checksStatus)
 
-/** Some hosts tell a draft by its state, others by a flag beside `open`. */
+/** Some hosts report a draft as a state, others as `open` with a flag. */
 export function pullRequestDisplayState({ state, isDraft }: Pick<PrSummary, 'state' | 'isDraft'>): string {
   return state === 'open' && isDraft ? 'draft' : state
 }
 
-/** Whether a pull request has brought all commits up to this one into a branch. Git can't tell when they were squashed. */
+/**
+ * Whether a pull request has merged exactly the commits up to this one into a branch. Git can't tell if they
+ * were squashed.
+ */
 export function isMergedByPullRequest(
   pullRequest: Pick<PrSummary, 'state' | 'headSha' | 'baseBranch'> | null | undefined,
   headSha: string | undefined,
@@ -65,7 +68,10 @@ export function isMergedByPullRequest(
   return pullRequest?.state === 'merged' && pullRequest.headSha === headSha && pullRequest.baseBranch === into
 }
 
-/** After a merge the forge mostly deletes the branch, and a push would only bring it back. */
+/**
+ * Whether the pull request was merged and its branch is gone from the forge, which usually deletes it. A push
+ * would create the branch again.
+ */
 export const isMergedAndDeleted = (
   pullRequest: Pick<PrSummary, 'state' | 'headSha'> | null | undefined,
   { tracking, headSha }: { tracking?: string | undefined; headSha?: string | undefined },

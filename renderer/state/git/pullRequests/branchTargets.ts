@@ -5,7 +5,7 @@ import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { selectProjectThreads } from '../../selectors/threads.ts'
 import { sidebarVisibleWorktreePaths } from '../status/visibleWorktrees.ts'
 
-/** A branch, and the key under which its pull request is kept. */
+/** A branch, and the key under which its pull request is stored. */
 export type BranchTarget = {
   projectId: string
   projectLocation: ProjectLocation
@@ -14,8 +14,8 @@ export type BranchTarget = {
 }
 
 /**
- * The branch of each worktree, by the worktree's path. Git's own list holds over what a thread remembers, and over both a
- * status: when an agent switches to another branch, only that is read at once.
+ * Maps the path of each worktree to its branch. Git's own list overrides what a thread has stored, and a
+ * status overrides both: when an agent switches to another branch, only the status is read at once.
  */
 export function worktreeBranches(projectId: string): Map<string, string> {
   const branches = new Map<string, string>()
@@ -30,13 +30,17 @@ export function worktreeBranches(projectId: string): Map<string, string> {
   for (const path of branches.keys()) {
     const status = worktreeStatuses[worktreeKey(projectId, path)]
     if (status?.branch) branches.set(path, status.branch)
-    // During a rebase it has none. What a thread remembers may be another than that which is being rebased.
+    // During a rebase there is no branch, and the one stored by a thread may differ from the one being
+    // rebased.
     else if (status?.isRepo) branches.delete(path)
   }
   return branches
 }
 
-/** The branches whose pull requests are on screen, by key: that of the project's folder and of its visible worktrees. */
+/**
+ * Maps PR keys to the branches whose pull requests are visible: that of the project's folder, and those of
+ * its visible worktrees.
+ */
 export function shownBranches(projectId: string): Map<string, string> {
   const visible = sidebarVisibleWorktreePaths(projectId)
   const branches = new Map<string, string>()

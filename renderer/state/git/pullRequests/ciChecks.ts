@@ -21,10 +21,10 @@ export type CiCheckClass = { status: (typeof CLASSES)[number]['status'] | 'unkno
 
 export type CiCheckSummary = {
   total: number
-  /** Without the skipped ones. */
+  /** Excludes skipped checks. */
   relevantTotal: number
   passed: number
-  /** Cancelled ones too. */
+  /** Includes cancelled checks. */
   failed: number
   active: number
   skipped: number
@@ -61,11 +61,11 @@ export function summarizeCiChecks(checks: readonly Check[]): CiCheckSummary {
 
 const ORDER: readonly CiTone[] = ['danger', 'warning', 'success', 'neutral']
 
-/** What needs somebody comes first. */
+/** Sorts failed checks first, then running ones. */
 export const orderCiChecksForDisplay = <One extends Check>(checks: readonly One[]): One[] =>
   checks.toSorted((a, b) => ORDER.indexOf(classifyCiCheck(a).tone) - ORDER.indexOf(classifyCiCheck(b).tone))
 
-/** The single checks, unless there has been a commit since they were read. Those of the one before say nothing of it. */
+/** Returns the individual checks, unless there is a newer commit than the one they were read for. */
 export const checksOfHead = (
   summary: Pick<PrSummary, 'headSha'> | null | undefined,
   details: Pick<PrDetails, 'checks' | 'commits'> | undefined,
@@ -74,12 +74,15 @@ export const checksOfHead = (
     ? details.checks
     : undefined
 
-/** The single checks know better than a pull request's summary, where they have been read. */
+/**
+ * Returns the overall status of all checks. The individual checks, if they have been read, are more reliable
+ * than the pull request's summary.
+ */
 export function combineChecksStatus(
   checks: readonly Check[] | undefined,
   summaryStatus: string | undefined,
 ): string | undefined {
-  // After a push the summary is pending while the checks held are still those of the commit before.
+  // After a push the summary is pending, while the held checks still belong to the previous commit.
   if (summaryStatus === 'PENDING' || !checks?.length) return summaryStatus
   const { failed, active } = summarizeCiChecks(checks)
   if (active > 0) return 'PENDING'

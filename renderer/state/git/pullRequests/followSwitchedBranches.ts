@@ -8,8 +8,9 @@ import { recordPrNumbers } from './readShownPullRequests.ts'
 import { refreshBranchPullRequest } from './refreshBranchPullRequest.ts'
 
 /**
- * Looks up the pull requests of checkouts on screen that are on another branch than `before`: what is shown there belongs to
- * the former one, and would be merged in the place of the new. Answers what to call it with the next time.
+ * Looks up the pull requests of visible checkouts whose branch differs from `before`. The pull request shown
+ * there belongs to the former branch, and the user could merge it instead of the new one. Returns the
+ * `before` for the next call.
  */
 export function followSwitchedBranches(
   { id: projectId, location: projectLocation }: Pick<Project, 'id' | 'location'>,
@@ -22,11 +23,14 @@ export function followSwitchedBranches(
     keepOpenReview(projectId, prKey, former)
     ignoreFailure(lookUp({ projectId, projectLocation, prKey, branch }))
   }
-  // A rebase takes a checkout off its branch for a while, and then comes back to it.
+  // Keep earlier branches, because a rebase detaches a checkout from its branch for a while.
   return new Map([...before, ...shown])
 }
 
-/** Who reads the former branch's pull request goes on with it. Under the checkout's key, it would come back as the new one's. */
+/**
+ * Keeps an open review on the former branch's pull request, by giving that its own key. Under the checkout's
+ * key, the review would switch to the new branch's pull request.
+ */
 function keepOpenReview(projectId: string, prKey: string, branch: string): void {
   const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()
   if (!context || prKey !== (context.prKey ?? targetPrKey(context.projectId, context.worktreePath))) return

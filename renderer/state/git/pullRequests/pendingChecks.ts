@@ -11,7 +11,7 @@ const INTERVAL_MS = 20_000
 let targets = new Map<string, BranchTarget>()
 let timer: ReturnType<typeof setInterval> | undefined
 
-/** Reads the pull requests on screen again and again while their checks run. Call it whenever they change. */
+/** Polls the visible pull requests whose checks are running. Call this whenever they change. */
 export function watchPendingChecks(projects: readonly Project[]): void {
   targets = collectPendingCheckTargets(projects)
   if (targets.size === 0) return stopPendingCheckWatch()
@@ -25,7 +25,7 @@ export function stopPendingCheckWatch(): void {
   timer = undefined
 }
 
-/** By the key of their details. */
+/** Keyed by `prDetailsKey`. */
 function collectPendingCheckTargets(projects: readonly Project[]): Map<string, BranchTarget> {
   const { prData, prDetails, ghAvailable } = useGitStatusStore.getState()
   const pending = new Map<string, BranchTarget>()

@@ -14,7 +14,7 @@ import { getProject } from '../../selectors/records.ts'
 type Poll = ProcedurePayload<'ghPollPullRequests'>
 type PollResult = ProcedureResult<'ghPollPullRequests'>
 
-/** Asks the forge, and notes on the project whether it could be asked. */
+/** Polls the forge for pull requests, and stores the problem on the project if polling is blocked. */
 export async function pollProjectPullRequests(request: Poll, projectId?: string): Promise<PollResult> {
   const project = projectId ? getProject(projectId) : undefined
   const poll = { ...request, projectLocation: project?.location ?? request.projectLocation }
@@ -22,7 +22,7 @@ export async function pollProjectPullRequests(request: Poll, projectId?: string)
     if (!isProcedureRefused(error)) throw error
     return listWithoutPolling(poll)
   })
-  // The project may have got another folder or account meanwhile, of which this says nothing.
+  // The project may have another folder or account by now, to which this result doesn't apply.
   if (project && project !== getProject(project.id)) return result
   const problem = result.status === 'blocked' ? (result.problem ?? null) : null
   for (const { id } of project ? [project] : projectsAt(poll.projectLocation)) {
@@ -31,7 +31,10 @@ export async function pollProjectPullRequests(request: Poll, projectId?: string)
   return result
 }
 
-/** Null says that the branch has none. While the forge can't be asked it rejects, so that what is known stays. */
+/**
+ * Returns null if the branch has no pull request. Rejects while polling is blocked, so that callers keep what
+ * they have.
+ */
 export async function fetchBranchPullRequest(
   { projectLocation, branch }: { projectLocation: ProjectLocation; branch: string },
   projectId?: string,
@@ -41,7 +44,7 @@ export async function fetchBranchPullRequest(
   return pullRequestOfBranch(prs, branch) ?? null
 }
 
-/** A branch may be called "constructor". */
+/** `hasOwn`, because a branch may be called "constructor". */
 export function pullRequestOfBranch(prs: Record<string, PrSummary>, branch: string): PrSummary | undefined {
   return Object.hasOwn(prs, branch) ? prs[branch] : undefined
 }

@@ -2,7 +2,10 @@ import type { ProcedurePayload as Payload } from '../../../contracts/procedures/
 import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
-/** A pull request with a source is served by the host's forge connection, any other by the forge's command-line tool. */
+/**
+ * The requests for a pull request. With a source they use the host's forge connection, otherwise the forge's
+ * command-line tool.
+ */
 export function pullRequestApi(source: PrSource | undefined) {
   const on = <Fields>(payload: Fields) => withSource(payload, source)
   return {
@@ -38,7 +41,7 @@ export function pullRequestApi(source: PrSource | undefined) {
   }
 }
 
-/** What only a forge connection can do. */
+/** Requests that only a forge connection supports. */
 export function forgePullRequestApi(source: PrSource) {
   const on = <Fields>(payload: Fields) => withSource(payload, source)
   return {
@@ -55,7 +58,7 @@ export function forgePullRequestApi(source: PrSource) {
   }
 }
 
-/** Equal for pull requests read from one repository through one account. */
+/** Returns the same key for pull requests read from one repository through one account. */
 export function prSourceKey(source: PrSource | undefined): string | undefined {
   if (!source) return undefined
   const { account, repository } = source

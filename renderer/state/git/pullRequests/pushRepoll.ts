@@ -9,7 +9,9 @@ const ATTEMPTS = 3
 
 const repolls = new Map<string, BranchTarget>()
 
-/** A forge takes a while to start the checks of a pushed commit. Reads the branch until they show. */
+/**
+ * Reads the pull request again after a push, until its checks appear. A forge takes a while to start them.
+ */
 export function startPushRepoll(target: BranchTarget): void {
   const own = { ...target }
   repolls.set(own.prKey, own)

@@ -14,7 +14,10 @@ const READS_AT_ONCE = 4
 
 type Summaries = Record<string, PrSummary | null>
 
-/** The project's list, and then one by one the branches on screen that the list doesn't have. Never rejects. */
+/**
+ * Reads the project's list of pull requests, and then individually those of visible branches that are missing
+ * from the list. Never rejects.
+ */
 export async function readShownPullRequests(
   project: Pick<Project, 'id' | 'location'>,
   { isUrgent, isCurrent }: { isUrgent: boolean; isCurrent: () => boolean },
@@ -26,7 +29,7 @@ export async function readShownPullRequests(
   const read: Summaries = {}
   await forEachLimited(shownBranches(project.id), READS_AT_ONCE, async ([key, branch]) => {
     if (!isCurrent()) return
-    // The list has been applied, and what is held may be newer by now.
+    // The list has already been applied, and the store may hold something newer by now.
     if (pullRequestOfBranch(listed, branch) && before[key]) read[key] = before[key]
     else read[key] = await fetchBranchPullRequest({ projectLocation: project.location, branch }, project.id)
   })
@@ -41,7 +44,7 @@ export async function readShownPullRequests(
   recordPrNumbers(project.id, Object.keys(read))
 }
 
-/** Notes on the threads of these worktrees which pull request theirs has. */
+/** Stores on the threads of these worktrees the number of their pull request. */
 export function recordPrNumbers(projectId: string, keys: readonly string[]): void {
   const { prData } = useGitStatusStore.getState()
   function withNumber(thread: Thread): Thread {

@@ -38,7 +38,7 @@ const pr = (fields: Partial<PrSummary> = {}): PrSummary => ({
   ...fields,
 })
 
-/** Answers each poll with what `answer` gives for the branch `fix`. */
+/** Answers each poll with the result of `answer`, as the pull request of the branch `fix`. */
 function forge(answer: () => PrSummary | null | Promise<PrSummary>) {
   const poll = vi.fn<typeof answer>(answer)
   vi.mocked(callHost).mockImplementation(async (...[name]) => {
@@ -170,12 +170,12 @@ it("takes a branch's pull request away once its worktree is on another, and look
   on('fix')
   const after = followSwitchedBranches(project, before)
   expect(held()).toBeUndefined()
-  // Whoever reads the former one goes on with it.
+  // An open review stays on the former pull request.
   const { prKey } = usePanelStore.getState().prReviewContext!
   expect(git().prData[prKey!]?.number).toBe(6)
   await vi.waitFor(() => expect(held()?.number).toBe(7))
 
-  // As during a rebase, whatever the worktree began with.
+  // As during a rebase, whatever branch the thread has stored.
   useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'before' })] })
   on('')
   followSwitchedBranches(project, after)

@@ -18,8 +18,8 @@ type Listing = {
 const listings = new Map<string, Listing>()
 
 /**
- * Gives each branch of the project its pull request. Cheap to call often: the forge is asked once a minute unless
- * `isUrgent`. Null when it can't be asked; never rejects.
+ * Updates the pull requests of all branches in a project. Cheap to call often: unless `isUrgent`, the forge
+ * is asked at most once a minute. Returns null if the forge can't be asked. Never rejects.
  */
 export async function refreshProjectPullRequests(
   { id, location }: Pick<Project, 'id' | 'location'>,
@@ -50,7 +50,10 @@ export function forgetProjectPullRequests(projectId: string): void {
   listings.delete(projectId)
 }
 
-/** A fork's list names none that have ended as a branch's own. Of one that is held already, the end is news all the same. */
+/**
+ * Updates held pull requests that were merged or closed. In a fork's list, ended pull requests aren't
+ * assigned to a branch, so they are matched by URL.
+ */
 function takeEnds(pullRequests: readonly PrListSummary[] = []): void {
   const { prData, setPrDataBatch } = useGitStatusStore.getState()
   const ended = new Map(
@@ -78,9 +81,9 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
   for (const [key, branch] of branches) {
     const offered = pullRequestOfBranch(prs, branch)
     const held = prData[key]
-    // An old list only fills gaps: whatever is held was learnt later.
+    // A cached list only fills gaps, since anything held is newer.
     if (!offered || (isCached && held !== undefined)) continue
-    // Lists leave out what a single read tells. That holds until there is a new commit.
+    // Lists omit some fields that a single read returns. Those stay valid until there is a new commit.
     const isSameHead = held?.url === offered.url && held.headSha === offered.headSha
     taken[key] = isSameHead ? { ...held, ...offered } : offered
   }

@@ -13,10 +13,13 @@ type Request = {
   action: string
 }
 
-/** A key is here while its refresh runs, with the request that came meanwhile. */
+/** The keys whose refresh is running, each with the latest request made in the meantime. */
 const runs = new Map<string, Request | undefined>()
 
-/** Somebody did something that the forge knows of, such as a push: what is shown of the checkout is old. */
+/**
+ * Call after an action that the forge notices, such as a push, because the pull request shown for the
+ * checkout is then outdated.
+ */
 export function schedulePostActionPrRefresh(request: Request): void {
   const prKey = targetPrKey(request.projectId, request.worktreePath)
   if (runs.has(prKey)) return void runs.set(prKey, request)

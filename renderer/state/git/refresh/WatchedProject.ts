@@ -15,31 +15,31 @@ import { followSwitchedBranches } from '../pullRequests/followSwitchedBranches.t
 import { refreshProjectPullRequests } from '../pullRequests/refreshProjectPullRequests.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 
-/** After the last event of a burst. */
+/** Delay after the last event of a burst. */
 const QUICK_REFRESH_MS = 250
-/** After its first event, so that line counts follow an agent that never rests. */
+/** Delay after the first event of a burst, so that line counts keep up with an agent that never pauses. */
 const DETAILS_REFRESH_MS = 2000
-/** Timers are a little early at times, which must not cost a whole interval. */
+/** Timers may fire slightly early, which must not delay a fetch by a whole interval. */
 const FETCH_SLACK_MS = 10_000
 
 type WatcherReason = 'watcher' | 'watcher-details'
 type PendingGitRefresh = { checkouts: Checkouts; timer: ReturnType<typeof setTimeout> }
 
-/** One project for as long as its host can be reached. Nothing that it began has any effect once it is stopped. */
+/** Watches one project while its host is reachable. Once stopped, nothing that it began has any effect. */
 export class WatchedProject {
   readonly project: Project
   readonly #pending = new Map<WatcherReason, PendingGitRefresh>()
   readonly #isActive = () => !this.#isStopped
   #isStopped = false
   #isRegistered = false
-  /** None before the first refresh. */
+  /** Undefined before the first refresh. */
   #worktreePaths: readonly string[] | undefined
   #branches: unknown
-  /** Of the checkouts on screen, by the key of their pull requests. */
+  /** The branches of visible checkouts, by PR key. */
   #shownBranches: ReadonlyMap<string, string> = new Map()
   #lastFetchAt = -Infinity
   #isFetching = false
-  /** A fetch was due before the host had said whether there is a remote. */
+  /** Whether a fetch was due before the host had reported if there is a remote. */
   #owesFetch = false
 
   constructor(project: Project) {
@@ -52,13 +52,13 @@ export class WatchedProject {
     this.#isStopped = true
     for (const { timer } of this.#pending.values()) clearTimeout(timer)
     forgetGitPollingState(projectId)
-    // In the queue of the watches, so that it can overtake neither the one before nor the next.
+    // Uses the same queue as the calls that start watching, so that they stay in order.
     this.#inTurn('initial', async () => {
       if (isReachable && this.#isRegistered) await callHost('gitUnwatchProject', { projectId })
     })
   }
 
-  /** The host saw a change in that worktree, or else in the project's folder. */
+  /** Call when the host reports a change in this worktree, or without a path in the project's folder. */
   changed(worktreePath: string | undefined): void {
     const checkouts = {
       includeMainStatus: !worktreePath,
@@ -72,7 +72,7 @@ export class WatchedProject {
     else this.#schedule('watcher-details', checkouts)
   }
 
-  /** Has the host watch the worktrees that are on screen, and reads those that have just come. */
+  /** Makes the host watch the visible worktrees, and reads those that have just become visible. */
   syncWorktrees(): void {
     const before = this.#worktreePaths
     if (!before) return
@@ -84,7 +84,8 @@ export class WatchedProject {
       void readWorktreeStatuses(read, added)
       void refreshProjectPullRequests(project)
     }
-    // A paired host sends its branches by itself, but not what a commit means for the worktrees' sources.
+    // A paired host reports its branches by itself, but not how a commit changes the distance to the
+    // worktrees' source branches.
     const branches = useGitStatusStore.getState().branches[project.id]
     const hasMoved = Boolean(project.remoteServerId) && branches !== this.#branches
     this.#branches = branches
@@ -108,7 +109,7 @@ export class WatchedProject {
     })
   }
 
-  /** No watcher sees what happens inside WSL. */
+  /** For projects inside WSL, where no watcher sees changes. */
   pollIfWsl(): void {
     const { project } = this
     if (project.location.kind !== 'wsl' || !useGitStatusStore.getState().statuses[project.id]?.isRepo) return
@@ -118,7 +119,8 @@ export class WatchedProject {
   async #start(): Promise<void> {
     const { id: projectId, location: projectLocation } = this.project
     if (this.#isStopped) return
-    // The host keeps one list of worktrees for all windows of a desktop, and the main window's covers the others.
+    // The host keeps one list of worktrees for all windows of a desktop, and the main window's list includes
+    // those of the others.
     if (!isSideChatOrThreadWindow()) {
       const watch = callHost('gitWatchProject', { projectId, projectLocation })
       this.#isRegistered = await watch.then(
@@ -137,7 +139,8 @@ export class WatchedProject {
     const projectId = this.project.id
     const worktreePaths = sidebarVisibleWorktreePaths(projectId)
     if (this.#isRegistered && !shallow(worktreePaths, this.#worktreePaths ?? [])) {
-      ignoreFailure(callHost('gitWatchWorktrees', { projectId, worktreePaths })) // They then follow the project alone.
+      // On failure, they are only refreshed along with the project.
+      ignoreFailure(callHost('gitWatchWorktrees', { projectId, worktreePaths }))
     }
     this.#worktreePaths = worktreePaths
     return worktreePaths
@@ -147,7 +150,8 @@ export class WatchedProject {
     const { project } = this
     const run = () => {
       this.#pending.delete(reason)
-      // Branches and worktrees belong to the project's folder. Inside WSL each read starts a process.
+      // Branches and worktrees only matter for the project's folder. Inside WSL, skip them because each read
+      // starts a process.
       const isFull =
         reason === 'watcher' && pending.checkouts.includeMainStatus && project.location.kind !== 'wsl'
       const options = { ...pending.checkouts, isActive: this.#isActive }
@@ -160,7 +164,7 @@ export class WatchedProject {
     this.#pending.set(reason, pending)
   }
 
-  /** The projects of one host take turns, so that thirty of them don't flood it. */
+  /** The projects of one host take turns, so that many of them don't flood it. */
   #inTurn(queue: 'initial' | 'background-fetch', work: () => Promise<void>): void {
     const key = `git:${queue}:${this.project.remoteServerId ?? 'local'}`
     ignoreFailure(runKeyedAction(key, work, { queue: true }))

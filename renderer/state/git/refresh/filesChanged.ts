@@ -5,15 +5,15 @@ import { useAppStore } from '../../app/store.ts'
 import { useFileEditorStore } from '../../files/useFileEditorStore.ts'
 import { projectTreeRootKey, useProjectTreeStore } from '../../files/useProjectTreeStore.ts'
 
-/** Has the tree and the open files read anew when they show that folder. */
+/** Refreshes the file tree and the open files if they show this folder. */
 export function filesChanged(projectId: string, worktreePath?: string): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (project) lookForMissingPaths(resolveWorktreeLocation(project.location, worktreePath))
   const { rootContext, bumpRefreshToken, refreshOpenBuffers } = useFileEditorStore.getState()
   const isInEditor =
     rootContext?.projectId === projectId && (!worktreePath || worktreePath === rootContext.worktreePath)
-  // A file opened from a conversation may have led the editor away from the tree's folder.
+  // After opening a file from a conversation, the editor may be in another folder than the tree.
   const isInTree = useProjectTreeStore.getState().rootKey === projectTreeRootKey(projectId, worktreePath)
   if (isInEditor || isInTree) bumpRefreshToken()
-  if (isInEditor) ignoreFailure(refreshOpenBuffers()) // A file that can't be read now stays as it is shown.
+  if (isInEditor) ignoreFailure(refreshOpenBuffers()) // A file that can't be read keeps its content.
 }

@@ -10,7 +10,7 @@ import { startGitRefresh } from './startGitRefresh.ts'
 
 vi.mock('../../../runtime/bridge.ts', { spy: true })
 
-/** What the host's events reach. */
+/** The listeners for the host's events. */
 const listeners = new Set<(event: unknown) => void>()
 const tell = (event: object) => listeners.forEach((listener) => listener(event))
 let stop: () => void

@@ -17,10 +17,13 @@ const FIRST_FETCH_MS = 5000
 const FETCH_IN_VIEW_MS = 2 * 60_000
 const FETCH_OTHERS_MS = 10 * 60_000
 const WSL_POLL_MS = 3000
-/** Rows mount one by one, and threads change with every step of an agent. */
+/** Combines many changes: rows mount one by one, and threads change with every step of an agent. */
 const RESYNC_MS = 100
 
-/** Follows the projects as they and their hosts come and go. Returns the end of that. */
+/**
+ * Watches the git state of all projects, or of one, as they and their hosts come and go. Returns a function
+ * that stops this.
+ */
 export function startGitRefresh(onlyProjectId?: string): () => void {
   const watched = new Map<string, WatchedProject>()
   let resyncTimer: ReturnType<typeof setTimeout> | undefined
@@ -34,16 +37,16 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
       if (project && isSameData(project.location, held.project.location)) continue
       watched.delete(id)
       held.stop({ isReachable: isReachable(held.project) })
-      // What is known is about the folder from which it has moved.
+      // The known status belongs to the previous folder.
       if (project) useGitStatusStore.getState().clearStatus(id)
     }
     const added = wanted.filter(({ id }) => !watched.has(id))
-    // A host's projects take turns, so those that the user looks at go first.
+    // A host's projects take turns, so those on screen go first.
     const inView = selectProjectsInView(state)
     added.sort((a, b) => Number(inView.has(b.id)) - Number(inView.has(a.id)))
     for (const project of added) {
       watched.set(project.id, new WatchedProject(project))
-      // Nobody tells what has changed while its host was away.
+      // Changes made while the host was away were not reported.
       filesChanged(project.id)
     }
     if (added.length > 0) lookForMissingPaths()
@@ -58,7 +61,7 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
   }
 
   function takeEvent(message: unknown): void {
-    // Every word of every agent passes here.
+    // Check the type first, because every streamed word of every agent passes through here.
     if (!isRecord(message) || (message.type !== 'git-changed' && message.type !== 'project-tree-changed'))
       return
     const event = FolderChangeNoticeSchema.safeParse(message).data
@@ -106,12 +109,15 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
   }
 }
 
-/** Home stands for work outside any repository, and its folder is far too large to watch. */
+/**
+ * Whether to watch the project. The home project stands for work outside any repository, and its folder is
+ * far too large to watch.
+ */
 function isFollowed(project: Project): boolean {
   return !project.disabled && !isHomeProject(project) && isReachable(project)
 }
 
-/** "Connecting" is not enough: the host may have started anew, and must then be asked to watch again. */
+/** "Connecting" is not enough: the host may have restarted, and must then be asked to watch again. */
 function isReachable({ remoteServerId }: Project): boolean {
   return !remoteServerId || remoteServers.getState().runtime[remoteServerId]?.status === 'online'
 }

@@ -10,13 +10,13 @@ import { worktreeKey } from '../prKeys.ts'
 import { useGitStatusStore } from '../useGitStatusStore.ts'
 import { isShownInDetail, sidebarVisibleWorktreePaths } from './visibleWorktrees.ts'
 
-/* The steps of a refresh. None rejects: what can't be read stays as it was. */
+/* The steps of a refresh. None of them rejects: what can't be read keeps its previous value. */
 
 export type GitRead = {
   project: Pick<Project, 'id' | 'location'>
-  /** Nothing is stored once this fails. */
+  /** Whether the results may still be stored. */
   isCurrent: () => boolean
-  /** Leaves out line counts, except where git review shows them. */
+  /** Skips line counts, except where git review shows them. */
   isQuick?: boolean
 }
 
@@ -25,7 +25,10 @@ const SOURCE_READS_AT_ONCE = 4
 const store = useGitStatusStore.getState
 const nothing = () => undefined
 
-/** Status, branches and worktrees, and whether the forge's tool works. False when the worktrees stay unknown. */
+/**
+ * Reads the status, branches and worktrees, and whether the forge's command-line tool works. Returns false if
+ * the worktrees stay unknown.
+ */
 export async function readSnapshot(read: GitRead): Promise<boolean> {
   const { id, location: projectLocation } = read.project
   const includeGhCheck = !store().ghAvailable[id]
@@ -39,13 +42,16 @@ export async function readSnapshot(read: GitRead): Promise<boolean> {
     ...(status && isNewest(id) && { status }),
     ...(branches && { branches }),
     ...(worktrees && { worktrees }),
-    // One failed check must not take all pull requests off the screen.
+    // Never reset this: one failed check would remove all pull requests from the screen.
     ...(snapshot.ghAvailable && { ghAvailable: true }),
   })
   return worktrees !== undefined
 }
 
-/** A changed file installs no tool, so that check waits for the next fetch. */
+/**
+ * Doesn't check the forge's command-line tool, because a changed file can't install it. The next fetch checks
+ * it.
+ */
 async function readQuickSnapshot(read: GitRead) {
   const projectLocation = read.project.location
   const [branches, listed] = await Promise.all([
@@ -56,7 +62,10 @@ async function readQuickSnapshot(read: GitRead) {
   return { status: undefined, branches, worktrees: listed?.worktrees, ghAvailable: undefined }
 }
 
-/** A summary counts no lines, so one that lists a file for the first time is followed by a full read. */
+/**
+ * Reads the status of the project's folder. A summary has no line counts, so if it lists a new change, a full
+ * read follows.
+ */
 export async function readMainStatus(read: GitRead): Promise<void> {
   const { id, location: projectLocation } = read.project
   const detail = detailOf(read)
@@ -91,7 +100,7 @@ export async function readWorktreeStatuses(read: GitRead, paths: readonly string
   await Promise.all(reads)
 }
 
-/** How far each worktree and the branch it came from have moved apart. */
+/** Reads how far each worktree and its source branch have diverged. */
 export async function readWorktreeSources(
   { project, isCurrent }: GitRead,
   paths: readonly string[] = sidebarVisibleWorktreePaths(project.id),
@@ -101,7 +110,7 @@ export async function readWorktreeSources(
   )
   const branches = [...new Set(worktrees.map(({ branch }) => branch))]
   const sources = await readSourceBranches(project, branches)
-  // Work that is in a pull request returns to where that leads.
+  // A branch with a pull request is compared with the base branch of that pull request.
   await forEachLimited(worktrees, SOURCE_READS_AT_ONCE, async ({ path, branch }) => {
     const sourceBranchOverride = store().prData[worktreeKey(project.id, path)]?.baseBranch
     if (!sourceBranchOverride || sources.get(branch)?.sourceBranch === sourceBranchOverride) return
@@ -145,7 +154,7 @@ function detailOf({ isQuick, project }: GitRead, worktreePath?: string): 'full' 
   return isQuick && !isShownInDetail(project.id, worktreePath) ? 'summary' : 'full'
 }
 
-/** Git review may have opened while a summary was on its way. */
+/** Whether a status has enough detail. Git review may have opened while a summary was being read. */
 function isEnough(detail: 'full' | 'summary', read: GitRead, worktreePath?: string): boolean {
   return detail === 'full' || detailOf(read, worktreePath) === 'summary'
 }

@@ -33,8 +33,8 @@ type Run = { waiting?: RefreshRequest | undefined; ended: Promise<void> }
 const runs = new Map<string, Run>()
 
 /**
- * Brings what is known of a project's repository up to date. One refresh runs at a time; the changes told of meanwhile
- * become a single further one. Resolves once what was asked for is read, and never rejects.
+ * Updates the git state of a project. Only one refresh runs at a time, and changes reported meanwhile are
+ * combined into a single further one. Resolves when the requested data has been read. Never rejects.
  */
 export async function refreshProjectGitStatus(
   project: GitRead['project'],
@@ -68,7 +68,9 @@ export async function refreshProjectGitStatus(
   return refreshed
 }
 
-/** Ends all that runs or waits for a project that is no longer followed. What the store holds stays. */
+/**
+ * Cancels all running and waiting reads for a project that is no longer watched. The store keeps its data.
+ */
 export function forgetGitPollingState(projectId: string): void {
   runs.delete(projectId)
   forgetProjectPullRequests(projectId)
@@ -76,11 +78,11 @@ export function forgetGitPollingState(projectId: string): void {
   cancelPushRepolls(projectId)
 }
 
-/** Never rejects: offline, what is known of the remotes stays. */
+/** Never rejects: while offline, the known state of the remotes stays. */
 export async function fetchRemotes({ id, location: projectLocation }: GitRead['project']): Promise<void> {
   const tracked = trackedRemotes(id)
   const { branches } = useGitStatusStore.getState().branches[id] ?? {}
-  // The host takes "origin" for the usual remote, whatever that is called, and would ask it twice.
+  // The host takes "origin" for the default remote, whatever its name is, and would fetch that one twice.
   const hasOrigin = branches?.some(({ remote }) => remote === 'origin') ?? true
   const usual = hasOrigin || tracked.length === 0 ? ['origin'] : []
   for (const remote of new Set([...usual, ...tracked])) {
@@ -88,7 +90,7 @@ export async function fetchRemotes({ id, location: projectLocation }: GitRead['p
   }
 }
 
-/** In the clone of a fork, branches often follow the repository that it was forked from. */
+/** In the clone of a fork, branches often track the original repository. */
 function trackedRemotes(projectId: string): string[] {
   const state = useGitStatusStore.getState()
   return [undefined, ...sidebarVisibleWorktreePaths(projectId)].flatMap((path) => {
@@ -112,13 +114,13 @@ async function refresh(read: GitRead, request: RefreshRequest): Promise<void> {
 
   const knowsWorktrees = await readSnapshot(read)
   if (!isCurrent()) return
-  // Outside WSL the host's watcher tells what a fetch did to the worktrees.
+  // Outside WSL, the host's watcher reports what a fetch has changed in the worktrees.
   const readsStatuses = knowsWorktrees && (reason !== 'fetch' || project.location.kind === 'wsl')
   const isUrgent = reason === 'manual' || reason === 'fetch'
   await Promise.all([
     readsStatuses && readWorktreeStatuses(read, sidebarVisibleWorktreePaths(project.id)),
     knowsWorktrees && readWorktreeSources(read),
-    // Saving files must not use up what the forge allows an account to ask.
+    // Saving files must not use up the account's rate limit at the forge.
     !read.isQuick && readShownPullRequests(project, { isUrgent, isCurrent }),
   ])
 }

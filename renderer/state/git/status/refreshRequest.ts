@@ -1,19 +1,21 @@
 /**
- * `initial`: the first in a window. `manual`: after the client changed something. `watcher`: at once after files
- * changed, and `watcher-details` a little later, with line counts.
+ * `initial`: the first refresh in a window. `manual`: after this client has changed something. `watcher`:
+ * right after files have changed. `watcher-details`: a little later, with line counts.
  */
 export type RefreshReason = 'initial' | 'manual' | 'fetch' | 'poll' | 'watcher' | 'watcher-details'
 export type RefreshScope = 'full' | 'status'
 
-/** Which statuses to read. Without paths, those of all visible worktrees. */
+/** Which statuses to read. Without `worktreePaths`, those of all visible worktrees. */
 export type Checkouts = { includeMainStatus: boolean; worktreePaths?: readonly string[] | undefined }
 
 export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: RefreshScope; fetchRemote: boolean }
 
-/** These tell of a change that a running refresh may have missed. Later ones read more. */
+/**
+ * Reasons that stand for a change which a running refresh may have missed. Later ones in this list read more.
+ */
 const WAITING_REASONS: readonly RefreshReason[] = ['watcher', 'watcher-details', 'manual']
 
-/** The one request to run after the running refresh, given another that came meanwhile. */
+/** Merges a request made during a refresh into the one that runs after it. */
 export function mergeRefreshRequests(
   waiting: RefreshRequest | undefined,
   next: RefreshRequest,

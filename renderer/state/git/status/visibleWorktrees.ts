@@ -12,10 +12,13 @@ import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 type Checkout = { projectId: string | null; worktreePath?: string | null | undefined }
 
-/** Rows tell of themselves, so this is right for every layout, filter and limit of the lists. */
+/**
+ * The worktrees of all mounted rows. Rows register themselves, so this is correct for every layout, filter
+ * and limit of the lists.
+ */
 const rowsStore = create<{ rows: readonly Checkout[] }>()(() => ({ rows: [] }))
 
-/** Has the worktree's git state followed while the component is mounted. */
+/** Keeps the worktree's git state up to date while the component is mounted. */
 export function useShowWorktree(projectId: string, worktreePath: string | undefined): void {
   useEffect(() => {
     if (!worktreePath) return undefined
@@ -25,20 +28,25 @@ export function useShowWorktree(projectId: string, worktreePath: string | undefi
   }, [projectId, worktreePath])
 }
 
-/** The worktrees of a project that are on screen somewhere, sorted. Only these are watched and polled. */
+/**
+ * Returns the worktrees of a project that are visible anywhere, sorted. Only these are watched and polled.
+ */
 export function sidebarVisibleWorktreePaths(projectId: string): string[] {
   const checkouts = [...rowsStore.getState().rows, ...openThreads(), ...openPanels()]
   const paths = checkouts.flatMap((each) => (each.projectId === projectId && each.worktreePath) || [])
   return [...new Set(paths)].sort()
 }
 
-/** Tells when they may have changed, except by a change of the application store. */
+/**
+ * Calls the listener when the visible worktrees may have changed, except by a change of the application
+ * store.
+ */
 export function subscribeVisibleWorktrees(listener: () => void): () => void {
   const stops = [
     ...[rowsStore, usePanelStore, useThreadWindowsStore, useExperimentsStore, useSharedSettingsStore].map(
       (store) => store.subscribe(listener),
     ),
-    // This one also changes with the output of its shells.
+    // This store also changes with every output of its shells.
     useShellTabStore.subscribe((now, before) => {
       if (now.isOpen !== before.isOpen || now.activeWorktreePath !== before.activeWorktreePath) listener()
     }),
