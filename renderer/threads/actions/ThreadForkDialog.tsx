@@ -16,7 +16,7 @@ export function ThreadForkDialog({ sourceThreadId, throughItemId }: Props) {
   const source = useThread(sourceThreadId)
   const close = useThreadForkStore((state) => state.close)
   const [title, setTitle] = useState(() => t('{title} (fork)', { title: source?.title ?? '' }))
-  // Kept from the first attempt on: one that failed here may have succeeded on the host.
+  // Retries repeat the first request, because an attempt that failed here may have succeeded on the host.
   const [kept, keep] = useState<ForkRequest>()
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string>()

@@ -10,10 +10,10 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-/** The practice agent says what it is told to. */
+/** Makes the practice agent answer with this text. */
 const say = (text: string) => `script [{"say":"${text}"}]`
 
-/** What a user does in the window. */
+/** Loads the client, and returns what a user can do in its window. */
 async function takeSeat() {
   const { useAppStore } = await import('../../state/app/store.ts')
   const { launchProjectSubmission } = await import('./launch/launchProjectSubmission.ts')
@@ -71,7 +71,7 @@ it('brings every message to the agent once, whatever answers get lost', async ()
   const sent = runtimeItems.filter(({ type }) => type === 'user_message').map(({ id }) => id)
   expect(useAppStore.getState().runtimeItemIdsByThread[thread().id]).toEqual(sent)
 
-  // Written in a tunnel.
+  // This message is sent while the connection is down.
   await retainThreadHistory(thread().id).ready
   world.proxy.isDown = true
   world.proxy.cutSockets()
@@ -95,7 +95,7 @@ it('starts the agent with the next message when the user stopped it before it ra
     await interruptThread(thread().id)
     await expect.poll(() => thread().status).toMatch(/inactive|finished/)
     if (thread().status === 'inactive') break
-    // On a busy machine the agent can be quicker than the user.
+    // The agent may finish before it is interrupted. Try again with another thread.
     text += ' again'
   }
   await sendPromptToThread(thread().id, say('said'))

@@ -13,7 +13,7 @@ export type ForkRequest = {
   commandId: string
 }
 
-/** Has the host copy a conversation, and opens the copy. The same request sent again makes no second one. */
+/** Has the host copy a conversation, and opens the copy. Idempotent for the same request. */
 export async function forkThread({ source, commandId, ...fork }: ForkRequest): Promise<void> {
   const adapter = hostAdapterFor(source)
   const sourceThreadId = adapter?.hostThreadId(source.id)

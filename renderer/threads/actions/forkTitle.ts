@@ -1,10 +1,13 @@
 import { t } from '../../frame/text/t.ts'
 
-/** A fork of a fork needs no second mark. */
+/** Doesn't mark a fork of a fork twice. */
 export const forkTitle = (title: string): string =>
   forkMarkOf(title) ? title : t('{title} (fork)', { title })
 
-/** What tells a fork from its source at the end of the title, if that is where the language has it. */
+/**
+ * The text at the end of a title that marks a fork. Undefined for other titles, and in languages
+ * that put the mark elsewhere.
+ */
 export function forkMarkOf(title: string): string | undefined {
   const mark = t('{title} (fork)', { title: '' })
   return title.endsWith(mark) ? mark : undefined

@@ -3,7 +3,7 @@ import { t } from '../../frame/text/t.ts'
 import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { beginThreadNavigation, navigateToThread } from './navigation/navigateToThread.ts'
 
-/** Opens the thread that this one was forked from, which this window may not have in its list. */
+/** Opens the thread that this one was forked from, even if this window doesn't list it. */
 export async function openForkSource(thread: Thread): Promise<void> {
   if (!thread.forkedFrom) return
   const adapter = hostAdapterFor(thread)

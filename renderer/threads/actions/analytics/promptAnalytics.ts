@@ -3,7 +3,7 @@ import { sizeBucket } from '../../../frame/telemetry/analyticsValues.ts'
 
 export type PromptSource = 'initial' | 'follow_up' | 'pending_steer' | 'command_palette' | 'remote'
 
-/** Of the prompt itself, only what kind it is and roughly how long. */
+/** Reports only the kind of a prompt and its rough length, never its text. */
 export function promptAnalyticsProperties(
   prompt: string,
   segments?: readonly PromptSegment[],

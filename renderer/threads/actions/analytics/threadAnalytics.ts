@@ -7,7 +7,10 @@ import { analyticsProviderKind } from '../../../frame/telemetry/analyticsValues.
 import { useAppStore } from '../../../state/app/store.ts'
 import { type AnalyticsProperties, threadConfigAnalyticsProperties } from './threadConfigAnalytics.ts'
 
-/** `resolveCapabilities` false is for threads whose agent runs elsewhere: then only what any agent has is told. */
+/**
+ * Pass `resolveCapabilities: false` for threads whose agent runs elsewhere. Only properties that all agents
+ * share are then reported.
+ */
 export function threadAnalyticsProperties(
   thread: Thread,
   segments: readonly PromptSegment[] = [],

@@ -16,7 +16,9 @@ import {
 
 export type AnalyticsProperties = Record<string, string | number | boolean>
 
-/** How an agent is set, in words that identify nobody. What the agent doesn't let users choose is left out. */
+/**
+ * Describes an agent's configuration without identifying anybody. Omits options that the agent doesn't offer.
+ */
 export function threadConfigAnalyticsProperties(options: {
   agentKind: string
   config: Partial<ThreadConfig>
@@ -55,7 +57,9 @@ export function threadConfigAnalyticsProperties(options: {
   }
 }
 
-/** Modes and permissions have other names with each agent; its composer controls know them. */
+/**
+ * Agents name their modes and permissions differently, so these are read from the agent's composer controls.
+ */
 function composerControlProperties(
   agentKind: string,
   capabilities: ProviderCapabilities,

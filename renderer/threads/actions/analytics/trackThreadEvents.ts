@@ -37,7 +37,7 @@ export function trackThreadRequestResolved(
   }))
 }
 
-/** What is counted has happened already: trouble with counting must not make it look like a failure. */
+/** Never throws, because the revert has already happened and must not look like a failure. */
 export function trackCheckpointReverted(
   thread: Thread | undefined,
   outcome: 'complete' | 'local_only',

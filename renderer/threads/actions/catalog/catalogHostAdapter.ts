@@ -3,7 +3,7 @@ import { ports } from '../../ports.ts'
 import { isHostOriginatedApplication } from '../../../remote/catalog/hostOriginated.ts'
 
 /**
- * The host that must be told of a change to a row. None when the row is this window's own, and none for a change that
+ * The host that must be told about a change to a row. Undefined if this window owns the row, or if the change
  * came from the host itself.
  */
 export function catalogHostAdapter(record: OwnedRecord): HostConnectionAdapter | undefined {

@@ -9,16 +9,19 @@ export type EditCallbacks = { onSuccess?: () => void; onFailure?: (error: unknow
 
 type RowEdit<Kind extends CatalogRowKind> = Pick<CatalogEdit<Kind>, 'row' | 'write' | 'coalesceKey'> &
   EditCallbacks & {
-    /** The store's own action for the change. */
+    /** The store action that makes the change. */
     change: () => void
     onSettled?: () => void
   }
 
-/** Makes a change at once and writes it to the host. What the host refuses is undone, with a word to the user. */
+/**
+ * Makes a change at once and sends it to the host. If the host refuses, undoes the change and
+ * shows the error.
+ */
 export function commitThreadEdit({ row: before, change, ...edit }: RowEdit<'thread'>): void {
   const view = changeView(change)
   const after = useAppStore.getState().threads.find(({ id }) => id === before.id) ?? before
-  // The status is the host's to tell, and no part of what it lists.
+  // Only the host sets the status, which isn't part of its lists.
   const { status: _status, ...patch } = changedFields(before, after)
   commit('thread', before, patch, edit, (row) => {
     useAppStore.setState(({ threads }) => ({
@@ -70,7 +73,7 @@ function commit<Kind extends CatalogRowKind>(
   })
 }
 
-/** Where the user has gone since, they stay. */
+/** Runs a change that may switch the view. `restore` switches back, unless the user has navigated since. */
 function changeView(change: () => void): { restore: () => void } {
   const { view: before } = useAppStore.getState()
   change()
@@ -88,7 +91,7 @@ function changedFields<Row extends object>(before: Row, after: Row): Partial<Row
   return pickFields(after, Object.fromEntries(changed.map((field) => [field, true])))
 }
 
-/** Fields that the row lacks are there, without a value. */
+/** Fields that the row lacks are included as undefined. */
 function pickFields<Row extends object>(row: Row, fields: object): Partial<Row> {
   return Object.fromEntries(
     Object.keys(fields).map((field) => [field, row[field as keyof Row]]),

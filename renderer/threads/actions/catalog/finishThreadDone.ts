@@ -8,15 +8,19 @@ import { isLastOpenInWorktree } from '../removal/worktreeGroups.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
-/** Puts away what a thread needed while it was worked on, and its worktree once nobody works there any more. */
+/**
+ * Closes what a thread no longer needs once it is done, including its worktree's terminals if no
+ * other open thread is there.
+ */
 export function finishThreadDone(threadId: string): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
   if (!thread?.done) return
-  ignoreFailure(closeThreadSession(threadId, { keepSidePanels: true })) // It is closed when it has been idle for long.
+  // Idle sessions are closed later anyway.
+  ignoreFailure(closeThreadSession(threadId, { keepSidePanels: true }))
   putAwayDoneThread(thread)
 }
 
-/** This window's part of that. The thread's row may not say yet that it is done. */
+/** Does this window's part of `finishThreadDone`. The thread's row may not be marked as done yet. */
 export function putAwayDoneThread(thread: Thread): void {
   closeThreadWindow(thread.id)
   const { worktreePath } = thread

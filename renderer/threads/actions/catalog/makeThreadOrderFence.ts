@@ -4,10 +4,10 @@ import { catalogSyncOwnerFor, type CatalogKind } from '../../../runtime/catalogS
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import { ports } from '../../ports.ts'
 
-/** What the sidebar needs to know of a host before and after the user moves one of its rows. */
+/** What the sidebar needs from a host before and after the user moves a row. */
 export type ThreadOrderFence = {
   readonly fenceKey: string
-  /** Whether the host keeps the order, for all its clients. */
+  /** Whether the host stores the order for all of its clients. */
   readonly persistsOrder: boolean
   /** Whether threads of different projects can be put in one order. */
   readonly supportsFlatThreadReorder: Promise<boolean>
@@ -18,16 +18,16 @@ export type ThreadOrderFence = {
 
 type WithClient = <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
 
-/** One question for each connection: fences are made anew whenever a row is looked at. */
+/** One request per connection, because a fence is created each time a row is read. */
 const flatReorderAnswers = new Map<string, { generation: unknown; answer: Promise<boolean> }>()
 
-/** `generation` changes when the connection is replaced: another host may answer then. */
+/** `generation` changes when the connection is replaced, because another host may answer then. */
 export function makeThreadOrderFence(
   connectionKey: string,
   generation: unknown,
   withClient: WithClient,
 ): ThreadOrderFence {
-  // Right or wrong, the host's own order is what the list shows in the end.
+  // Whether the move succeeded or not, the list must show the host's own order in the end.
   const repaint = (kind: CatalogKind) => ports.requestCatalogOrderRefresh(connectionKey, kind)
   return {
     fenceKey: connectionKey,

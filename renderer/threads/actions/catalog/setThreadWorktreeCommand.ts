@@ -1,7 +1,7 @@
 import { useAppStore } from '../../../state/app/store.ts'
 import { catalogHostAdapter } from './catalogHostAdapter.ts'
 
-/** Binds a thread to a worktree, once its host has agreed. Rejects when it refuses. */
+/** Assigns a thread to a worktree once its host has accepted that. Rejects if the host refuses. */
 export async function setThreadWorktreeCommand(
   threadId: string,
   worktreePath: string,

@@ -10,8 +10,8 @@ import { unarchiveThreadCommand } from './threadCommands.ts'
 const READING_MS = 10_000
 
 /**
- * They leave the screen without being named: another window or device has archived one, or the user all of a worktree. What was
- * being written there comes back with them.
+ * Notifies the user of threads that disappear without having been named: because another window or device
+ * archived them, or the user archived a whole worktree. Restoring them also restores unsent text.
  */
 export function tellOfArchivedThreads(threadIds: readonly string[]): void {
   const { threadDraftContents, view } = useAppStore.getState()
@@ -38,7 +38,8 @@ export function tellOfArchivedThreads(threadIds: readonly string[]): void {
       },
     },
   })
-  // Restored or deleted elsewhere, or refused by their host, they would else still be offered.
+  // Close the notice if the threads were restored or deleted elsewhere, or if their host
+  // refused to archive them.
   const stopWatching = useAppStore.subscribe(
     ({ threads }) => threadIds.some((id) => threadsById(threads).get(id)?.archived),
     (areArchived) => {

@@ -12,9 +12,9 @@ import { withHostThreadCommand } from './withHostThreadCommand.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /*
- * What users do to a thread in a list. Each change shows at once, on whatever host the thread lives; a host that
- * refuses has it undone. Threads that are gone are left alone, and so are those that an experiment owns where ending
- * them would upset it.
+ * Commands for threads in a list. Each change is shown at once, whichever host owns the thread, and
+ * undone if the host refuses it. Missing threads are ignored, and so are candidates of an experiment
+ * where ending them would disrupt it.
  */
 
 export function archiveThreadCommand(threadId: string): void {
@@ -22,18 +22,18 @@ export function archiveThreadCommand(threadId: string): void {
   if (thread) unlessAgentsWork([thread], (terms) => archiveThreadAtOnce(threadId, terms))
 }
 
-/** Without a question about its agent. */
+/** Archives a thread without asking about its agent. */
 export function archiveThreadAtOnce(threadId: string, terms: PutAwayTerms): void {
   const thread = getThread(threadId)
   if (!thread || findExperimentByCandidateThread(threadId)) return
   const archive = () => useAppStore.getState().archiveThread(threadId)
   const closeWindow = () => closeThreadWindow(threadId)
   const command = (id: string) => ({ kind: 'archive' as const, threadId: id, ...terms })
-  // The user may have taken it back while its host couldn't be reached.
+  // The user may have restored the thread while its host couldn't be reached.
   const closeUnlessRestored = () => getThread(threadId)?.archived !== false && closeWindow()
   if (withHostThreadCommand(thread, command, archive, { onSuccess: closeUnlessRestored })) return
   closeWindow()
-  ignoreFailure(closeThreadSession(threadId)) // An agent that goes on is stopped when the thread is opened again.
+  ignoreFailure(closeThreadSession(threadId)) // Opening the thread again stops a remaining agent.
   archive()
 }
 
@@ -48,7 +48,7 @@ export function markThreadDoneCommand(threadId: string): void {
   if (!getThread(threadId)?.done) toggleThreadDoneCommand(threadId)
 }
 
-/** Asks once for all: a second question would answer the first with no. */
+/** Asks once for all threads, because a second question would answer the first one with no. */
 export function markThreadsDoneCommand(threads: readonly Thread[]): void {
   const open = threads.filter(({ id, done }) => !done && !findExperimentByCandidateThread(id))
   unlessAgentsWork(open, () => {
@@ -70,7 +70,8 @@ function setThreadDone(thread: Thread, done: boolean, terms: PutAwayTerms): void
   const finish = () => (done ? finishThreadDone(threadId) : undefined)
   const command = (id: string) => ({ kind: 'set-done' as const, threadId: id, done, ...terms })
   const pressedAt = Date.now()
-  // The host has ended the agent itself. What runs there by now may be work that was begun since, and its terminals.
+  // The host has ended the agent itself. If its answer comes late, agents and terminals there
+  // may belong to newer work.
   const finishUnlessLate = () => (Date.now() - pressedAt < PROMPT_MS ? finish() : undefined)
   if (withHostThreadCommand(thread, command, toggle, { onSuccess: finishUnlessLate })) return
   toggle()

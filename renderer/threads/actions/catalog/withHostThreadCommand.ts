@@ -5,8 +5,8 @@ import { catalogHostAdapter } from './catalogHostAdapter.ts'
 import { commitThreadEdit, type EditCallbacks } from './commitRowEdit.ts'
 
 /**
- * Makes a change that another host owns: here at once, there by a command. False when this window owns the thread;
- * then nothing has been done.
+ * Makes a change at once and sends it as a command to the host that owns the thread. Returns false, without
+ * doing anything, if this window owns the thread.
  */
 export function withHostThreadCommand(
   thread: Thread,
@@ -23,7 +23,7 @@ export function withHostThreadCommand(
   commitThreadEdit({
     row: thread,
     change,
-    // Whoever deletes is waiting for the end of it.
+    // Deletions aren't retried, because the user is waiting for the result.
     write: command.kind === 'delete' ? write : () => sendUntilReached(write),
     onSettled: unpin,
     ...callbacks,

@@ -5,7 +5,9 @@ import { leaveChosenModel } from '../../submissions/chosenModel.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 import { sendThreadPermissions } from './sendThreadPermissions.ts'
 
-/** With another configuration, a thread that failed is worth another try. */
+/**
+ * Changes a thread's configuration. Also clears the thread's error, because the new configuration may work.
+ */
 export function applyThreadConfigChange(threadId: string, config: ThreadConfig): void {
   const { threads, updateThreadConfig } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)

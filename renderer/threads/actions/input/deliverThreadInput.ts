@@ -42,11 +42,14 @@ export type ThreadInputContent = {
 
 export type DeliverThreadInputRequest = ThreadInputContent & {
   thread: Thread
-  /** An agent that has yet to start asks nothing. */
+  /**
+   * The request that this message answers. Launches ignore it, because an agent that hasn't
+   * started has no requests.
+   */
   answers?: MessageAnswer | undefined
-  /** The message that is shown already. */
+  /** The message, if it is already shown. */
   optimisticInput?: OptimisticInput | undefined
-  /** Starts the thread's agent with the input, where none runs that could take it. */
+  /** Starts the thread's agent with the input if there is no running agent to receive it. */
   resumeLaunch?: (input: ResumeInput) => Promise<void>
   captureCheckpoint?: (userMessageItemId: string) => Promise<void>
 }
@@ -54,15 +57,20 @@ export type DeliverThreadInputRequest = ThreadInputContent & {
 export type ResumeInput = ThreadInputContent &
   Partial<Pick<ShownMessage, 'userMessageItemId' | 'modelSwitchItemId' | 'previousTurnModel'>>
 
-/** How a send ended. That nobody knows it yet has been told to the user; a refusal is the caller's to tell. */
+/**
+ * How a send ended. The user has already been notified of an uncertain outcome. The caller must
+ * report a refusal.
+ */
 export type InputOutcome =
   | { kind: 'accepted' }
-  /** The connection broke after the input was sent: the host may have it. The thread's history will tell. */
+  /**
+   * The connection broke after the input was sent, so the host may have it. The thread's history will tell.
+   */
   | { kind: 'uncertain'; error: unknown }
-  /** By the host, or because it can't be reached. */
+  /** The host refused the input or can't be reached. */
   | { kind: 'refused'; error: unknown }
 
-/** For commands that tell by an error how they ended. */
+/** Converts a command that throws on failure into an outcome. */
 export async function outcomeOf(sent: Promise<unknown>): Promise<InputOutcome> {
   try {
     await sent
@@ -72,13 +80,13 @@ export async function outcomeOf(sent: Promise<unknown>): Promise<InputOutcome> {
   }
 }
 
-/** For callers to whom a send that isn't known to have arrived is a failure. */
+/** Throws unless the send was accepted. For callers that treat an uncertain outcome as a failure. */
 export async function requireAccepted(sent: Promise<InputOutcome>): Promise<void> {
   const outcome = await sent
   if (outcome.kind !== 'accepted') throw outcome.error
 }
 
-/** Delivers an input while the thread counts as busy with it. After a success, the host's reports end that. */
+/** Delivers an input and shows the thread as busy meanwhile. After a success, the host's reports end that. */
 export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<InputOutcome> {
   const { thread, prompt, segments, optimisticInput } = request
   const release =
@@ -96,7 +104,7 @@ export async function runWithPendingInput(request: DeliverThreadInputRequest): P
   }
 }
 
-/** Shows the message, sends it, and settles what became of it. */
+/** Shows the message, sends it, and updates it with the outcome. */
 export async function deliverThreadInput(
   request: DeliverThreadInputRequest,
   release: () => void = () => undefined,
@@ -111,7 +119,7 @@ export async function deliverThreadInput(
     case 'accepted':
       if (message) markDelivered(message, 'accepted')
       if (isAgentBusy) {
-        // The host reports no new turn for this message, so nothing else would end the hold.
+        // The host reports no new turn for this message, so nothing else would release the hold.
         release()
         await reconcileUncertainThreadCommand(thread)
       }
@@ -142,7 +150,9 @@ export async function deliverThreadInput(
   }
 }
 
-/** Hands the input to the thread's agent, or to a launch of it, which settles its message by itself. */
+/**
+ * Sends the input to the thread's agent, or launches the agent with it. A launch updates the message itself.
+ */
 async function dispatch(
   request: DeliverThreadInputRequest,
   message: ShownMessage | undefined,
@@ -161,7 +171,10 @@ async function dispatch(
     : outcome
 }
 
-/** A send would be refused. Should the agent run after all, a start hands it the message just the same. */
+/**
+ * Whether a send would be refused because the agent isn't running. If it runs after all, a launch delivers
+ * the message just the same.
+ */
 function isResting({ id, presentationMode, sessionRef }: Thread, message: ShownMessage | undefined): boolean {
   const isWaking = useAppStore.getState().connectingThreadIds[id] !== undefined
   return (
@@ -175,7 +188,7 @@ type LaunchOutcome = { kind: 'launched' } | { kind: 'launch failed'; error: unkn
 
 type SendOutcome =
   | InputOutcome
-  /** The thread's agent no longer runs, and can be started again. */
+  /** The thread's agent has ended, and can be started again. */
   | { kind: 'session ended'; resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']> }
 
 async function send(
@@ -214,7 +227,7 @@ async function send(
   }
 }
 
-/** The same message, handed to a launch. */
+/** Delivers the same message by launching the agent. */
 async function deliverByLaunch(
   { thread, prompt, segments, clientContext, questionAnswer }: DeliverThreadInputRequest,
   resumeLaunch: NonNullable<DeliverThreadInputRequest['resumeLaunch']>,
@@ -223,7 +236,7 @@ async function deliverByLaunch(
 ): Promise<LaunchOutcome> {
   const { beginThreadConnecting, finishThreadConnecting } = useAppStore.getState()
   const connection = thread.presentationMode === 'gui' ? beginThreadConnecting(thread.id) : undefined
-  release() // The launch takes a hold of its own.
+  release() // The launch has its own hold.
   try {
     await resumeLaunch(
       definedOnly({
@@ -249,7 +262,10 @@ async function deliverByLaunch(
   }
 }
 
-/** The thread's history tells. Who opens the thread later reads it anyway. */
+/**
+ * Reads the thread's history again to learn what has arrived. If it isn't loaded, opening the
+ * thread reads it anyway.
+ */
 function findOutWhatArrived({ id }: Thread): void {
   if (isHistoryHydrated(id)) getRuntimeEventPipeline().recoverRuntimeHistory(id)
 }
@@ -268,7 +284,7 @@ function showInput(request: DeliverThreadInputRequest): ShownMessage | undefined
   return optimisticInput
 }
 
-/** Moves the thread's last activity to now, unless the host has told of a later one meanwhile. */
+/** Returns a function that sets the thread's last activity to now, unless it has changed meanwhile. */
 function rememberActivity({ id, updatedAt }: Thread): () => void {
   const activity = () => useAppStore.getState().threads.find((thread) => thread.id === id)?.updatedAt
   const before = activity() ?? updatedAt

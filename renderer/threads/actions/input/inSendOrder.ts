@@ -1,14 +1,14 @@
-/** A composer's messages have a line of their own, in which they wait for their files. */
+/** Key of a separate queue, in which a composer's messages wait for their files. */
 export const composerLine = (threadId: string) => `composer ${threadId}`
 
-/** The end of each thread's line. */
+/** The last send of each queue. */
 const lastSends = new Map<string, Promise<unknown>>()
 
 export const isSending = (threadId: string): boolean => lastSends.has(threadId)
 
 /**
- * Runs a send once the host has answered the thread's earlier ones, well or badly. Each waits for a checkpoint and goes
- * in a request of its own, so side by side they would overtake each other.
+ * Runs a send once the earlier ones of the same queue have settled. Each send waits for a checkpoint and uses
+ * a request of its own, so in parallel they could overtake each other.
  */
 export function inSendOrder<Result>(threadId: string, send: () => Promise<Result>): Promise<Result> {
   const sent = lastSends.get(threadId)?.then(send) ?? send()

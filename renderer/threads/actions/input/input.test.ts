@@ -28,10 +28,10 @@ import { sendPromptToThread } from './sendPromptToThread.ts'
 import { queueThreadFollowUp, setThreadPendingSteer } from './stageForRunningAgent.ts'
 
 vi.mock('../../../remote/catalog/managedHost.ts', { spy: true })
-// The threads are this window's own.
+// Treat the threads as this window's own.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
-/** A thread of another host, of which an agent here knows nothing but what it reads. */
+/** A thread on another host, which an agent here knows only by name. */
 const elsewhere = { kind: 'thread' as const, threadId: remoteThreadId('desk', 't9'), title: 'Bake' }
 const namedInWords = { kind: 'text', content: '@Bake' }
 
@@ -61,7 +61,8 @@ it('tells the host at once what the agent may do, and nothing else of the config
     permissions: { approvalPolicy },
   })
   await expect.poll(() => commands).toEqual([told('bypass'), told('ask')])
-  // From then on the host tells what holds, such as what another window chose.
+  // The permissions are no longer pending, so that the host's reports apply again, such as a
+  // choice made in another window.
   await expect.poll(() => useAppStore.getState().pendingByThreadId.t1?.config?.keys).toEqual(['effort'])
 })
 
@@ -141,7 +142,7 @@ describe('a message to an agent', () => {
     expect(await outcomeOf(sent)).toBe(outcome)
     expect(deliveries()).toEqual([delivery])
     expect(threadOf('t1')?.status).toBe(status)
-    // Whoever got it, got it under the id by which the timeline knows it.
+    // Whichever call delivered the message, it used the id that the timeline shows.
     const [message] = messages()
     expect([...host.called('sendThreadInput'), ...host.called('startThread')]).toEqual(
       expect.arrayContaining([expect.objectContaining({ userMessageItemId: message?.id, prompt: 'Go on' })]),
@@ -237,7 +238,7 @@ describe('a message to an agent', () => {
     const local = [{ kind: 'attachment' as const, path: 'here/a.txt' }]
     const first = insertSendUserMessage(threadOf('t1')!, 'Read this', local)
     const second = insertSendUserMessage(threadOf('t1')!, 'And this')
-    // An answer to a form, for instance, which needs no files.
+    // For example, an answer to a form, which has no files to upload.
     await sendPromptToThread('t1', 'Yes')
     await sendPromptToThread('t1', 'Read this', [{ kind: 'attachment', path: 'there/a.txt' }], {
       shown: first,
@@ -312,7 +313,7 @@ describe('a message to an agent', () => {
   })
 })
 
-/** None of these shows anything by itself: what waits, and what is answered, the host reports. */
+/** None of these shows anything itself, because the host reports what is queued and answered. */
 describe('at an agent that works', () => {
   const steer = () => setThreadPendingSteer(threadOf('t1')!, 'Left, please')
   const queue = () => queueThreadFollowUp(threadOf('t1')!, 'Then test it')

@@ -7,18 +7,20 @@ import { reconcileUncertainThreadCommand } from '../outcomes/reconcileUncertainT
 import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadCommand.ts'
 
 /**
- * Stops the agent's turn. The thread stays at work until its host reports the end of the turn: an agent may need a
- * moment, or finish first. Answers whether the host took the request, and says itself why not.
+ * Stops the agent's turn. The thread counts as working until its host reports the end of the turn,
+ * because the agent may need a moment or finish first. Returns whether the host accepted the request,
+ * and shows the error if not.
  */
 export async function interruptThread(threadId: string): Promise<boolean> {
   const { turnId } = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? {}
-  // The request may arrive long after the press, and must not end what has begun since.
+  // The request may arrive long after the press, and must not stop a turn that has begun since.
   const stopTurn = () => callHost('interruptThread', { threadId, ...(turnId && { turnId }) })
   const line = [composerLine(threadId), threadId].find(isSending)
   try {
     if (line === undefined) await stopTurn()
     else {
-      // What runs stops at once. A message that has just been sent may still be on its way, and would begin all the same.
+      // Stop the running turn at once. A message that was just sent may still be on its way and start a new
+      // turn, so interrupt again once it has arrived.
       await Promise.allSettled([stopTurn()])
       await inSendOrder(line, () => callHost('interruptThread', { threadId }))
     }

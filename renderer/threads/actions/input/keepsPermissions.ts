@@ -3,11 +3,11 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { holdsPermissions } from '../../../state/threads/pendingConfig.ts'
 
 /**
- * Whether a message is to bring its thread no other permissions. What a window shows of them may be old: a phone that woke sends
- * at once, and hears only then what was forbidden at the desk.
+ * True if a message must not change its thread's permissions, because this window may show outdated ones: a
+ * phone that wakes up sends at once, and only then learns what was forbidden on another device.
  */
 export function keepsPermissions({ id, presentationMode }: Thread): true | undefined {
   const pending = useAppStore.getState().pendingByThreadId[id]?.config
-  // What a terminal is started with isn't tracked.
+  // The permissions that a terminal is started with aren't tracked.
   return (presentationMode === 'gui' && !(pending && holdsPermissions(pending))) || undefined
 }

@@ -10,17 +10,17 @@ import {
   showUserMessage,
 } from './shownMessages.ts'
 
-/** A message that is shown while its attachments are still on their way, for the send that follows. */
+/** A message that is shown while its attachments are uploading, until it is sent. */
 export type OptimisticInput = ShownMessage & {
-  /** Acts once, whoever calls it first. */
+  /** Idempotent. */
   releasePendingInput: () => void
-  /** Takes the message back: it will not be sent. */
+  /** Removes the message, because it won't be sent. */
   abortBeforeDispatch: () => void
-  /** Call after the send. Does nothing when the send took the input, which then owns it. */
+  /** Call after the send. No-op if the send has taken over the message. */
   releaseUnconsumed: () => void
 }
 
-/** Those that no send has taken yet. */
+/** Messages that no send has taken over yet. */
 const waiting = new Set<OptimisticInput>()
 
 export function insertSendUserMessage(
@@ -55,7 +55,7 @@ export function insertSendUserMessage(
   return input
 }
 
-/** From here on the send owns the message. */
+/** Hands the message over to a send, which owns it from then on. */
 export function takeOptimisticInput(input: OptimisticInput | undefined): OptimisticInput | undefined {
   return input && waiting.delete(input) ? input : undefined
 }

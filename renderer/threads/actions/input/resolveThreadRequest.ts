@@ -4,12 +4,12 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { trackThreadRequestResolved } from '../analytics/trackThreadEvents.ts'
 
 type RequestAnswer = Omit<ProcedurePayload<'resolveThreadServerRequest'>, 'threadId'> & {
-  /** What to count; answers that the user did not give are not counted. */
+  /** What to report to analytics. Omitted for answers that the user didn't give. */
   analytics?: { outcome: string; requestType: string }
 }
 
 /**
- * Answers an agent that waits for the user. Its request stays open until the host reports it resolved, so a refused
+ * Answers an agent's request. The request stays open until the host reports it resolved, so that a refused
  * answer can be given again.
  */
 export async function resolveThreadRequest(

@@ -6,7 +6,10 @@ import { ports } from '../../ports.ts'
 import { keepsPermissions } from './keepsPermissions.ts'
 import { locateThread } from './locateThread.ts'
 
-/** For a message that the host has and no agent got. The host knows what was written, and goes on where it stopped. */
+/**
+ * Delivers a message that the host has but no agent received. The host knows its text, and
+ * continues where it stopped.
+ */
 export async function sendAgain(threadId: string, userMessageItemId: string): Promise<void> {
   const located = locateThread(threadId)
   if (!located) return
@@ -29,6 +32,6 @@ export async function sendAgain(threadId: string, userMessageItemId: string): Pr
     return
   }
   const start = { ...request, threadId: host.hostId, projectLocation: hostProjectLocation(projectLocation) }
-  // The message's own id has been a command already.
+  // The message's own id was already used for a command.
   await host.withClient((client) => client.startThread(start, { commandId: crypto.randomUUID() }))
 }

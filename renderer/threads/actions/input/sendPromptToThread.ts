@@ -23,17 +23,23 @@ type SendOptions = {
   clientContext?: ClientContext
   answers?: MessageAnswer | undefined
   questionAnswer?: QuestionAnswerRecord
-  /** This very message, if `insertSendUserMessage` has shown it. Others may still wait for their files. */
+  /**
+   * This message, if `insertSendUserMessage` has already shown it. Others may still be waiting
+   * for their files.
+   */
   shown?: OptimisticInput | undefined
-  /** What `captureFilesAhead` has begun for that message. */
+  /** The result of `captureFilesAhead` for this message. */
   filesCaptured?: Promise<void> | undefined
-  /** The thread as it was when the message was sent. What is chosen while its files are on their way is for the next. */
+  /**
+   * The thread at the time of the send. Options chosen while the files are uploading are meant
+   * for the next message.
+   */
   sentTo?: Thread
 }
 
 /**
- * Has the host note the state of the files while the message is still being drawn, which takes as long. Not while an
- * earlier message or an open question may still change them.
+ * Starts a checkpoint of the project's files while the message is still being rendered, to save time. Skipped
+ * if an earlier message or an open request may still change the files.
  */
 export function captureFilesAhead(threadId: string, checkpointItemId: string): Promise<void> | undefined {
   const located = locateThread(threadId)
@@ -42,7 +48,7 @@ export function captureFilesAhead(threadId: string, checkpointItemId: string): P
   return captureFiles(located, checkpointItemId)
 }
 
-/** Sends a user's message to a thread, and starts its agent again where that has ended. */
+/** Sends a user's message to a thread, and starts its agent again if that has ended. */
 export async function sendPromptToThread(
   threadId: string,
   prompt: string,
@@ -66,7 +72,7 @@ export async function sendPromptToThread(
     optimisticInput,
     resumeLaunch: async (input) => {
       const current = locateThread(threadId)
-      // A thread that moved to another machine meanwhile must not be started here as well.
+      // A thread that has moved to another machine meanwhile must not be started here as well.
       const isSameHost = Boolean(current?.thread.remoteServerId) === Boolean(thread.remoteServerId)
       if (!current || !isSameHost) throw threadNotFound()
       const resumed = { ...current, thread: asSentTo(current.thread, sentTo) }
@@ -77,7 +83,10 @@ export async function sendPromptToThread(
   return beginsTurn ? clockedFromDelivery(threadId, delivery) : delivery
 }
 
-/** Permissions hold at once: nothing may be allowed that was forbidden since. */
+/**
+ * Uses the configuration from the time of the send, but the current permissions, so that nothing is allowed
+ * that the user has forbidden since.
+ */
 function asSentTo(thread: Thread, sentTo: Thread | undefined): Thread {
   return sentTo?.agentKind === thread.agentKind
     ? { ...thread, config: withPermissions(sentTo.config, thread.config) }

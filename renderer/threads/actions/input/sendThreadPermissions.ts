@@ -14,12 +14,15 @@ import { PROMPT_MS, sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
-/** While choices are on their way: all that their threads' hosts may have by now, as far as this window knows. */
+/**
+ * While changes are being sent: all permissions that each thread's host may have by now, as far
+ * as this window knows.
+ */
 const knownPermissions = new Map<string, ThreadPermissions[]>()
 
 /**
- * Tells the host what the thread's agent may do from now on. A new message brings that along, but the running turn and the
- * messages that wait at the host would go on with what was allowed before, which is `earlier`.
+ * Sends changed permissions to the host at once. The next message would include them, but until then, the
+ * running turn and queued messages would continue with the `earlier` ones.
  */
 export function sendThreadPermissions(threadId: string, earlier: ThreadPermissions): void {
   const reported = useAppStore.getState().lastRuntimeConfigByThreadId[threadId] ?? earlier
@@ -28,7 +31,7 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
   const isLatest = () => knownPermissions.get(threadId) === known
   const chosenAt = Date.now()
   const send = async () => {
-    // Only the latest choice counts, which sees to itself.
+    // Skip an outdated choice. The latest one is sent by its own call.
     const thread = isLatest() ? getThread(threadId) : undefined
     const host = thread && ports.owningHostAdapter(thread)
     if (!host) return
@@ -40,7 +43,7 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
   }
   const sent = sendUntilReached(() => inSendOrder(threadId, send)).catch((error: unknown) => {
     const isOvertaken = error instanceof RemoteRequestError && error.code === 'permissions_overtaken'
-    // A later choice is still to be sent from what this window shows.
+    // A later choice is still to be sent, based on what this window shows.
     if (isOvertaken && !isLatest()) return
     reportCommandFailure(error)
     if (isOvertaken) return showWhatHolds(threadId)
@@ -48,7 +51,10 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
   ignoreFailure(sent.finally(() => isLatest() && knownPermissions.delete(threadId)))
 }
 
-/** Newer hosts say so themselves. Leaving plan mode forbids nothing, and comes with each plan that the user approves. */
+/**
+ * Warns that the running turn keeps the earlier permissions, because older hosts can't change them. Leaving
+ * plan mode forbids nothing, and happens with each plan that the user approves, so it needs no warning.
+ */
 function warnOfRunningTurn(thread: Thread, earlier: ThreadPermissions): void {
   const leavesPlanMode = earlier.mode === 'plan' && thread.config.mode !== 'plan'
   if (leavesPlanMode || !isThreadAtWork(thread)) return
@@ -59,7 +65,9 @@ function warnOfRunningTurn(thread: Thread, earlier: ThreadPermissions): void {
   )
 }
 
-/** The next message would bring the choice along all the same. */
+/**
+ * Drops the refused choice, which the next message would otherwise send again, and shows what the host has.
+ */
 async function showWhatHolds(threadId: string): Promise<void> {
   useAppStore.getState().dropPendingPermissions(threadId)
   const thread = getThread(threadId)

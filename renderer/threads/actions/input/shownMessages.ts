@@ -14,14 +14,14 @@ import { insertModelSwitchMarker } from '../messages/modelSwitchMarker.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 
 /*
- * The user sees a message at once, and the thread at work. What the thread showed before is kept with the message, to
- * be shown again when the host refuses it.
+ * Shows a message at once, and its thread as working. The thread's previous state is kept with the message,
+ * and restored if the host refuses it.
  */
 
 export type ShownMessage = {
   threadId: string
   userMessageItemId: string
-  /** Set when the message goes to another model than the last one. */
+  /** Set if the message goes to another model than the previous one. */
   modelSwitchItemId?: string
   previousTurnModel?: string
   before: ShownState
@@ -32,10 +32,10 @@ type ShownState = Pick<Thread, 'status' | 'attention'> & { interruptedTurn?: Int
 
 const failed: ShownState = { status: 'error', attention: 'error', interruptedTurn: { reason: 'error' } }
 
-/** Messages whose outcome is open, oldest first. */
+/** Messages whose outcome is still unknown, oldest first. */
 const openByThread = new Map<string, ShownMessage[]>()
 
-/** None for terminals, which show what is typed themselves, and for prompts that say nothing. */
+/** False for terminals, which show the input themselves, and for empty prompts. */
 export function showsUserMessage(
   { presentationMode }: Thread,
   prompt: string,
@@ -44,7 +44,9 @@ export function showsUserMessage(
   return presentationMode === 'gui' && hasPromptContent(prompt, segments)
 }
 
-/** Take a pending-input hold first: the host's older reports must not hide that the thread is at work. */
+/**
+ * Call `holdPendingInput` first, because outdated reports of the host could hide that the thread is working.
+ */
 export function showUserMessage(
   thread: Thread,
   prompt: string,
@@ -60,7 +62,7 @@ export function showUserMessage(
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
     ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
-    // Tells later whether a history covers the time since.
+    // Tells later whether a loaded history reaches back to this message.
     clientInputAfter: newestConfirmedMessageId(threadId),
   })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })
@@ -79,35 +81,39 @@ export function showUserMessage(
 const interruptedTurnStatements = (threadId: string) =>
   useAppStore.getState().interruptedTurnStatementsByThreadId[threadId] ?? 0
 
-/** Shows what is really sent, once attachments have their paths on the host. */
+/** Updates a shown message, for example once its attachments have their paths on the host. */
 export function updateShownMessage(
   { threadId, userMessageItemId: itemId }: Pick<ShownMessage, 'threadId' | 'userMessageItemId'>,
   payload: ReturnType<typeof userMessagePayload>,
 ): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvent } = useAppStore.getState()
-  // Without a delivery it is the host's by now, which may tell of a message before it answers.
+  // Without `clientInputDelivery`, the item is the host's own. The host may report a message
+  // before it answers the send.
   if (!runtimeItemsByIdByThread[threadId]?.[itemId]?.payload.clientInputDelivery) return
   applyRuntimeEvent(threadId, { type: 'item.updated', threadId, itemId, payload })
 }
 
-/** The host has the message, or may have it. From here on its reports decide what the thread shows. */
+/**
+ * Call when the host has the message, or may have it. From then on, the host's reports decide
+ * what the thread shows.
+ */
 export function markDelivered(message: ShownMessage, delivery: 'accepted' | 'uncertain'): void {
   takeOpenMessage(message)
   markDelivery(message, delivery)
 }
 
-/** Nobody will tell any more what became of the message. */
+/** Stops tracking a message whose outcome won't be reported any more. */
 export function leaveShownMessage(message: ShownMessage): void {
   takeOpenMessage(message)
 }
 
-/** The message stays, marked as failed; the thread shows again what it showed before, or the failure. */
+/** Marks the message as failed. The thread shows its previous state again, or the error. */
 export function markFailed(message: ShownMessage, { showsError = false } = {}): void {
   markDelivery(message, 'failed')
   withdraw(message, showsError ? failed : message.before)
 }
 
-/** For a message that was never sent. */
+/** Removes a message that was never sent. */
 export function removeShownMessage(message: ShownMessage): void {
   const { removeThreadRuntimeItem } = useAppStore.getState()
   removeThreadRuntimeItem(message.threadId, message.userMessageItemId)
@@ -120,8 +126,9 @@ function markDelivery(message: ShownMessage, delivery: ClientInputDelivery): voi
 }
 
 /**
- * A later message found the thread at work because of this one. It keeps the thread so, and falls back to what this one
- * would have: otherwise a thread whose messages all failed would seem to work forever.
+ * Restores the thread's state. If a later message is still open, that one gets the state to restore instead:
+ * it had only seen the thread working because of this message, and a thread whose messages all failed would
+ * seem to be working forever.
  */
 function withdraw(message: ShownMessage, state: ShownState): void {
   const next = takeOpenMessage(message)
@@ -129,7 +136,7 @@ function withdraw(message: ShownMessage, state: ShownState): void {
   else restoreThread(message, state)
 }
 
-/** The message that was sent after this one, if its outcome is still open. */
+/** Stops tracking a message. Returns the next one, if its outcome is still unknown. */
 function takeOpenMessage(message: ShownMessage): ShownMessage | undefined {
   const open = openByThread.get(message.threadId) ?? []
   const index = open.indexOf(message)
@@ -144,7 +151,7 @@ function restoreThread(
   { status, attention, interruptedTurn }: ShownState,
 ): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-  // Anything but `working` was reported by the host since, which knows better.
+  // Any status but `working` was reported by the host since, and is more reliable.
   if (!thread || (status !== 'error' && thread.status !== 'working')) return
   const isLatestStatement = interruptedTurnStatements(threadId) === interruptedTurnStatementsAtSend
   showThreadStatus(threadId, {

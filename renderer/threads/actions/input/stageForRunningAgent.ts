@@ -14,11 +14,11 @@ import { inSendOrder } from './inSendOrder.ts'
 import { keepsPermissions } from './keepsPermissions.ts'
 
 /*
- * Input for an agent that is at work. The host keeps it and reports what waits, so nothing is shown before that. These
- * reject with the host's error, for the composer to put the text back.
+ * Input for an agent that is working. The host stores it and reports what is queued, so nothing is shown
+ * before that. These functions reject with the host's error, so that the composer can restore the text.
  */
 
-/** The agent takes it at its next opportunity, in the middle of its turn. */
+/** The agent receives the input at its next opportunity, in the middle of its turn. */
 export async function setThreadPendingSteer(
   thread: Thread,
   prompt: string,
@@ -31,7 +31,7 @@ export async function setThreadPendingSteer(
   await inSendOrder(thread.id, () => callHost('setPendingSteer', { ...input, ...(answers && { answers }) }))
 }
 
-/** The agent takes it when its turn is over. */
+/** The agent receives the input when its turn is over. */
 export async function queueThreadFollowUp(
   thread: Thread,
   prompt: string,
@@ -58,7 +58,7 @@ function stagedInput(
     threadId: thread.id,
     prompt,
     segments: localizeThreadMentions(thread, segments),
-    // While its files were on their way, the user may have forbidden what was allowed when it was written.
+    // While the files were uploading, the user may have forbidden what was allowed before.
     config: withPermissions(thread.config, getThread(thread.id)?.config ?? thread.config),
     keepsPermissions: keepsPermissions(thread),
     clientContext,

@@ -3,8 +3,8 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { useFollowUpQueueStore } from '../../../state/threads/followUpQueue.ts'
 
 /**
- * A message that was sent, and found the agent at work, waits in the host's queue, where it can be edited and removed.
- * It leaves the timeline until its turn begins. The answer stops that.
+ * Removes a sent message from the timeline while it waits in the host's queue, where the user can edit or
+ * delete it. It returns when its turn begins. Returns a function that stops this.
  */
 export function watchQueuedMessages(): () => void {
   return useFollowUpQueueStore.subscribe(({ byThread }) => {
@@ -16,7 +16,7 @@ export function watchQueuedMessages(): () => void {
 
 function removeShownCopy(threadId: string, { userMessageItemId, modelSwitchItemId }: FollowUp): void {
   const { runtimeItemsByIdByThread, removeThreadRuntimeItem } = useAppStore.getState()
-  // Without a delivery it is the host's own item, and the queue is out of date.
+  // Without `clientInputDelivery`, the item is the host's own, and the queue is outdated.
   if (!runtimeItemsByIdByThread[threadId]?.[String(userMessageItemId)]?.payload.clientInputDelivery) return
   for (const itemId of [userMessageItemId, modelSwitchItemId]) {
     if (typeof itemId === 'string') removeThreadRuntimeItem(threadId, itemId)

@@ -4,8 +4,8 @@ import { forgetSentModel } from '../../submissions/chosenModel.ts'
 import { isOutcomeUncertainError } from '../outcomes/isOutcomeUncertainError.ts'
 
 /**
- * Wraps every call that brings a thread's configuration to its host, so that the store knows which of the user's
- * changes the host has taken.
+ * Wraps every call that sends a thread's configuration to its host, so that the store knows which of the
+ * user's changes the host has accepted.
  */
 export async function withThreadConfigSubmission<Result>(
   threadId: string,

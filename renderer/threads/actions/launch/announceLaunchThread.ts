@@ -25,14 +25,17 @@ const AGAIN_AFTER_MS = [200, 1000]
 const LOOK_OUT_MS = 2000
 
 export type Announcement =
-  /** The host has the first message, and starts the agent by itself, whatever becomes of this window. */
+  /** The host has the first message and starts the agent itself, even if this window is closed. */
   | 'begun'
-  /** The host is older: this window has to bring the launch on. */
+  /** The host is older and has only created the thread, so this window must launch the agent. */
   | 'created'
   /** The user deleted the thread meanwhile. */
   | 'cancelled'
 
-/** Tells the host that owns a new thread about it, and asks for a better title. Rejects when the host refuses it. */
+/**
+ * Creates a new thread on the host that owns it, and requests a better title. Rejects if the
+ * host refuses the thread.
+ */
 export async function announceLaunchThread(
   thread: Thread,
   project: Project,
@@ -58,14 +61,17 @@ export async function announceLaunchThread(
   return announcement
 }
 
-/** Also for a thread whose host was out of reach at first: the next message is then its first. */
+/**
+ * Creates a thread on its host. If the host couldn't be reached at first, the next message
+ * counts as the thread's first.
+ */
 export async function createOnHost(
   host: HostConnectionAdapter,
   thread: Thread,
   message: FirstMessage,
 ): Promise<Announcement> {
   const unpin = pinThread(thread.id)
-  // Until the host has the message, its empty history must not take the place of it.
+  // Until the host has the message, its empty history must not replace the message.
   const { segments, userMessageItemId: itemId } = message
   noteFirstMessage(thread.id, message)
   const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()
@@ -85,7 +91,8 @@ export async function createOnHost(
       : undefined
     try {
       const command = createCommand(host, thread, firstMessage)
-      // The host may have it, and only the answer was lost. Under the same id, the command acts once.
+      // The host may have the thread already if only its answer was lost. With the same id, the
+      // command is idempotent.
       const options = { commandId: `thread-create:${host.hostId}` }
       await tryAgain(() => host.sendThreadCommand(command, options), isOutcomeUncertainError, isWanted)
       markHostThreadCreated(thread.id)
@@ -123,14 +130,14 @@ async function tryAgain<Answer>(
       const isAway = isHostConnectionError(error)
       if (isOutcomeUncertainError(error)) uncertain = error
       const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
-      // That the last try never left says nothing about the first.
+      // If the last attempt was never sent, that says nothing about the earlier ones.
       if (!isInTime || !isWanted() || !(isAway || mayHelp(error))) throw isAway ? (uncertain ?? error) : error
     }
     await new Promise((resolve) => setTimeout(resolve, AGAIN_AFTER_MS[tries] ?? LOOK_OUT_MS))
   }
 }
 
-/** For a command whose answer was lost: a thread that is there was created by it. */
+/** Checks whether a command whose answer was lost has created the thread. */
 async function findOnHost(host: HostConnectionAdapter, { id }: Thread): Promise<boolean> {
   markHostThreadCreationUncertain(id)
   const isThere = (await probeAndRefreshHostThread(host, id)) === 'present'
@@ -138,7 +145,10 @@ async function findOnHost(host: HostConnectionAdapter, { id }: Thread): Promise<
   return isThere
 }
 
-/** Its record goes with the thread, so that a row which comes back from the host is no proof. */
+/**
+ * Remembers whether the thread was deleted. Its creation record is deleted with it, and its row may come back
+ * from the host, so neither can tell later.
+ */
 function watchDeletion(threadId: string) {
   let isDeleted = false
   const stopWatching = useAppStore.subscribe(({ threads }, previous) => {

@@ -15,8 +15,8 @@ import { launchThread, noteLaunched, stageLaunchAttachments } from './launchThre
 import { reportThreadLaunchError } from './reportThreadLaunchError.ts'
 
 /**
- * Creates a thread, shows it with its first message, and starts its agent. A failure is told in the thread itself, and
- * passed on.
+ * Creates a thread, shows it with its first message, and starts its agent. A failure is shown in
+ * the thread and rethrown.
  */
 export async function createAndLaunchThread(
   launch: NewLaunch & { userMessageItemId?: string | undefined; clientContext?: ClientContext | undefined },
@@ -45,7 +45,7 @@ export async function createAndLaunchThread(
     })
   }
   try {
-    // What the user writes on finds the agent started.
+    // Later messages wait in the same queue until the agent has started.
     await inSendOrder(id, start)
   } catch (error) {
     const isThere = useAppStore.getState().threads.some((thread) => thread.id === id)
@@ -56,8 +56,8 @@ export async function createAndLaunchThread(
 }
 
 /**
- * Brings the first message of a thread to its host, which was out of reach. Sent as any other, it would stand there twice:
- * as what failed, and as what arrived.
+ * Delivers the first message of a thread whose host couldn't be reached. Sent like any other message, it
+ * would be shown twice: as failed, and as delivered.
  */
 export async function launchThreadAgain(
   threadId: string,
@@ -79,7 +79,7 @@ export async function launchThreadAgain(
   }
 }
 
-/** The thread as it stands, unless the user has put it away. */
+/** The thread's current row, unless the user has archived or deleted it. */
 function openThread(threadId: string) {
   return useAppStore.getState().threads.find(({ id, archived }) => id === threadId && !archived)
 }

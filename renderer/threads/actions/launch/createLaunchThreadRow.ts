@@ -23,19 +23,19 @@ export type NewLaunch = Partial<ThreadRowIdentity> &
     focus?: boolean | undefined
   }
 
-/** Puts a new thread into the lists and on screen, titled by its prompt. */
+/** Adds a new thread to the lists and shows it, with a title made from its prompt. */
 export function createLaunchThreadRow(launch: NewLaunch): Thread {
   const { project, agentKind, prompt, segments, preserveActiveGroup = true, focus = true } = launch
   const { titlePrompt } = launchAgentContext(project, agentKind, prompt, segments)
   const isHome = isHomeProject(project)
-  // The draft goes with this, and whoever was writing there writes on in the thread.
+  // This closes the draft, so a user who was writing there continues in the thread's composer.
   const isWriting = focus && globalThis.document?.activeElement?.closest('[data-compose-dock^="draft:"]')
   const thread = useAppStore.getState().createThread({
     threadId: launch.threadId,
     remoteServerId: launch.remoteServerId,
     remoteId: launch.remoteId,
     projectId: project.id,
-    // Outside any project there is nobody to ask what a thread belongs to.
+    // A thread outside of all projects can't take its workspace from one.
     workspaceId: isHome ? currentWorkspaceId() : undefined,
     agentKind,
     config: launch.config,
@@ -52,7 +52,7 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
   return thread
 }
 
-/** An experiment chooses its threads itself. */
+/** The thread group that the window shows. Experiments choose their threads themselves. */
 function shownGroup(): { groupId?: string; groupName?: string } {
   const { view, threads } = useAppStore.getState()
   const groupId = view.kind === 'thread' ? view.activeGroupId : undefined

@@ -5,7 +5,10 @@ import { showsUserMessage } from '../input/shownMessages.ts'
 import { insertItem, newUserMessageId, userMessagePayload } from '../messages/insertUserMessage.ts'
 import { insertModelSwitchMarker, type ModelSwitchMarker } from '../messages/modelSwitchMarker.ts'
 
-/** Shows the first message of a session before its agent runs. Answers its id; none where there is none to show. */
+/**
+ * Shows the first message of a session before its agent runs. Returns the message's id, or undefined if
+ * there is nothing to show.
+ */
 export function insertLaunchUserMessage(
   thread: Thread,
   prompt: string,
@@ -27,7 +30,7 @@ export function showLaunchMessage(
   return { itemId, marker }
 }
 
-/** An agent that takes up its session gets no first message. */
+/** Undefined if the agent resumes a session, because that has no first message. */
 export function newLaunchUserMessageId(
   thread: Thread,
   prompt: string,

@@ -72,7 +72,7 @@ describe('a new thread', () => {
     expect(host.called('startThread')).toMatchObject([
       { prompt: 'Fix the login page', userMessageItemId: itemsOf('new')[0]?.id },
     ])
-    // Plan mode was for this prompt only.
+    // Plan mode was meant for this prompt only.
     expect(useAppStore.getState().projects[0]?.lastDraftConfig?.mode).toBe('agent')
   })
 
@@ -124,7 +124,7 @@ describe('a thread with a worktree of its own', () => {
     const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
     const launched = launchProjectSubmission(project, inWorktree)
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({ new: true })
-    // An empty history of the host, read meanwhile, leaves these.
+    // These are kept if an empty history of the host is installed meanwhile.
     expect(unconfirmedMessages('new')).toHaveLength(1)
     expect(await launched).toBe('accepted')
     expect(threadOf('new')).toMatchObject({ worktreePath: '/wt/login', worktreeBranch: 'login' })
@@ -238,7 +238,8 @@ describe('a thread on another host', () => {
         },
       },
     ])
-    // A worktree, a checkpoint or a start of this window would come too late or twice.
+    // The host does all of this itself. A worktree, checkpoint or start by this window would
+    // come too late or twice.
     expect(here.calls).toEqual([])
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
   })
@@ -280,7 +281,7 @@ describe('a thread on another host', () => {
     sendThreadCommand.mockImplementation(async () => undefined)
     await vi.advanceTimersByTimeAsync(5000)
     expect(await launched).toBe('accepted')
-    // In the tunnel no agent worked on it.
+    // The time without a connection doesn't count, because no agent was working.
     const { activeTurnStartedAt = '' } = useAppStore.getState().threads.find(({ id }) => id === 'new')!
     expect(Date.now() - Date.parse(activeTurnStartedAt)).toBeLessThan(5000)
 

@@ -6,8 +6,8 @@ import type { ProjectSubmission, SubmissionOptions, SubmissionOutcome } from './
 import { settleClientSubmission } from '../../submissions/send.ts'
 
 /**
- * Starts a new thread from a draft that is kept on disk, and notes there what became of it: a prompt must be neither lost
- * nor sent twice, whatever happens to this window.
+ * Starts a new thread from a stored draft, and records the outcome with the draft, so that the prompt is
+ * neither lost nor sent twice, whatever happens to this window.
  */
 export async function launchClientSubmission(
   project: Project,
@@ -32,7 +32,7 @@ export async function launchClientSubmission(
   return outcome
 }
 
-/** The launch has failed already, which is what the user must hear of. */
+/** Ignores its own errors, because the user must see why the launch failed. */
 async function settleQuietly(submissionId: string | undefined, state: 'uncertain' | 'failed'): Promise<void> {
   await settleClientSubmission(submissionId, state).catch(() => undefined)
 }

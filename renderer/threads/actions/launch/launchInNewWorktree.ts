@@ -35,12 +35,13 @@ type WorktreeSubmission = ProjectSubmission & { worktreeBranch: string }
 type NewWorktree = { path: string; branch: string; isNewBranch: boolean; hasMovedChanges: boolean }
 
 export type WorktreeLaunch =
-  /** Without a path, the host makes and sets up the worktree by itself. */
+  /** Without a path, the host creates and sets up the worktree itself. */
   { outcome: 'accepted'; worktreePath?: string } | { outcome: 'cancelled' }
 
 /**
- * Starts a thread in a worktree of its own, which its host makes. For an older host this window does: the user may put
- * the thread away meanwhile, so after each wait, one that is gone ends the launch, and the worktree goes with it.
+ * Starts a thread in a new worktree, which its host creates. For an older host, this window creates it.
+ * The user may remove the thread meanwhile, so this is checked after each wait. The launch then ends, and
+ * the worktree is removed.
  */
 export async function launchInNewWorktree(
   project: Project,
@@ -57,7 +58,8 @@ export async function launchInNewWorktree(
     worktreeProvisioning: true,
   })
   const userMessageItemId = insertLaunchUserMessage(row, prompt, segments)
-  // The host hears of the message only with the start. Until then its empty history must not take the place of it.
+  // The host receives the message only with the launch. Until then, its empty history must not
+  // replace the message.
   const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()
   const release = userMessageItemId ? holdPendingInput(row.id) : () => undefined
   if (userMessageItemId) noteOptimisticUserMessage(row.id, userMessageItemId)
@@ -115,7 +117,7 @@ async function launchOnceMade(
       initialSize: DEFAULT_TERMINAL_SIZE,
     }
     await inSendOrder(row.id, () => {
-      release() // The launch takes a hold of its own.
+      release() // The launch has its own hold.
       return launchThread(launch)
     })
     if (await isRemoved(row.id)) return await cancel()
@@ -186,12 +188,15 @@ async function makeWorktree(
   }
 }
 
-/** Whether the user has deleted the thread. While its host is being asked to, this waits for the answer. */
+/**
+ * Whether the user has deleted the thread. If the host is still being asked to delete it, waits
+ * for the answer.
+ */
 async function isRemoved(threadId: string): Promise<boolean> {
   return (await pendingHostThreadCreation(threadId)?.removal) === true || !getThread(threadId)
 }
 
-/** Takes the worktree back, unless it holds the only copy of the user's own changes. */
+/** Removes the worktree, unless it has the only copy of the user's uncommitted changes. */
 async function dropWorktree(project: Project, worktree: NewWorktree): Promise<void> {
   const { path, branch, isNewBranch, hasMovedChanges } = worktree
   if (!hasMovedChanges) {
@@ -205,7 +210,10 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
   )
 }
 
-/** Archived while its worktree was made: both wait until the user comes back to them. */
+/**
+ * For a thread that was archived while its worktree was being created. Both stay until the user
+ * returns to them.
+ */
 function putToRest({ id }: Thread): void {
   useAppStore.getState().finishWorktreeProvisioning(id)
   showThreadStatus(id, { status: 'inactive', attention: 'none', canResumeWithConfig: false })

@@ -22,10 +22,10 @@ import { setProjectDraftConfigOnHost } from '../../../remote/catalog/intents.ts'
 
 const noWorktree: Pick<ProjectSubmission, 'existingWorktreePath' | 'worktreeBranch'> = {}
 
-/** The setup script has the machine to itself for a moment. */
+/** Delay before git is read, so that the setup script can start undisturbed. */
 const GIT_REFRESH_DELAY_MS = 250
 
-/** Starts a new thread in a project: in its folder, in a worktree that is there, or in a new one. */
+/** Starts a new thread in a project: in its folder, in an existing worktree, or in a new one. */
 export async function launchProjectSubmission(
   project: Project,
   submission: ProjectSubmission,
@@ -34,7 +34,7 @@ export async function launchProjectSubmission(
   refuseWhenOffline(project)
   rememberDraftConfig(project, submission)
   const identity = newThreadIdentity(project, submission.threadId)
-  // Outside any project there is nothing to make a worktree of.
+  // Outside of projects, there is no repository to create a worktree from.
   const { existingWorktreePath: worktreePath, worktreeBranch } = isHomeProject(project)
     ? noWorktree
     : submission
@@ -72,13 +72,14 @@ function refuseWhenOffline(project: Project): void {
   throw error
 }
 
-/** The next draft of the project starts with the same choices, on every device. */
+/** Stores the choices as defaults for the project's next draft, on every device. */
 function rememberDraftConfig(
   project: Project,
   { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,
 ) {
   const { lastDraftConfig: last } = project
-  // An agent's own interface is set in itself: what was chosen for chats, permissions included, is still for the next one.
+  // An agent's own terminal interface has its own settings. What was chosen for chats, including permissions,
+  // stays the default for the next chat.
   const chosen = last?.agentKind === agentKind ? last : { model: '' }
   const config = presentationMode === 'terminal' ? chosen : launched
   const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true

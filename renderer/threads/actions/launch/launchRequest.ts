@@ -3,7 +3,7 @@ import type { PromptSegment } from '../../../contracts/records/threads/promptSeg
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ThreadStart } from '../../../contracts/records/threads/threadInput.ts'
 
-/** Starts a thread's agent, or takes up its session again. An empty prompt only wakes it. */
+/** Starts a thread's agent or resumes its session. With an empty prompt, the session is only resumed. */
 export type LaunchRequest = {
   thread: Thread
   /** The folder that the agent works in: the thread's worktree, if it has one. */
@@ -13,13 +13,13 @@ export type LaunchRequest = {
 } & Pick<
   ThreadStart,
   | 'initialSize'
-  /** A message that the timeline shows already. */
+  /** Id of a message that the timeline already shows. */
   | 'userMessageItemId'
   | 'modelSwitchItemId'
   | 'previousTurnModel'
   | 'questionAnswer'
   | 'clientContext'
-  /** The thread goes on with another agent, in a new session. */
+  /** Set if the thread continues with another agent, in a new session. */
   | 'providerSwitch'
   | 'mentionHandoff'
 >

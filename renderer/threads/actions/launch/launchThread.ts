@@ -30,8 +30,9 @@ import { noteMcpServers, startSession } from './startSession.ts'
 import { stageSubmissionAttachments } from '../../submissions/staging.ts'
 
 /**
- * Shows the first message, then asks the owning host to start the thread's agent. Resolves when the host accepted the
- * start, and also when the thread was removed meanwhile; rejects with the failure for the caller to show.
+ * Shows the first message and asks the owning host to start the thread's agent. Resolves when the
+ * host has accepted the launch, and also if the thread was removed meanwhile. Rejects with an
+ * error for the caller to show.
  */
 export async function launchThread(request: LaunchRequest): Promise<void> {
   const { thread, prompt, segments, providerSwitch } = request
@@ -56,7 +57,7 @@ export async function launchThread(request: LaunchRequest): Promise<void> {
   }
 }
 
-/** For a thread that its host starts by itself. */
+/** Call when the host has started a thread's agent itself. */
 export function noteLaunched(
   thread: Thread,
   projectLocation: ProjectLocation,
@@ -67,7 +68,7 @@ export function noteLaunched(
   noteStarted({ ...message, thread })
 }
 
-/** What the browser keeps for the prompt must be on the host before the agent reads it. */
+/** Uploads the prompt's attachments that are stored in this browser, so that the agent can read them. */
 export async function stageLaunchAttachments<Message extends { segments?: PromptSegment[] | undefined }>(
   thread: Thread,
   message: Message,
@@ -81,7 +82,7 @@ export async function stageLaunchAttachments<Message extends { segments?: Prompt
   return { ...message, segments: await stageSubmissionAttachments(thread, segments, hostThreadId) }
 }
 
-/** Recent models and crews are offered first next time. */
+/** Records the model and crew as recently used, so that they are offered first next time. */
 function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void {
   const { agentKind, config, presentationMode, remoteServerId } = thread
   const crewId = crewBindingFromConfig(config)?.crewId
@@ -101,11 +102,13 @@ function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void
     )
 }
 
-/** The launch with the message that stands for it, which the timeline and the host know by the same id. */
+/**
+ * Shows the launch's message, and returns the launch with its id. The timeline and the host use the same id.
+ */
 async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> {
   const { thread, projectLocation, prompt, segments, providerSwitch } = request
   const hasInput = thread.presentationMode === 'gui' && hasPromptContent(prompt, segments)
-  // Asked before a marker is inserted, which would be the answer.
+  // Read this before a marker is inserted, because the marker would be the result.
   const previousTurnModel =
     request.previousTurnModel ?? (hasInput && !providerSwitch ? lastTurnModel(thread.id) : undefined)
 
@@ -133,7 +136,7 @@ async function showFirstMessage(request: LaunchRequest): Promise<LaunchRequest> 
   return { ...request, previousTurnModel, userMessageItemId, modelSwitchItemId }
 }
 
-/** A start that is sent again shows its message already. */
+/** The id of the message if a start is being repeated, because its message is already shown. */
 function replayedMessageId({ thread, prompt }: LaunchRequest): string | undefined {
   const { userMessageItemId, prompt: sentPrompt } = pendingHostThreadCreation(thread.id)?.replay ?? {}
   const isSameInput = !prompt || prompt === sentPrompt
@@ -151,7 +154,7 @@ function noteStarted({
   if (prompt || segments?.length) trackThreadInputSubmitted(thread, prompt, segments, 'initial')
 }
 
-/** Reads the thread again, and answers what the caller is to be told. */
+/** Reads the thread again to learn whether the launch succeeded. Returns the error for the caller. */
 async function settleUncertainLaunch(request: LaunchRequest, error: unknown): Promise<unknown> {
   const { thread, providerSwitch } = request
   const isThere = await reconcileUncertainThreadCommand(thread)

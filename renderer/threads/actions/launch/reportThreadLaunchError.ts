@@ -4,13 +4,14 @@ import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCrea
 import { failAllMessages } from '../../history/unconfirmedMessages.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 
-/** Tells in the thread itself why its agent doesn't run. The same failure again is told once for each message. */
+/** Shows in the thread why its agent isn't running. The same error is shown only once per message. */
 export function reportThreadLaunchError(threadId: string, error: unknown): void {
   const message = translateErrorMessage(error)
   const { threads, applyRuntimeEvent } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
   const creation = pendingHostThreadCreation(threadId)
-  // The next message must not seem to follow what no agent got.
+  // The host doesn't have the thread, so mark its messages as failed. Otherwise, the next message would seem
+  // to follow ones that no agent received.
   if (creation && !creation.metadataCreated && !creation.metadataCreationUncertain) failAllMessages(threadId)
   if (!hasToldSince(threadId, message)) applyRuntimeEvent(threadId, { type: 'error', threadId, message })
   showThreadStatus(threadId, {
@@ -21,7 +22,7 @@ export function reportThreadLaunchError(threadId: string, error: unknown): void 
   })
 }
 
-/** Whether the timeline has the message after the user's last one. */
+/** Whether the timeline already shows the error after the user's last message. */
 function hasToldSince(threadId: string, message: string): boolean {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}

@@ -23,8 +23,8 @@ import type { StartOutcome } from './startSession.ts'
 import { setThreadWorkspaceOnHost } from '../../../remote/catalog/intents.ts'
 
 /**
- * The first start of a thread on the host that owns it. When the answer to an earlier try was lost, that very start is
- * sent again under its old command id: a host that has carried it out answers so, and starts nothing twice.
+ * Starts a thread for the first time on the host that owns it. If the answer to an earlier attempt was lost,
+ * repeats the same request with its old command id, so that the host doesn't start anything twice.
  */
 export async function startNewThreadOnHost(
   host: HostConnectionAdapter,
@@ -37,7 +37,8 @@ export async function startNewThreadOnHost(
   const comesWithThread = metadataCreationUncertain === true || newWorktree !== undefined
   if (creation.firstMessage && comesWithThread && !metadataCreated && (await hostTakesFirstMessages(host))) {
     const { prompt, segments, userMessageItemId, clientContext } = launch
-    // What may have arrived goes out as it was, or the host would get the thread without it.
+    // A first message that may have arrived is sent again unchanged. Otherwise, the host could
+    // have the thread without it.
     const message = metadataCreationUncertain
       ? creation.firstMessage
       : definedOnly({ prompt, segments, userMessageItemId, clientContext, newWorktree })
@@ -51,7 +52,8 @@ export async function startNewThreadOnHost(
   const start = replay ?? (await firstStart(host, launch, creation))
   recordHostThreadCreation(thread.id, { commandId, isNewWorktree, metadataCreated, replay: start })
 
-  // A refusal of a replay may come from the connection: only the host's own word on the command counts.
+  // A repeated request may fail because of the connection. Only the host's own error for the
+  // command counts as a refusal.
   const isRefusal = (error: unknown) =>
     !isOutcomeUncertainError(error) && (!replay || isCommandFailedError(error))
   try {
@@ -71,7 +73,10 @@ export async function startNewThreadOnHost(
   return 'started'
 }
 
-/** What the user wrote after a start whose answer was lost is not part of that start. */
+/**
+ * Sends what the user wrote after a start whose answer was lost, because the repeated start
+ * doesn't include it.
+ */
 async function sendWhatCameLater(
   host: HostConnectionAdapter,
   launch: LaunchRequest,

@@ -25,7 +25,10 @@ export type StartOutcome =
   /** The thread was removed before its agent ran. */
   | 'cancelled'
 
-/** Brings a launch to whoever runs the thread: a host that doesn't know it yet, its own host, or this window's. */
+/**
+ * Starts the agent on the right host: one that doesn't have the thread yet, the one that owns
+ * it, or this window's own.
+ */
 export async function startSession(launch: LaunchRequest): Promise<StartOutcome> {
   const { thread, providerSwitch } = launch
   const mcpServers = noteMcpServers(thread)
@@ -87,7 +90,7 @@ function commonFields(launch: LaunchRequest) {
     keepsPermissions: providerSwitch ? undefined : keepsPermissions(thread),
     prompt: launch.prompt,
     initialSize: launch.initialSize,
-    // Another agent can't go on with the session of the last one.
+    // Another agent can't resume the session of the previous one.
     sessionRef: providerSwitch ? undefined : thread.sessionRef,
     presentationMode: thread.presentationMode,
     userMessageItemId: launch.userMessageItemId,
@@ -102,11 +105,14 @@ function commonFields(launch: LaunchRequest) {
 
 type McpServers = ReturnType<typeof resolveLaunchMcpServers>
 
-/** Composers show which servers the running agent has, whatever is switched on or off since. */
+/**
+ * Resolves the MCP servers for a launch and stores their names. Composers show the servers that the running
+ * agent has, even if the settings change later.
+ */
 export function noteMcpServers(thread: Thread): McpServers {
   const { projects, setThreadMcpLaunchCustomServerNames } = useAppStore.getState()
   const stored = projects.find(({ id }) => id === thread.projectId)?.mcpServers ?? []
-  // A project may have been written by another version: one server that nobody can read must not stop the start.
+  // Another version may have written the project, so skip invalid servers instead of failing the launch.
   const ownServers = stored.flatMap((server) => McpServerConfigSchema.safeParse(server).data ?? [])
   const servers = resolveLaunchMcpServers(
     readSharedSettings(),

@@ -6,7 +6,7 @@ import type {
   ThreadConfig,
 } from '../../../contracts/records/threads/threadConfig.ts'
 
-/** What the new-thread view asks for. */
+/** The options that the user has chosen for a new thread. */
 export type ProjectSubmission = {
   agentKind: string
   config: ThreadConfig
@@ -14,7 +14,7 @@ export type ProjectSubmission = {
   segments?: PromptSegment[] | undefined
   threadId?: string | undefined
   existingWorktreePath?: string | undefined
-  /** With this and no path, the thread gets a worktree of its own. */
+  /** Without `existingWorktreePath`, the thread gets a new worktree for this branch. */
   worktreeBranch?: string | undefined
   worktreeBaseBranch?: string | undefined
   worktreeIsNewBranch?: boolean | undefined
@@ -28,14 +28,14 @@ export type ProjectSubmission = {
 export type SubmissionOptions = {
   /** A new thread joins the group of threads that the window shows, unless this is false. */
   preserveActiveGroup?: boolean | undefined
-  /** The pane whose place the new thread takes. */
+  /** The pane that the new thread replaces. */
   replacePaneId?: string | undefined
 }
 
 /** `cancelled`: the user removed or archived the thread before its agent ran. */
 export type SubmissionOutcome = 'accepted' | 'cancelled'
 
-/** What the next draft of the project starts with. Plan mode is for one prompt only. */
+/** The defaults for the project's next draft. Plan mode isn't kept, because it applies to a single prompt. */
 export function launchDraftConfig({
   agentKind,
   config,

@@ -5,15 +5,15 @@ import { segmentsToMessageContent } from '../../../runtime/values/segments.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/** How far a message of this client got. Messages that the host reports have none. */
+/** Delivery state of a message that this client has sent. Undefined for messages that the host reports. */
 export type ClientInputDelivery = 'pending' | 'accepted' | 'uncertain' | 'failed'
 
-/** Also the id under which the host keeps the message, so that its copy takes the place of ours. */
+/** The host stores the message with the same id, so that its copy replaces the client's. */
 export function newUserMessageId(): string {
   return `user-${crypto.randomUUID()}`
 }
 
-/** A message as its timeline shows it before the host does. Hosts know nothing of `delivery`. */
+/** The payload of a message that is shown before the host reports it. Only this client uses `delivery`. */
 export function userMessagePayload(
   { config }: Thread,
   prompt: string,
@@ -29,7 +29,7 @@ export function userMessagePayload(
   }
 }
 
-/** Puts a whole item at the end of a timeline. */
+/** Adds a completed item to the end of a timeline. */
 export function insertItem(
   threadId: string,
   itemId: string,

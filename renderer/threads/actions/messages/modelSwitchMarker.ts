@@ -4,7 +4,7 @@ import { insertItem } from './insertUserMessage.ts'
 
 export type ModelSwitchMarker = { itemId: string; fromModel: string; toModel: string }
 
-/** Notes in the timeline that the next message goes to another model than the last one. */
+/** Adds a marker to the timeline if the next message goes to another model than the previous one. */
 export function insertModelSwitchMarker({ id, config }: Thread): ModelSwitchMarker | undefined {
   const toModel = config.model.trim()
   const fromModel = toModel && lastTurnModel(id)
@@ -14,7 +14,10 @@ export function insertModelSwitchMarker({ id, config }: Thread): ModelSwitchMark
   return { itemId, fromModel, toModel }
 }
 
-/** The model of the thread's last message. None after another agent took over: it has said nothing yet. */
+/**
+ * The model of the thread's last message. Undefined if another agent has taken over since,
+ * because it hasn't answered yet.
+ */
 export function lastTurnModel(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}

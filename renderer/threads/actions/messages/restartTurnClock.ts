@@ -1,6 +1,6 @@
 import { useAppStore } from '../../../state/app/store.ts'
 
-/** Call once the files of a message are with the host: while they were on their way, no agent worked on it. */
+/** Call once the files of a message are uploaded, because no agent was working on the message until then. */
 export function restartTurnClock(threadId: string): void {
   const activeTurnStartedAt = new Date().toISOString()
   useAppStore.setState(({ threads }) => ({
@@ -12,7 +12,10 @@ export function restartTurnClock(threadId: string): void {
 
 const TUNNEL_MS = 2000
 
-/** The same for a message that waits for its host, as in a tunnel: the host counts from when it has it. */
+/**
+ * Restarts the turn's clock after a slow delivery, such as after a lost connection, because the host counts
+ * from when it has the message.
+ */
 export async function clockedFromDelivery<Answer>(
   threadId: string,
   delivery: Promise<Answer>,

@@ -1,7 +1,9 @@
 import type { ThreadRuntimeUpdate } from '../../../contracts/records/hosts/hostEvent.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 
-/** Shows a state that the thread's host has not reported. Whether its session can go on stays as the host said. */
+/**
+ * Shows a status that the thread's host hasn't reported. Keeps the host's `canResumeWithConfig` by default.
+ */
 export function showThreadStatus(
   threadId: string,
   update: Pick<ThreadRuntimeUpdate, 'status' | 'attention'> & Partial<ThreadRuntimeUpdate>,

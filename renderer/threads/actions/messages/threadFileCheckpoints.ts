@@ -4,14 +4,17 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
 
 /*
- * The state of a project's files at each message, kept by the host. None of these rejects: the agent must get its
- * message, whether or not its changes can be taken back later.
+ * Checkpoints of a project's files at each message, stored by the host. These functions never reject, because
+ * the agent must receive its message even if its changes can't be reverted later.
  */
 
-/** Large repositories may need longer. By then the agent has the message, and the files may show its first changes. */
+/**
+ * Large repositories may need longer. The message is then sent anyway, and the checkpoint may include
+ * the agent's first changes.
+ */
 const CAPTURE_WAIT_MS = 5_000
 
-/** Call before the agent may touch the files, and wait for it. */
+/** Call and await this before the agent may change the files. */
 export function captureThreadFileCheckpoint(
   request: ProcedurePayload<'createFileCheckpoint'>,
 ): Promise<void> {
@@ -23,8 +26,8 @@ export function captureThreadFileCheckpoint(
 }
 
 /**
- * Whoever has sent a message puts the phone away. The system then stops the page, or throws it away, and a message that
- * still waited would reach its agent hours later, or never.
+ * Stops waiting when the page is hidden. Users put their phone away after sending, and the system may then
+ * suspend or discard the page. A message that is still waiting would reach its agent hours later, or never.
  */
 async function unlessPageIsLeft(work: Promise<void>): Promise<void> {
   const page = globalThis.document as Document | undefined

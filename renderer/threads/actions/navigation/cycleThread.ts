@@ -19,12 +19,12 @@ import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
 export type Direction = 'next' | 'previous'
 
-/** Opens the neighbour of a thread in the sidebar; after the last one comes the first. */
+/** Opens the next or previous thread of the sidebar, and wraps around at the ends. */
 export function cycleThread(thread: Thread, direction: Direction): void {
   openNeighbour(listWorkspaceThreads(), thread, direction)
 }
 
-/** The same among the threads of one project. */
+/** Like `cycleThread`, but within the thread's project. */
 export function cycleProjectThread(thread: Thread, direction: Direction): void {
   const isListed = listedThreads()
   const siblings = useAppStore
@@ -78,7 +78,9 @@ export function projectsInWorkspace(): (project: Project) => boolean {
   return (project) => projectInWorkspace(project, workspaceId, known)
 }
 
-/** Neither put away nor shown as a side chat, and of the workspace that the window shows. */
+/**
+ * Returns a filter for threads that are neither archived nor side chats, and belong to the current workspace.
+ */
 function listedThreads(): (thread: Thread) => boolean {
   const { workspaceId, known } = workspaceScope()
   return (thread) =>

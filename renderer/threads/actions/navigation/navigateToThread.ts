@@ -18,26 +18,27 @@ import { routeWindowNavigation } from './routeWindowNavigation.ts'
 import { setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
 export type NavigationOptions = {
-  /** Brings the thread's workspace along. */
+  /** Also switches to the thread's workspace. */
   switchWorkspace?: boolean
-  /** Alone, instead of among the panes. Candidates of experiments always are, unless told otherwise. */
+  /** Shows the thread alone instead of among the panes. Defaults to true for candidates of experiments. */
   standalone?: boolean
-  /** False opens the thread to be read: its agent stays asleep. */
+  /** False opens the thread for reading, without resuming its agent. */
   reopenRuntime?: boolean
   focusComposer?: boolean
-  /** Also when it has a window of its own, which is about to close. */
+  /** Opens the thread here even if it has its own window, which is about to close. */
   inThisWindow?: boolean
 }
 
 type Opening = NavigationOptions & { threadId: string; viewBefore: WorkspaceView; isLatest: () => boolean }
 
 let navigations = 0
-/** Ends the conversation that is being opened, or was opened last. */
+/** Releases the conversation that is being opened, or was opened last. */
 let leaveConversation: (() => void) | null = null
 
 /**
- * Opens a thread. The press is drawn first, the view switches right after; whatever the user opens in between wins. The
- * agent of a sleeping thread wakes once its history is there, so that the user doesn't write into an empty one.
+ * Opens a thread. The view changes in a transition, so that the press is rendered first. If the user opens
+ * something else meanwhile, that wins. An inactive agent is resumed once the history is loaded, so that the
+ * user doesn't write into an empty thread.
  */
 export function navigateToThread(threadId: string, options: NavigationOptions = {}): void {
   if (!options.inThisWindow && routeWindowNavigation({ kind: 'thread' }, threadId)) return
@@ -52,7 +53,10 @@ export function navigateToThread(threadId: string, options: NavigationOptions = 
   else onNextPaint(() => showThread(opening) && wakeThread(opening))
 }
 
-/** For views that open something else than a thread. The answer tells whether nothing was opened since. */
+/**
+ * Call before opening something other than a thread. The returned function tells whether
+ * nothing else was opened since.
+ */
 export function beginThreadNavigation(): () => boolean {
   const isLatest = startNavigation()
   useAppStore.getState().setPendingActiveThread(null)
@@ -61,7 +65,7 @@ export function beginThreadNavigation(): () => boolean {
 
 function startNavigation(): () => boolean {
   leaveConversation?.()
-  // It lies over what is opened now. Its tabs and what is typed there stay.
+  // The editor would cover what is opened now. Hiding it keeps its tabs and unsaved text.
   if (useFileEditorStore.getState().overlayMode === 'modal')
     useFileEditorStore.getState().setOverlayMode(null)
   const own = ++navigations
@@ -97,11 +101,11 @@ function openConversation(opening: Opening): void {
     (isReady) => {
       if (isReady && isShown && isLatest() && isPane(useAppStore.getState(), threadId)) wakeThread(opening)
     },
-    () => undefined, // The conversation shows that its history is missing, and offers to try again.
+    () => undefined, // The conversation shows the failure and offers a retry.
   )
 }
 
-/** False when the user went somewhere else meanwhile. */
+/** Returns false if the user has navigated elsewhere meanwhile. */
 function showThread(opening: Opening): boolean {
   const { threadId, viewBefore, isLatest, reopenRuntime = true, focusComposer = true } = opening
   const state = useAppStore.getState()
@@ -119,7 +123,8 @@ function showThread(opening: Opening): boolean {
     if (focusComposer) state.requestComposerFocus(threadId)
     const thread = state.threads.find(({ id }) => id === threadId)
     if (thread?.presentationMode !== 'gui') return
-    // Only the user who chose what is there already wants its end. Any other one opens there, or where it was left.
+    // Scroll to the end only if the user chose a thread that is already open. Any other thread opens at its
+    // end or at its last position.
     if (isPane(state, threadId)) state.requestChatScrollToBottom(threadId)
     else useAppStore.setState((now) => forgetPromptRequest(now, threadId))
   })

@@ -7,7 +7,7 @@ import { projectsInWorkspace } from './cycleThread.ts'
 import { beginThreadNavigation } from './navigateToThread.ts'
 import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
-/** Lets the user write a new thread's first prompt, in the project that they most likely mean. */
+/** Opens the draft of a new thread, by default in the project that the user most likely means. */
 export function openNewThreadDraft(projectId = defaultDraftProject()?.id): void {
   beginThreadNavigation()
   startTransition(() => {
@@ -34,7 +34,7 @@ export function openNewThreadInWorktree(projectId: string, worktreePath: string,
   })
 }
 
-/** Drafts that leave the screen keep their text: each project's waits in its own place. */
+/** A draft that leaves the screen keeps its text, because each project has a draft of its own. */
 function placeDraft(projectId: string): void {
   const { view, openDraft, openDraftSideBySide } = useAppStore.getState()
   const isBesideThreads = useSharedSettingsStore.getState().newThreadMode === 'panel'
@@ -42,7 +42,7 @@ function placeDraft(projectId: string): void {
   else openDraft(projectId)
 }
 
-/** Where a new thread begins that is wanted while this project is in view. */
+/** The project for a new thread that the user starts while this project is shown. */
 export function draftProjectBeside(project: Project): Project | undefined {
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   return isHomeProject(project) && !homeScopeEnabled ? defaultDraftProject() : project
@@ -53,7 +53,7 @@ function defaultDraftProject(): Project | undefined {
   const { projects, lastDraftProjectId } = state
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   const isInScope = projectsInWorkspace()
-  // While Home is off, no list would show the new thread.
+  // While Home is disabled, no list would show the new thread.
   const isEligible = (project: Project) =>
     isHomeProject(project)
       ? homeScopeEnabled && !isProjectHostOffline(project)

@@ -1,7 +1,7 @@
-/** Hidden windows draw no frames. */
+/** Fallback for hidden windows, which get no animation frames. */
 const MAX_WAIT_MS = 50
 
-/** Runs once, after what has just changed was drawn. The answer takes it back. */
+/** Runs the callback once, in the next animation frame. Returns a function that cancels it. */
 export function onNextPaint(run: () => void): () => void {
   const runOnce = () => {
     cancel()

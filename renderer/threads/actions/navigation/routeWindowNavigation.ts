@@ -7,8 +7,8 @@ import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import type { ThreadTarget } from '../../../contracts/shell/windows.ts'
 
 /**
- * True when another window takes the request. A thread with a window of its own is shown there; such a window, and that
- * of a side chat, leaves all but its one conversation to the main window.
+ * Returns true if another window handles the request. A thread with its own window is shown there. Such a
+ * window, and that of a side chat, leaves everything but its own conversation to the main window.
  */
 export function routeWindowNavigation(target: ThreadTarget, threadId?: string): boolean {
   const hasOwnWindow =
@@ -24,8 +24,8 @@ export function routeWindowNavigation(target: ThreadTarget, threadId?: string): 
 }
 
 /**
- * Nothing happens to threads without a window of their own. Nor does such a window close itself: what it is telling the
- * host would be cut off. The main window closes it once the host has agreed.
+ * Closes the thread's own window, if there is one. Only the main window does this, once the host has accepted
+ * the change: a window that closes itself would cut off its own request.
  */
 export function closeThreadWindow(threadId: string): void {
   if (isSideChatOrThreadWindow() || !useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)) return

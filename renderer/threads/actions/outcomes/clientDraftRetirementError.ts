@@ -1,7 +1,7 @@
 import { t } from '../../../frame/text/t.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 
-/** The prompt was sent, but its draft could not be put away: the user must not send it again unseen. */
+/** The prompt was sent, but its draft couldn't be cleared, so the user must check before sending it again. */
 export function clientDraftRetirementError(
   cause: unknown,
   requestMayHaveCommitted = true,

@@ -5,7 +5,7 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 
 export type ThreadPresence = 'present' | 'absent' | 'unknown'
 
-/** Asks the owning host whether it has the thread, and takes over its row when it has. Never rejects. */
+/** Asks the owning host whether it has the thread, and adopts its row if so. Never rejects. */
 export async function probeHostThreadPresence(
   host: HostConnectionAdapter,
   threadId: string,
@@ -24,7 +24,7 @@ export async function probeHostThreadPresence(
     if (page.thread) host.adoptThreadRow(page.thread)
     return 'present'
   } catch (error) {
-    // Another host may have taken the connection over: what it lacks says nothing about the thread.
+    // Another host may have taken over the connection. What it lacks says nothing about the thread.
     const isAbsent = host.isCurrent() && error instanceof RemoteRequestError && error.status === 404
     return isAbsent ? 'absent' : 'unknown'
   } finally {

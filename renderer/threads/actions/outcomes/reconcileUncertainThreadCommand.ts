@@ -9,8 +9,8 @@ import { isManagedRootHost } from '../../../remote/catalog/managedHost.ts'
 const UNCERTAIN_RECONCILE_TIMEOUT_MS = 30_000
 
 /**
- * Reads a thread again after a command whose outcome nobody knows. True when the thread is still there and now shows
- * what its host knows of it. Never rejects.
+ * Reads a thread again after a command with an unknown outcome. Resolves true if the thread still exists and
+ * now shows its host's state. Never rejects.
  */
 export async function reconcileUncertainThreadCommand(thread: Thread): Promise<boolean> {
   const host = ports.owningHostAdapter(thread)

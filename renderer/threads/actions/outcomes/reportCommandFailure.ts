@@ -4,8 +4,8 @@ import { isErrorAlreadyShown } from './shownErrors.ts'
 import { warnUncertainThreadCommand } from './warnUncertainThreadCommand.ts'
 
 /**
- * Tells the user why a host did not do something, a message that wasn't sent included, or that nobody knows yet whether it did.
- * Nothing where that was told already.
+ * Shows why a command or message failed on its host, or that its outcome is unknown. No-op if the
+ * error was already shown.
  */
 export function reportCommandFailure(error: unknown, options?: FailureOptions): void {
   if (isErrorAlreadyShown(error)) return

@@ -4,13 +4,13 @@ import { isHostConnectionError, OUTCOME_UNKNOWN, RemoteRequestError } from '../.
 
 const FIRST_WAIT_MS = 500
 const LONGEST_WAIT_MS = 5000
-/** A host that restarts is back by then. */
+/** Long enough for a host to restart. */
 const PATIENCE_MS = 15_000
 
-/** By the time that a change is answered later than this, its user may have gone on at another device. */
+/** If a change is confirmed later than this, the user may have continued on another device. */
 export const PROMPT_MS = 10_000
 
-/** For a change that may arrive twice: sends it again until the host is there, and says so when that takes long. */
+/** Retries an idempotent change until the host can be reached. Notifies the user if that takes long. */
 export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Promise<Answer> {
   let waited = 0
   for (let waitMs = FIRST_WAIT_MS; ; waitMs = Math.min(2 * waitMs, LONGEST_WAIT_MS)) {
@@ -26,6 +26,6 @@ export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Pro
   }
 }
 
-/** The host may have started anew before it could keep the change. */
+/** Whether the host may have restarted before it could store the change. */
 const isOutcomeForgotten = (error: unknown) =>
   error instanceof RemoteRequestError && error.code === OUTCOME_UNKNOWN

@@ -1,4 +1,4 @@
-/* Whoever shows a failure before passing it on marks it, so that nobody shows it a second time. */
+/* Code that shows an error before rethrowing it marks it here, so that it isn't shown twice. */
 
 const shown = new WeakSet<object>()
 

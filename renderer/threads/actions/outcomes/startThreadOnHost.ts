@@ -10,10 +10,13 @@ import { isTransientHostError, RemoteRequestError } from '../../../runtime/clien
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 
-/** The first start of a thread. With a location the host has the thread's row already, without one it makes it. */
+/**
+ * The first start of a thread. With `projectLocation`, the host already has the thread's row. Without it,
+ * the host creates the row.
+ */
 export type HostThreadStart = StartNewThreadRequest & Pick<Partial<StartThreadRequest>, 'projectLocation'>
 
-/** The same command id again is answered like the first one, and starts nothing. */
+/** Idempotent for the same command id. */
 export function startThreadOnHost(
   host: HostConnectionAdapter,
   request: HostThreadStart,
@@ -46,7 +49,10 @@ export function startThreadOnHost(
 type Environment = Parameters<typeof declaresCapability>[0]
 const environments = new Map<string, Promise<Environment>>()
 
-/** Asked once a session. Rejects without an answer: taken for an old one, a host would get a thread without its message. */
+/**
+ * Requested once per session. Rejects if there is no answer: a host that is mistaken for an older one would
+ * get a thread without its message.
+ */
 async function hostDeclares({ sessionKey, withClient }: HostConnectionAdapter, capability: string) {
   let answer = environments.get(sessionKey)
   if (!answer) {
@@ -60,18 +66,21 @@ async function hostDeclares({ sessionKey, withClient }: HostConnectionAdapter, c
   return declaresCapability(await answer, capability)
 }
 
-/** Whether the host takes a thread's workspace, parent and the like together with its start. */
+/** Whether the host accepts a thread's workspace, parent and similar fields together with its start. */
 export const hostSupportsThreadLaunchMetadata = (host: HostConnectionAdapter) =>
   hostDeclares(host, 'threadLaunchMetadata')
 
-/** Whether the host lets messages that wait there be answered with what the user allows since. */
+/** Whether the host accepts changed permissions between messages. */
 export const hostTakesPermissions = (host: HostConnectionAdapter) => hostDeclares(host, 'threadPermissions')
 
-/** Whether the thread's host takes a message and the answer that it is in one call. Earlier versions get two. */
+/**
+ * Whether the thread's host accepts a message together with the request that it answers. Older
+ * hosts need two calls.
+ */
 export async function hostTakesAnswers(thread: Thread): Promise<boolean> {
   const host = ports.owningHostAdapter(thread)
   return host !== undefined && hostDeclares(host, 'answeringMessages').catch(() => false)
 }
 
-/** Whether the host starts a new thread by itself, once it has the first message. */
+/** Whether the host starts a new thread itself once it has the first message. */
 export const hostTakesFirstMessages = (host: HostConnectionAdapter) => hostDeclares(host, 'firstMessages')

@@ -3,13 +3,13 @@ import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { isAnswerMissing, RemoteRequestError } from '../../../runtime/client/errors.ts'
 
-/** For a failure that leaves open what the host did. */
+/** Warns that a command failed with an unknown outcome. */
 export function warnUncertainThreadCommand(error: unknown): void {
   if (isHostsAnswer(error)) showFailure(error)
   else toast.warning(t('The connection broke while the command was on its way. Checking what the host did…'))
 }
 
-/** Then the host itself says what went wrong. */
+/** Whether the error is the host's own answer, which says what went wrong. */
 function isHostsAnswer(error: unknown): boolean {
   if (error instanceof RemoteRequestError)
     return !isAnswerMissing(error) && !['request_failed', 'cancelled'].includes(error.code)

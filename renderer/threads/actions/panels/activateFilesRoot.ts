@@ -5,8 +5,8 @@ import { hasUnsavedFileEditorChanges } from '../../../state/files/hasUnsavedFile
 import { useFileEditorStore } from '../../../state/files/useFileEditorStore.ts'
 
 /**
- * Points the file editor at a folder. False when it holds unsaved text from another one, which would be lost; the user
- * is told so.
+ * Opens a folder in the file editor. Returns false and warns the user if the editor has unsaved changes from
+ * another folder, which would be lost.
  */
 export function activateFilesRoot(root: FilesRootContext): boolean {
   const { rootContext, setRootContext, setOverlayMode } = useFileEditorStore.getState()

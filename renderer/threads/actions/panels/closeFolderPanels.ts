@@ -4,12 +4,12 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 
 export type Folder = { projectId: string; worktreePath?: string | null | undefined }
 
-/** Whether both name a project's own folder, or the same worktree of it. */
+/** Whether both refer to a project's own folder, or to the same worktree of it. */
 export function isSameFolder(a: Folder, b: Folder): boolean {
   return a.projectId === b.projectId && (a.worktreePath || '') === (b.worktreePath || '')
 }
 
-/** Closes git review, the files panel and the editor where they show one of these folders. */
+/** Closes the git review, the files panel and the editor if they show one of these folders. */
 export function closeFolderPanels(isClosing: (folder: Folder) => boolean): void {
   const panels = usePanelStore.getState()
   if (panels.gitReviewContext && isClosing(panels.gitReviewContext)) {
@@ -18,6 +18,6 @@ export function closeFolderPanels(isClosing: (folder: Folder) => boolean): void 
   }
   if (panels.filesPanelContext && isClosing(panels.filesPanelContext)) panels.setFilesPanelContext(null)
   const { rootContext, clearSession } = useFileEditorStore.getState()
-  // Nobody was asked about unsaved text, so the editor keeps it until somebody is.
+  // Keep unsaved text, because the user wasn't asked about it.
   if (rootContext && isClosing(rootContext) && !hasUnsavedFileEditorChanges()) clearSession()
 }

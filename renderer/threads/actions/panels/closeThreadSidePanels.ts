@@ -5,13 +5,13 @@ import { isLastOpenInWorktree } from '../removal/worktreeGroups.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeFolderPanels, isSameFolder } from './closeFolderPanels.ts'
 
-/** Closes what stands beside the panes for the thread's sake. */
+/** Closes the side panels that belong to the thread. */
 export function closeThreadSidePanels(thread: Thread): void {
   const panels = usePanelStore.getState()
   if (panels.deviceWorkspaceThreadId === thread.id) panels.setDeviceWorkspaceThreadId(null)
   if (panels.subAgentPanelContext?.threadId === thread.id) panels.setSubAgentPanelContext(null)
   closeFolderPanels((folder) => isSameFolder(folder, thread))
-  // A server that runs there may be what the others are looked at with.
+  // Other threads in the worktree may still need a server that runs in its terminals.
   if (thread.worktreePath && isLastOpenInWorktree(thread, useAppStore.getState().threads))
     closeWorktreeTerminals(thread.worktreePath, thread.remoteServerId)
 }

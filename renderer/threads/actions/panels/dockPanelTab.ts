@@ -15,7 +15,9 @@ import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
 export type DockTarget = { zone: 'bottom-panel' | 'right-panel'; placement: RightPanelSplit['placement'] }
 
-/** Puts a tab where the user dropped it: under the panes, or beside the selected tab of the right panel. */
+/**
+ * Moves a tab to where the user dropped it: below the panes, or beside the selected tab of the right panel.
+ */
 export function dockPanelTab(tab: RightPanelTab, { zone, placement }: DockTarget): void {
   if (!DOCKABLE_PANEL_TABS.has(tab)) return
   if (zone === 'bottom-panel') dockAtBottom(tab, placement === 'left' ? 'left' : 'right')
@@ -23,11 +25,11 @@ export function dockPanelTab(tab: RightPanelTab, { zone, placement }: DockTarget
 }
 
 function dockAtBottom(tab: RightPanelTab, placement: BottomDockSlot): void {
-  if (tab === 'terminal') return // It has the bottom to itself already.
+  if (tab === 'terminal') return // The terminal is there already.
   const terminal = useShellTabStore.getState()
   const { bottomPanelDocks } = usePanelStore.getState()
   const other = bottomPanelDocks[placement === 'left' ? 'right' : 'left']
-  // There is room for two.
+  // The bottom has room for two tabs.
   if (terminal.isOpen && other) terminal.closePanel()
   openPanelTabContent(tab)
   const { rightPanelSplit, setRightPanelSplit, setBottomPanelDock } = usePanelStore.getState()
@@ -42,7 +44,7 @@ function dockAtRight(tab: RightPanelTab, placement: DockTarget['placement']): vo
   setRightPanelSplit(tab === rightPanelTab ? null : { tab, placement })
 }
 
-/** Gives a tab something to show, and leaves the selected one selected. */
+/** Opens the content of a tab, but keeps the selected tab selected. */
 export function openPanelTabContent(tab: RightPanelTab): void {
   const panels = usePanelStore.getState()
   switch (tab) {
@@ -79,7 +81,7 @@ function openGitPanel(projectId: string, worktreePath?: string | null): void {
   setGitReviewAsPanel(true)
 }
 
-/** The folder of what the user looks at. */
+/** The folder of the focused thread or draft, or else of the first project. */
 export function currentPanelTarget(): Folder | undefined {
   const { view, threads, projects, focusedPaneId } = useAppStore.getState()
   if (view.kind === 'draft' || view.kind === 'experiment') return { projectId: view.projectId }

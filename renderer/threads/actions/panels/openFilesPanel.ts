@@ -9,7 +9,10 @@ import { isSameFolder } from './closeFolderPanels.ts'
 import { openWorkspacePage } from './openGitReview.ts'
 import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
 
-/** Shows the files of a folder, which the editor then works in. Asked again, it may close the panel. */
+/**
+ * Shows the files of a folder, and opens the folder in the editor. With `toggleCloseIfActive`, closes the
+ * panel if it already shows them.
+ */
 export function openFilesPanel(
   projectId: string,
   worktreePath?: string | null,

@@ -6,7 +6,7 @@ import { isSameFolder } from './closeFolderPanels.ts'
 import { closeRightPanel, isDockedElsewhere, prepareRightPanelTab } from './rightPanel.ts'
 import { routeWindowNavigation } from '../navigation/routeWindowNavigation.ts'
 
-/** Shows the changes in a folder. Asked for what the panel shows already, it closes the panel. */
+/** Shows the changes in a folder, or closes the panel if it already shows them. */
 export function openGitReview(
   projectId: string,
   worktreePath?: string | null,

@@ -14,11 +14,11 @@ import { routeWindowNavigation } from '../navigation/routeWindowNavigation.ts'
 export type OpenFileTarget = {
   lineNumber?: number
   markdownPreview?: boolean
-  /** Shows what git says of the file beside it. */
+  /** Shows the file's git diff beside it. */
   gitDiff?: { status: string; staged: boolean }
 }
 
-/** Opens a file of a project or worktree. Says itself when it can't. */
+/** Opens a file of a project or worktree. Shows an error if that fails. */
 export async function openProjectFileInEditor(
   project: Project,
   worktreePath: string | null | undefined,
@@ -47,7 +47,7 @@ export async function openProjectFileInEditor(
   }
 }
 
-/** Of a new file everything is new, and of a deleted one there is only the diff. */
+/** Whether a file opens with its diff. In a new file, everything would be marked as new. */
 export function opensWithGitDiff(status: string): boolean {
   return !['?', 'A'].includes(status)
 }
@@ -61,11 +61,14 @@ async function readGitDiff(
     return await callHost('getGitDiff', { projectLocation, filePath, staged })
   } catch (error) {
     captureRendererException(error, { featureArea: 'git' })
-    return undefined // The file opens without.
+    return undefined // The file opens without a diff.
   }
 }
 
-/** For an open file. What isn't staged comes first, as that is the text in the editor. */
+/**
+ * Updates the diff of an open file. Unstaged changes take precedence, because they match the
+ * text in the editor.
+ */
 export async function rereadGitDiff(
   root: FilesRootContext,
   path: string,
@@ -78,7 +81,7 @@ export async function rereadGitDiff(
   replaceGitDiff(path, before, diff)
 }
 
-/** Unless the file was closed, or opened anew with another diff. */
+/** No-op if the file was closed, or opened again with another diff. */
 function replaceGitDiff(path: string, placeholder: GitDiff, diff: GitDiff | undefined): void {
   useFileEditorStore.setState(({ buffers }) => {
     const buffer = bufferAt(buffers, path)

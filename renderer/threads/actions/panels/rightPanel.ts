@@ -3,7 +3,7 @@ import { isDocked } from '../../../state/panels/panelRules.ts'
 import type { RightPanelTab } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 
-/** Call before a tab is selected in the right panel: it must not stand there twice. */
+/** Call before selecting a tab in the right panel, so that it isn't shown there twice. */
 export function prepareRightPanelTab(tab: RightPanelTab): void {
   const { rightPanelSplit, setRightPanelSplit } = usePanelStore.getState()
   if (rightPanelSplit?.tab === tab) setRightPanelSplit(null)

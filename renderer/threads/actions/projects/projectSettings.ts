@@ -11,8 +11,8 @@ import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { type ProjectPatch, withHostProjectCommand } from './withHostProjectCommand.ts'
 
 /*
- * What users set for a single project. Each shows at once, on whatever host the project lives; a host that refuses has it
- * undone. No value removes the setting.
+ * Settings of a single project. Each change is shown at once, whichever host owns the project, and undone if
+ * the host refuses it. Passing undefined removes a setting.
  */
 
 const store = () => useAppStore.getState()
@@ -58,7 +58,7 @@ export function setProjectPluginOverrides(projectId: string, overrides: Record<s
   const pluginOverrides = Object.keys(overrides).length > 0 ? overrides : undefined
   write(projectId, { pluginOverrides }, () => store().updateProjectPluginOverrides(projectId, overrides))
 }
-/** Null leaves the plugin as it is set for all projects. */
+/** Null removes the override, so that the plugin's setting for all projects applies. */
 export function setProjectPluginOverride(projectId: string, plugin: string, isOn: boolean | null): void {
   const overrides = getProject(projectId)?.pluginOverrides ?? {}
   setProjectPluginOverrides(
@@ -67,7 +67,7 @@ export function setProjectPluginOverride(projectId: string, plugin: string, isOn
   )
 }
 
-/** Points a project at another folder of its machine. Says itself when that can't be done. */
+/** Changes a project's folder on its machine. Shows an error if that fails. */
 export async function relocateProjectFolder(projectId: string, path: string): Promise<void> {
   try {
     const { location } = await callHost('relocateProject', { projectId, path })

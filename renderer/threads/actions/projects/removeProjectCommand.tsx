@@ -18,7 +18,7 @@ import { forgetProjectPanels } from './forgetProjectPanels.ts'
 
 export const projectRemovalKey = (projectId: string) => `project:remove:${projectId}`
 
-/** Asks first, and names what ends with the project. Says itself what failed. */
+/** Asks the user, listing what ends with the project, and then removes it. Shows an error if that fails. */
 export async function removeProjectCommand(project: Project): Promise<void> {
   const { working, waiting, schedules } = await findWork(project)
   const isConfirmed = await askToConfirm({
@@ -35,7 +35,7 @@ export async function removeProjectCommand(project: Project): Promise<void> {
   })
   if (!isConfirmed) return
   const seen = asSeenNow(project.remoteServerId)
-  // The same each time: the host may have done it before its answer got lost.
+  // Retries use the same id, because the host may have removed the project before its answer got lost.
   const commandId = crypto.randomUUID()
   const write = () =>
     sendUntilReached(async () => {
@@ -49,14 +49,14 @@ export async function removeProjectCommand(project: Project): Promise<void> {
   )
 }
 
-/** The question doesn't wait longer for what the host knows. */
+/** Ask the user after this time, even if the host hasn't listed the project's work yet. */
 const PATIENCE_MS = 3000
 
 async function findWork({ id: projectId }: Project): Promise<ProcedureResult<'listWorkOfProject'>> {
   try {
     return await withTimeLimit(callHost('listWorkOfProject', { projectId }), PATIENCE_MS)
   } catch {
-    // Hosts of earlier versions can't say. Of the agents this window knows by itself.
+    // Older hosts can't list the work. Use the agents that this window knows to be working.
     const { threads } = useAppStore.getState()
     const working = threads.filter((thread) => thread.projectId === projectId && isThreadAtWork(thread))
     return { working: working.map(({ title }) => title), waiting: [], schedules: [] }

@@ -6,7 +6,7 @@ import { setProjectWorkspaceOnHost } from '../../../remote/catalog/intents.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { currentWorkspaceId, setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
-/** Removes a workspace; its projects move to another one. */
+/** Removes a workspace and moves its projects to another one. */
 export function removeWorkspaceCommand(workspaceId: string): void {
   const target = workspaceRefileTarget(workspaceId)
   if (!target) {
@@ -28,7 +28,7 @@ export function removeWorkspaceCommand(workspaceId: string): void {
     )
 }
 
-/** None when there is no other workspace. */
+/** The workspace that the projects move to. Undefined if there is no other one. */
 export function workspaceRefileTarget(workspaceId: string): Workspace | undefined {
   return useSharedSettingsStore.getState().workspaces.find(({ id }) => id !== workspaceId)
 }

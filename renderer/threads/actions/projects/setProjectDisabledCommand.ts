@@ -8,7 +8,7 @@ import { withHostProjectCommand } from './withHostProjectCommand.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
-/** A disabled project keeps its threads, and costs nothing. */
+/** Disables or enables a project. A disabled project keeps its threads, but uses no resources. */
 export function setProjectDisabledCommand(projectId: string, disabled: boolean): void {
   const { projects, setProjectDisabled } = useAppStore.getState()
   const project = projects.find(({ id }) => id === projectId)
@@ -23,7 +23,7 @@ export function setProjectDisabledCommand(projectId: string, disabled: boolean):
 function putProjectAway(projectId: string): void {
   const { projects } = useAppStore.getState()
   const project = projects.find(({ id }) => id === projectId)
-  // The user may have enabled it again while its host was asked.
+  // The user may have enabled the project again while its host was being asked.
   if (!project?.disabled) return
   if (!isProjectHostOffline(project)) {
     const releaseWslDistro = unusedWslDistro(project, projects)
@@ -31,7 +31,7 @@ function putProjectAway(projectId: string): void {
       projectId,
       ...(releaseWslDistro && { releaseWslDistro }),
     })
-    ignoreFailure(unwatched) // Its changes are read for nothing until the host restarts.
+    ignoreFailure(unwatched) // The host would only watch it for nothing until it restarts.
   }
   useGitStatusStore.getState().clearStatus(projectId)
   hideProjectTerminal(projectId)
@@ -43,7 +43,10 @@ function hideProjectTerminal(projectId: string): void {
   if (shell.source === 'project' && shell.activeProjectId === projectId) shell.closePanel()
 }
 
-/** A distribution takes memory for as long as anything in it runs. */
+/**
+ * The project's WSL distribution, if no other project needs it. A distribution uses memory as
+ * long as anything runs in it.
+ */
 function unusedWslDistro(project: Project, projects: readonly Project[]): string | undefined {
   const { location, remoteServerId } = project
   if (location.kind !== 'wsl') return undefined

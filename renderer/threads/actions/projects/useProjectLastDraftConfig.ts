@@ -4,7 +4,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 
 type LastDraftConfig = Project['lastDraftConfig']
 
-/** What the project's last draft was set to when this screen first saw it. Later drafts must not change it here. */
+/** The project's draft defaults from when this component first read them. Later changes are ignored. */
 export function useProjectLastDraftConfig(projectId: string): LastDraftConfig {
   const [seen, setSeen] = useState<{ projectId: string; config: LastDraftConfig }>()
   const isSeen = seen?.projectId === projectId

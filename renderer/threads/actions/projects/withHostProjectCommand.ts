@@ -3,15 +3,15 @@ import { catalogHostAdapter } from '../catalog/catalogHostAdapter.ts'
 import { commitProjectEdit } from '../catalog/commitRowEdit.ts'
 import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 
-/** What changes of a project. A member without a value is removed. */
+/** The changed fields of a project. A field that is undefined is removed. */
 export type ProjectPatch = Partial<Project>
 
-/** By project: what its scripts were before the edits that no write has taken along yet. */
+/** By project: its scripts before the edits that haven't been sent yet. */
 const scriptsBeforeEdits = new Map<string, ProjectScripts>()
 
 /**
- * Makes a change that another host owns: here at once, there by a command. False when this window owns the project; then
- * nothing has been done.
+ * Makes a change at once and sends it as a command to the host that owns the project. Returns false, without
+ * doing anything, if this window owns the project.
  */
 export function withHostProjectCommand(
   project: Project,
@@ -29,7 +29,7 @@ export function withHostProjectCommand(
   commitProjectEdit({
     row: project,
     change,
-    // Scripts are written with every key stroke's pause: the host needs only the last text.
+    // Scripts are saved at each pause in typing, so the host only needs the latest text.
     ...(isScriptEdit && { coalesceKey: 'scripts' }),
     write: () => {
       const scriptsBefore = isScriptEdit ? scriptsBeforeEdits.get(project.id) : undefined

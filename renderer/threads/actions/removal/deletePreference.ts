@@ -2,7 +2,7 @@ import { readStoredFlag, writeStoredFlag } from '../../../contracts/settings/sto
 
 const KEY = 'quorvane-confirm-thread-delete'
 
-/** Whether the user is asked before threads are deleted. Each client keeps its own answer. */
+/** Whether to ask the user before deleting threads. Each client stores its own setting. */
 export const confirmsThreadDeletes = (): boolean => readStoredFlag(KEY, true)
 
 export const setConfirmsThreadDeletes = (confirms: boolean): void => writeStoredFlag(KEY, confirms)

@@ -15,13 +15,16 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { termsAsSeen } from './unlessAgentsWork.ts'
 import { forgetThreadVisuals } from '../../../remote/rows/forgetRows.ts'
 
-/** Says itself when a host refuses. The row is for threads that have left the store already. */
+/**
+ * Deletes a thread, and shows an error if its host refuses. Pass `row` for a thread that has
+ * already left the store.
+ */
 export function deleteThreadCommand(threadId: string, row?: Thread, terms?: PutAwayTerms): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? row
   if (thread) ignoreFailure(removeThread(thread, terms))
 }
 
-/** Resolves once the thread is gone for good, from this window's own database too. */
+/** Resolves once the thread is deleted for good, also from this window's own database. */
 export async function deleteThreadAndWait(thread: Thread): Promise<void> {
   const owner = await removeThread(thread)
   if (owner === 'this window') await callHost('dbDeleteThread', thread.id)
@@ -37,13 +40,14 @@ async function removeThread(
     return 'nobody yet'
   }
   const wasProvisioning = isProvisioning(thread)
-  // A launch on its way stops when the thread is gone, and goes on when its host keeps the thread.
+  // A pending launch waits for the result: it stops if the thread is deleted, and continues if
+  // the host keeps the thread.
   const settleRemoval = wasProvisioning ? registerHostThreadRemoval(thread.id) : () => undefined
   const deletedOnHost = new Promise<boolean>((resolve, reject) => {
     const isSent = withHostThreadCommand(
       thread,
       (threadId) => ({ kind: 'delete', threadId, ...terms }),
-      // Out of sight at once; the row goes when the host's list has dropped it.
+      // Hides the thread at once. Its row is removed when the host's list no longer has it.
       () => archiveThread(thread.id),
       { onSuccess: () => resolve(true), onFailure: reject },
     )
@@ -62,11 +66,11 @@ async function removeThread(
   settleRemoval(true)
   forgetRemovedThread(thread)
   if (wasOnHost) return 'a host'
-  ignoreFailure(callHost('closeThread', { threadId: thread.id })) // An agent without a thread ends with its host.
+  ignoreFailure(callHost('closeThread', { threadId: thread.id })) // A remaining agent ends with its host.
   return 'this window'
 }
 
-/** Puts away what was open for a thread that is gone. */
+/** Closes what was open for a deleted thread. */
 export function forgetRemovedThread(thread: Thread): void {
   forgetThreadVisuals(thread)
   clearPendingHostThreadCreation(thread.id)
@@ -79,7 +83,7 @@ export function isProvisioning({ id }: Thread): boolean {
   return useAppStore.getState().provisioningWorktreeThreadIds[id] === true
 }
 
-/** While its worktree is being made, a thread may exist in this window alone. */
+/** Whether the thread exists only in this window, which is possible while its worktree is being created. */
 export function isUnknownToHost(thread: Thread): boolean {
   if (!isProvisioning(thread)) return false
   const creation = pendingHostThreadCreation(thread.id)

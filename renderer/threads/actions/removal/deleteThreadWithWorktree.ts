@@ -10,7 +10,10 @@ import { deleteThreadCommand } from './deleteThreadCommand.ts'
 import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
 import { isOnlyThreadOnWorktree, withSideChats } from './worktreeGroups.ts'
 
-/** Deletes a thread, and its worktree where it was the last one there. `look` is what the user was asked with. */
+/**
+ * Deletes a thread, and its worktree if no other thread is there. `look` is the search for uncommitted work
+ * whose result the user has seen.
+ */
 export function deleteThreadWithWorktree(
   threadId: string,
   worktreePath?: string,
@@ -30,7 +33,10 @@ export function deleteThreadWithWorktree(
   } else deleteAlone()
 }
 
-/** Asks the user first, unless they want no questions. They are asked about uncommitted files all the same. */
+/**
+ * Asks the user before deleting a thread, unless they have disabled that. They are always asked
+ * about uncommitted files.
+ */
 export function requestThreadDeletion(
   threadId: string,
   worktreePath?: string,

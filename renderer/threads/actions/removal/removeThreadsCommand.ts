@@ -31,7 +31,10 @@ export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: (
     removeThreadsCommand(threads, 'archive')
   })
 export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
-/** A worktree goes when all threads in it do. The user is asked first if uncommitted work is lost with any. */
+/**
+ * Deletes threads, and each worktree whose threads are all among them. Asks the user first if
+ * uncommitted work would be lost.
+ */
 export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[]): Promise<void> {
   const { threads: all, projects } = useAppStore.getState()
   const going = withSideChats(threads, all)
@@ -43,8 +46,9 @@ export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[
 }
 
 /**
- * Removes the threads of each host with one command, where the host understands it. Those whose agents the user knows to be at
- * work go by themselves: an agent that has begun while the user was asked about them must not be stopped as well.
+ * Removes the threads of each host with one command, if the host supports that. Threads whose agents the user
+ * knows to be working get a separate command: the one for all others must not stop an agent that has started
+ * since the user was asked.
  */
 function removeThreadsCommand(threads: readonly Thread[], removal: Removal): void {
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
@@ -53,7 +57,7 @@ function removeThreadsCommand(threads: readonly Thread[], removal: Removal): voi
   for (const thread of removable) {
     const host = catalogHostAdapter(thread)
     const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
-    // A worktree goes only with all of its threads.
+    // A worktree is only deleted together with all of its threads, so these aren't separated.
     const isApart = removal !== 'delete with worktrees' && !termsAsSeen([thread]).unlessAtWork
     const key = `${owner} ${isApart}`
     groups.set(key, [...(groups.get(key) ?? []), thread])
@@ -73,7 +77,7 @@ async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean
   try {
     return await host.supportsBulkThreadRemoval()
   } catch {
-    return false // Then the host gets a command for each thread, which all hosts understand.
+    return false // The host then gets one command per thread.
   }
 }
 
