@@ -5,7 +5,10 @@ import { managedHostAdapter } from './managedHostAdapter.ts'
 import { pairedHostAdapter } from './pairedHostAdapter.ts'
 import type { HostAdapter } from './types.ts'
 
-/** The host that owns a thread or project. None for a row that this window keeps by itself. */
+/**
+ * Returns the adapter of the host that owns a thread or project, or undefined for a row that only exists in
+ * this window.
+ */
 export function hostAdapterFor(record: OwnedRecord | null | undefined): HostAdapter | undefined {
   if (!record) return undefined
   if (record.remoteServerId) {
@@ -22,13 +25,16 @@ export function hostAdapterForProjectId(projectId: string): HostAdapter | undefi
   return hostAdapterFor(getProject(projectId))
 }
 
-/** A paired host by its connection key, or without one the back end of a desktop window. */
+/**
+ * Returns the adapter of a paired host. Without a connection key, returns that of the desktop window's own
+ * back end.
+ */
 export function hostAdapterForConnection(connectionKey: string | undefined): HostAdapter | undefined {
   if (connectionKey) return pairedHostAdapter(connectionKey, '')
   return isManagedRootHost() ? managedHostAdapter('') : undefined
 }
 
-/** Whether both lead to the same host over the same connection. */
+/** Whether both adapters use the same connection to the same host. */
 export function isSameHostConnection(
   one: Pick<HostConnectionAdapter, 'sessionKey'> | undefined,
   other: Pick<HostConnectionAdapter, 'sessionKey'> | undefined,

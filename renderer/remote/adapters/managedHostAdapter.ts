@@ -16,14 +16,16 @@ import {
 import { commitManagedThreadRows } from '../rows/commitManagedRows.ts'
 import type { HostAdapter } from './types.ts'
 
-/** For a row of a desktop window's own back end. It stands for the present connection to it. */
+/**
+ * Creates the adapter for a row of a desktop window's own back end. It is bound to the current connection.
+ */
 export function managedHostAdapter(hostId: string): HostAdapter {
   const session = getManagedLoopbackHost()
   const isCurrent = () => session !== null && getManagedLoopbackHost()?.seq === session.seq
   const hostThreadId = (localId: string) => (isRemoteEntityId(localId, 'thread') ? undefined : localId)
   const withClient: HostAdapter['withClient'] = (work) =>
     session ? work(session.client) : Promise.reject(managedHostUnavailableError())
-  /** Right or wrong, what the host has now is what counts. */
+  /** Refresh even if the command failed, since the host may have carried it out. */
   const thenRefresh = async (command: Promise<unknown>) => {
     try {
       await command

@@ -32,7 +32,10 @@ import type { HostAdapter } from './types.ts'
 import { scheduleServerRefresh } from '../connect/refresh.ts'
 import { changedRowSequence, threadStateSequence } from '../connect/rowSequences.ts'
 
-/** For a row of a paired host. It stands for the connection as it is now, and says so when that has been replaced. */
+/**
+ * Creates the adapter for a row of a paired host. It is bound to the current connection, and `isCurrent`
+ * returns false once that was replaced.
+ */
 export function pairedHostAdapter(connectionKey: string, hostId: string): HostAdapter {
   const key = connectionKey
   const generation = connectionGeneration(key)
@@ -56,7 +59,7 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
       return isConnected()
     },
     get omitsHistoryScrollback() {
-      // Then the socket brings it, from where it broke off.
+      // These hosts send the scrollback over the socket, which resumes where it broke off.
       return terminalCursorSyncOf(key) !== undefined
     },
     get recentHistoryKey() {
@@ -112,13 +115,13 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 }
 
 /**
- * The thread may have been renamed or seen while its history was on its way, and nobody reads its row again. What the live
- * session offers stands in histories alone.
+ * Uses the latest row, because the thread may have been renamed or seen while its history was being read, and
+ * the row won't be read again. The options of the live session are only part of histories, so they are kept.
  */
 function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   const { thread, snapshotSeq } = snapshot
   const isOutdated = (changedRowSequence(key, thread.id) ?? 0) > snapshotSeq
-  // Then the history's row isn't taken over at all.
+  // In this case, the caller ignores the row of the history anyway.
   const hasMovedOn = (threadStateSequence(key, thread.id) ?? 0) > snapshotSeq
   const rows = isOutdated && !hasMovedOn ? remoteServers.getState().runtime[key]?.threads : undefined
   const row = rows?.find(({ id }) => id === thread.id)
@@ -127,7 +130,7 @@ function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   return { ...snapshot, thread: withFields(row, { slashCommands, sessionConfigOptions }) }
 }
 
-/** The row as it stands in the store afterwards. */
+/** Merges the row into the store, and returns the result. */
 function adoptRow(row: Thread): Thread {
   const state = useAppStore.getState()
   const existing = state.threads.find(({ id }) => id === row.id)

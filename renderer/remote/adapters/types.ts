@@ -5,24 +5,36 @@ import type { EventSequenceTracker } from '../../runtime/connections/eventSequen
 import type { ThreadOrderFence } from '../../threads/actions/catalog/makeThreadOrderFence.ts'
 import type { HostConnectionAdapter } from '../../threads/hostConnectionAdapter.ts'
 
-/** The host that owns a row, whichever kind it is. Histories need more of it than the actions on threads do. */
+/**
+ * The host that owns a row, either a paired one or the window's own back end. Histories need more of its
+ * members than the actions on threads do.
+ */
 export interface HostAdapter extends HostConnectionAdapter {
-  /** Who answers for the thread's history. */
+  /** Identifies the source of the thread's history. */
   readonly authority: string | undefined
-  /** The same for one numbering of its events: scans of another one mean other events. */
+  /**
+   * Like `authority`, but changes when the host's event numbering restarts, since that invalidates earlier
+   * scans.
+   */
   readonly historyResumeAuthority: string | undefined
-  /** Which of the host's events this window has applied. */
+  /** Records which of the host's events this window has applied. */
   readonly session: EventSequenceTracker
   readonly isConnected: boolean
-  /** What its terminals printed comes over another way than its histories. */
+  /** Whether the terminal output is loaded separately from histories. */
   readonly omitsHistoryScrollback: boolean
-  /** Names the host's recent histories in the cache; none while they could be of an earlier pairing. */
+  /**
+   * The key of the host's recent histories in the cache. Undefined while they could belong to an earlier
+   * pairing.
+   */
   readonly recentHistoryKey: string | undefined
   readonly runsOnThisMachine: boolean
   readonly catalogOrder: ThreadOrderFence
-  /** Called on every change once the connection has been replaced. The answer stops that. */
+  /**
+   * Calls the listener on every state change after the connection was replaced. Returns a function that
+   * unsubscribes.
+   */
   onReplaced: (listener: () => void) => () => void
-  /* Records of the host, with this window's ids. */
+  /* These convert the host's records to this window's ids. */
   projectSnapshot: (snapshot: ThreadSnapshot) => ThreadSnapshot
   projectRuntimeItems: (items: readonly HostRuntimeItem[]) => HostRuntimeItem[]
   projectThread: (thread: Thread) => Thread

@@ -5,24 +5,27 @@ import { doEngineWork } from '../../runtime/engine/doEngineWork.ts'
 import type { EngineResult } from '../../runtime/engine/engineProtocol.ts'
 import { FrameDecodeQueue } from '../../runtime/engine/frameDecodeQueue.ts'
 
-/** To post a text this short to a worker, and to take what comes back, is more work than to read it. */
+/** Parsing a text this short takes less time than posting it to a worker and receiving the result. */
 const SHORT_TEXT_CHARS = 4096
 
-/** Turns the texts of one host's sockets into frames, in order; long ones off the main thread where the browser can. */
+/**
+ * Decodes the messages of a host's sockets in order. Long ones are decoded in a worker if the browser
+ * supports that.
+ */
 export class FrameDecoder {
   readonly #lane: ClientEngineLane
   readonly #onLost: () => void
   #onFrame: (frame: HostSocketFrame) => void = () => undefined
   #queue: FrameDecodeQueue<HostSocketFrame> | undefined
 
-  /** `onLost`: more came than could be decoded, and some of it is gone. */
+  /** `onLost` is called when frames were dropped because they arrived faster than they could be decoded. */
   constructor(connectionKey: string, onLost: () => void) {
     this.#lane = clientEngine.createLane({ key: `event-socket:${connectionKey}` })
     this.#lane.addOverflowListener(onLost)
     this.#onLost = onLost
   }
 
-  /** For a new socket. */
+  /** Call when a new socket opens. */
   start(onFrame: (frame: HostSocketFrame) => void): void {
     this.stop()
     this.#lane.renew()
@@ -36,7 +39,7 @@ export class FrameDecoder {
           return result.ok ? result.message : undefined
         },
         renew: () => this.#lane.renew(),
-        // The lane serves the next socket too.
+        // Keep the lane, which the next socket uses as well.
         dispose: () => undefined,
       },
       onFrame,

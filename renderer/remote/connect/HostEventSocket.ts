@@ -49,18 +49,24 @@ type Timer = ReturnType<typeof setTimeout>
 const OPEN = 1
 const { connectTimeoutMs, healthPingIntervalMs, reconnectBaseMs, reconnectMaxMs, unauthorizedReconnectMs } =
   REMOTE_CONNECTION_TIMINGS
-/** Refusals in a row after which attempts come at long intervals. */
+/** The number of consecutive refusals after which reconnects are attempted only at long intervals. */
 const UNAUTHORIZED_RETRIES = 3
-/** Sockets in a row that didn't open although the host had just given a ticket for them. A tunnel may begin in between. */
+/**
+ * The number of consecutive sockets that may fail to open although the host has just issued a ticket. After
+ * that, the network probably blocks WebSockets. A single failure can also be a lost connection.
+ */
 const BLOCKED_SOCKETS = 3
-/** A tunnel, or the way from one network to the next. After a night nobody wants a notification for each thread. */
+/**
+ * After a break shorter than this, such as in a tunnel or between two networks, notifications about missed
+ * events are still shown. After a whole night, the user doesn't want one for each thread.
+ */
 const SHORT_BREAK_MS = 5 * 60_000
-/** When each host was last heard. A socket may be dead for long before it ends. */
+/** When each host last sent a message. A dead socket can stay open long after that. */
 const lastHeard = new PerHost<number>()
 
 /**
- * Keeps one event socket to a host open. Every socket goes on where the last one ended. An entry that the registry no
- * longer names does nothing any more, and neither does a socket that is no longer its entry's.
+ * Keeps an event socket to a host open. Each socket resumes where the last one ended. An instance does
+ * nothing more once the registry has replaced it, and ignores sockets that it has replaced itself.
  */
 export class HostEventSocket implements HostSocketEntry {
   readonly serverKey: string
@@ -79,12 +85,15 @@ export class HostEventSocket implements HostSocketEntry {
   readonly #key: string
   readonly #decoder: FrameDecoder
   #capabilities: SocketCapabilities | undefined
-  /** Events are missing that no later socket will bring: watched threads are read anew. */
+  /**
+   * Whether events were lost that no later socket will deliver, so that watched threads have to be read
+   * again.
+   */
   #hasLostEvents: boolean
   #lostAfter: number | undefined
   /**
-   * The next socket names no event to go on after. What is known of the host's numbering stays all the same: by it the
-   * socket finds out that the host restarted, and that all numbers kept here mean nothing any more.
+   * Whether the next socket starts at the newest event instead of resuming. The known epoch is kept
+   * nevertheless: it reveals whether the host restarted, which invalidates all stored sequences.
    */
   #startsFromNewest = false
   #hasOpened = false
@@ -107,7 +116,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.#decoder = new FrameDecoder(connectionKey, () => this.noteLostEvents())
   }
 
-  /** Resolves when the attempt has ended. The host may still not have answered on the new socket. */
+  /** Resolves when the attempt has ended. The host may not have responded on the new socket yet. */
   async connect(): Promise<void> {
     if (!this.#isCurrent() || this.connecting || this.socket) return
     this.connecting = true
@@ -139,10 +148,10 @@ export class HostEventSocket implements HostSocketEntry {
     void this.connect()
   }
 
-  /** Takes a new socket, which goes on after the last event that arrived in order. */
+  /** Opens a new socket that resumes after the last event that arrived in order. */
   noteLostEvents(): void {
     const sequence = connectionSequence(this.#key)
-    // Lost at the same place again: the host can't give what follows.
+    // Events were lost at the same position before, so the host can't deliver the next one.
     if (this.#lostAfter === sequence) this.#startsFromNewest = true
     this.#lostAfter = sequence
     this.#hasLostEvents = true
@@ -175,7 +184,7 @@ export class HostEventSocket implements HostSocketEntry {
       client.websocketTicket(connectTimeoutMs),
       this.#capabilities ?? client.environment({ timeoutMs: connectTimeoutMs }).then(socketCapabilitiesOf),
     ])
-    // Another build of the host may answer the next time.
+    // Read the capabilities again for the next socket, since the host may be updated in between.
     this.#capabilities = undefined
     if (!this.#isCurrent()) return
     setBoundedCatalogChanges(this.#key, capabilities.boundedCatalogChanges)
@@ -213,7 +222,7 @@ export class HostEventSocket implements HostSocketEntry {
       try {
         handleFrame(frame)
       } catch (error) {
-        // The event counts as seen, so no later socket fails over it again.
+        // The event still counts as handled, so that the next socket doesn't fail on it again.
         captureRendererException(error, { featureArea: 'host-events' })
       }
     })
@@ -224,7 +233,7 @@ export class HostEventSocket implements HostSocketEntry {
       if (typeof data === 'string') this.#decoder.push(data)
     }
     socket.onclose = ({ code, reason }) => this.#noteClose(socket, code, reason)
-    // A close always follows, and says more.
+    // A close event with more information always follows.
     socket.onerror = () => undefined
     if (socket.readyState === OPEN) this.#noteOpen(socket, offer)
     else socket.onopen = () => this.#noteOpen(socket, offer)
@@ -251,7 +260,7 @@ export class HostEventSocket implements HostSocketEntry {
         socket.send(JSON.stringify(message))
         return true
       } catch {
-        return false // It closed just now.
+        return false // The socket has just closed.
       }
     }
     const { cursorSyncVersion } = capabilities
@@ -266,10 +275,11 @@ export class HostEventSocket implements HostSocketEntry {
     const before = remoteServers.getState().runtime[this.#key]
     setRemoteServerStatus(this.#key, 'online')
     hostSocketChanged.send(this.#key)
-    // A history that could not be had while the socket was still opening waits for a connection: this is it.
+    // Histories that couldn't be read while the socket was still opening are waiting for this connection.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // Agents that are missing could not be read. The rows don't wait for them, so nobody else would ask again.
+    // If the agents are missing, reading them has failed before. The rows are shown without them, so nothing
+    // else would retry.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)
@@ -280,7 +290,7 @@ export class HostEventSocket implements HostSocketEntry {
     if (!isRemoteSessionExpiredClose(code, reason)) return this.#lose(socket)
     this.#endSocket()
     setRemoteServerStatus(this.#key, 'connecting')
-    // After a mere expiry the next ticket comes with a new token. Other refusals seldom end soon.
+    // An expired session gets a new token with the next ticket. Other refusals rarely resolve soon.
     this.#reconnectLater(reason === SESSION_EXPIRED_REASON ? reconnectBaseMs : unauthorizedReconnectMs)
   }
 
@@ -297,7 +307,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.#reconnectLater()
   }
 
-  /** Ends all that goes over the present socket. */
+  /** Stops everything that uses the current socket. */
   #endSocket(): void {
     if (!this.socket) return
     this.socket.onopen = null
@@ -338,7 +348,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.#reconnectLater()
   }
 
-  /** An environment has a grant of its own, which isn't kept under its connection key. */
+  /** Environments have a grant of their own, which isn't stored under their connection key. */
   #canRenewSession(): boolean {
     const server = findRemoteServer(remoteServers.getState(), this.#key)
     const subject = server && tokenSubjectOf(server)
@@ -352,7 +362,7 @@ export class HostEventSocket implements HostSocketEntry {
     const message = t(
       "The host answers, but the WebSocket that Quorvane needs doesn't open. Try another network, or an address whose certificate this device trusts.",
     )
-    // Its other answers would call it online.
+    // Otherwise, successful requests would set the host's status to online.
     latchUnreachable(this.#key)
     setRemoteServerStatus(this.#key, 'error', message)
   }
@@ -362,7 +372,7 @@ export class HostEventSocket implements HostSocketEntry {
     setRemoteServerStatus(this.#key, 'offline', t('remote.server.unreachable'))
   }
 
-  /** Trying again would change nothing: the user has to act. */
+  /** Stops reconnecting, because only the user can solve the problem. */
   #giveUp(message: string): void {
     hostEventSocketRegistry.forget(this.#key)
     this.dispose()
@@ -389,11 +399,11 @@ export class HostEventSocket implements HostSocketEntry {
   }
 }
 
-/** Also one that is only being opened, which some platforms refuse. */
+/** Closes the socket even if it is still connecting, in which case some platforms throw. */
 function closeQuietly(socket: HostSocket | null): void {
   try {
     socket?.close()
   } catch {
-    // Nobody listens to it any more.
+    // The socket is no longer used, so a failure doesn't matter.
   }
 }

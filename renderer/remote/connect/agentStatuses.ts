@@ -13,7 +13,7 @@ export async function fetchAgentStatuses(
   return refreshAgentSlashCommandCache(endpoint, statuses, (kind) => client.agentSlashCommands(kind))
 }
 
-/** Nothing when they can't be read: what was known of the host's agents then stays. */
+/** Resolves with undefined if they can't be read, so that the known statuses are kept. */
 export function readAgentStatuses(
   client: RemoteHostClient,
   endpoint: string,

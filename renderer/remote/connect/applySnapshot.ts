@@ -12,23 +12,24 @@ import { catalogChangeSequence, rowSequence } from './rowSequences.ts'
 import { setHostRows } from './setHostRows.ts'
 import { closeRemoteThread } from '../../threads/history/remote/closeRemoteThread.ts'
 
-/** Takes over all projects and threads of a host, as it answered them. They may be outdated already. */
+/** Applies a host's complete list of projects and threads, which may already be outdated. */
 export function applySnapshot(
   key: string,
   snapshot: HostSnapshot,
   { generation, hasCatalogMoved }: { generation: number; hasCatalogMoved: () => boolean },
 ): { needsAnotherRead: boolean } {
   const host = remoteServers.getState().runtime[key]
-  if (!host) return { needsAnotherRead: false } // The host was removed meanwhile.
+  if (!host) return { needsAnotherRead: false } // The host was removed in the meantime.
   const { snapshotSeq } = snapshot
   const isSameEpoch = adoptSnapshotSequence(key, {
     sequence: snapshotSeq,
     generation,
     ...(snapshot.snapshotEpoch !== undefined && { epoch: snapshot.snapshotEpoch }),
   })
-  // Something was added, moved or removed since. Until it is read again, nothing may go that is missing here.
+  // Rows were added, moved or removed since the snapshot. Until the list is read again, don't remove any rows
+  // that it lacks.
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
-  // Rows of threads that moved on since stay as they are, with whatever else is new in them.
+  // Threads that received newer events keep their rows. Other changes in these rows have to be read again.
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? rowSequence(key, id) : undefined,
   )
@@ -39,7 +40,8 @@ export function applySnapshot(
   setHostWorkspaces(key, snapshot.workspaces)
   setHostRows(key, { projects, threads })
 
-  // Also when the host says the same as before: what is shown has moved on since, by events and by the user.
+  // Apply the rows even if the host's list is unchanged, since events and the user may have changed what is
+  // shown.
   applyRemoteRows(key, projects, threads, {
     partial: isOutdated,
     preserveThreadIds: staleThreadIds,
@@ -53,7 +55,7 @@ export function applySnapshot(
   return { needsAnotherRead: isOutdated || staleThreadIds.size > 0 }
 }
 
-/** Takes over what a first page says besides its rows, which the catalog sync applies. */
+/** Applies everything from the first page except for its rows, which the catalog sync applies. */
 export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, generation: number): void {
   setHostWorkspaces(key, page.workspaces)
   adoptSnapshotSequence(key, {
@@ -64,7 +66,7 @@ export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, ge
   applyGitState(key, page)
 }
 
-/** Besides the rows, a host may tell how the folders of its threads and projects stand. */
+/** Applies the git state of threads and projects, which some hosts send along with the rows. */
 export function applyGitState(key: string, snapshot: Record<string, unknown>): void {
   const { gitSummariesByThread, gitState } = snapshot
   if (gitSummariesByThread) applyRemoteGitSummaries(key, gitSummariesByThread as Record<string, GitSummary>)

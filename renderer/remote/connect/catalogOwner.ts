@@ -28,7 +28,7 @@ import { setHostRows } from './setHostRows.ts'
 const hostOf = (key: string) => remoteServers.getState().runtime[key]
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
-/** Keeps the rows of paired hosts for whoever reads or removes them piece by piece. */
+/** Registers the owner through which the catalog sync reads and writes the rows of paired hosts. */
 export function registerRemoteCatalogOwner(): void {
   const owner = { id: 'remote-servers', ownsConnection: (key: string) => serverOf(key) !== undefined }
   registerCatalogSyncOwner(owner, deps)
@@ -94,7 +94,7 @@ const deps: CatalogSyncDeps = {
     try {
       return await withClient(key, operation)
     } catch (error) {
-      // The rest of a list: a refresh reads on where this stopped.
+      // The list is incomplete. The next refresh continues at this position.
       noteOwedRefresh(key)
       throw error
     }

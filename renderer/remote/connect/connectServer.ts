@@ -33,21 +33,28 @@ import { startRemoteServerEventStream } from './eventSocket.ts'
 import { refreshServer } from './refresh.ts'
 
 export interface ConnectContext {
-  /** False once the host was paired anew, removed, or another connect took over. */
+  /**
+   * Returns false if the host was removed or paired again, or if another attempt to connect replaced this
+   * one.
+   */
   isCurrent: () => boolean
-  /** The old socket may have missed events without knowing it. */
+  /** Set if the old socket may have missed events without noticing. */
   resyncInterestedThreads: boolean
-  /** What was refused before is tried again only then. */
+  /** Whether the user requested the connection. Only then is a refused attempt repeated. */
   isAskedFor?: boolean
-  /** Its parent leaves alone what was disconnected there, and seldom tries again what was refused. */
+  /**
+   * Whether to ask the parent to reconnect an environment. By itself, the parent doesn't reconnect
+   * environments that were disconnected there, and rarely retries refused ones.
+   */
   wakesEnvironment?: boolean
 }
 
 const { connectTimeoutMs } = REMOTE_CONNECTION_TIMINGS
 
 /**
- * Connects one host: credentials, the way to it, its description, its rows, and last its event socket, which goes on
- * where the rows end. Never rejects: the host's status tells how it went. False when nothing will try again by itself.
+ * Connects to a host: restores the credentials, opens the transport, reads the description and the rows, and
+ * finally opens the event socket, which continues where the rows end. Never rejects; the result is visible in
+ * the host's status. Returns false if nothing will retry automatically.
  */
 export async function connectServer(
   key: string,
@@ -110,7 +117,7 @@ async function describeHost(
   }
 }
 
-/** For hosts that were paired before they had a key, and for one whose data came back without it. */
+/** Stores the key of a host that was paired before hosts had one, or whose stored data lacks it. */
 async function pinHostKey(
   key: string,
   client: RemoteHostClient,
@@ -133,7 +140,7 @@ function describeAnew(
   host: HostEnvironmentDescriptor,
   hostCapabilities: HostCapabilities,
 ): RemoteServer {
-  // Another machine's host, which answers in its place for now.
+  // Another machine's host currently responds at this address.
   if (server.transport?.kind !== 'environment' && server.desktopId !== host.desktopId) return server
   const isRenamedHere = server.remoteLabel !== undefined && server.remoteLabel !== server.label
   const needsCacheId = !server.recentHistoryCacheId && server.desktopId === host.desktopId
@@ -147,7 +154,7 @@ function describeAnew(
   }
 }
 
-/** What was told of a host stays in sight until somebody closes it, or until it is no longer so. */
+/** The notice about each host stays visible until the user closes it or it no longer applies. */
 const notices = new PerHost<string>((notice) => toast.close(notice))
 
 function replaceNotice(key: string, message?: string): void {
@@ -155,7 +162,10 @@ function replaceNotice(key: string, message?: string): void {
   if (message !== undefined) notices.set(key, toast.danger(message))
 }
 
-/** False when its parent can't reach it either, which the host's status then explains. */
+/**
+ * Asks the parent of an environment to reconnect it. Returns false if the parent can't reach it either, and
+ * shows the reason in the host's status.
+ */
 async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<boolean> {
   const { transport } = findRemoteServer(remoteServers.getState(), key) ?? {}
   const parent = environmentTransportParent(transport)
@@ -165,12 +175,15 @@ async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<b
     if (lastError && isCurrent()) setRemoteServerStatus(key, 'error', translateErrorMessage(lastError))
     return !lastError && isCurrent()
   } catch {
-    // The parent is away, or doesn't let this client: the host itself may still answer.
+    // The parent is unreachable or rejects this client, but the environment itself may still respond.
     return isCurrent()
   }
 }
 
-/** Opens the way to a host that has no address of its own. False when there is none now, which its status then says. */
+/**
+ * Opens the transport to a host without an address of its own. Returns false if that isn't possible now, and
+ * shows the reason in the host's status.
+ */
 async function openTransport(key: string, isCurrent: () => boolean, isAskedFor: boolean): Promise<boolean> {
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server) return false
@@ -194,14 +207,14 @@ async function openTransport(key: string, isCurrent: () => boolean, isAskedFor: 
   } catch (error) {
     if (!isCurrent()) return false
     const message = translateErrorMessage(error) || t('The connection failed.')
-    // It is tried again by itself, and the same news would only be in the way.
+    // Attempts are repeated automatically, so don't show the same message again.
     if (message !== lastMessage) replaceNotice(key, message)
     setRemoteServerStatus(key, 'offline', message)
     return false
   }
 }
 
-/** The host's projects stay in sight while it is being reached, as they were seen last. */
+/** Marks the host as connecting. Its last known projects stay visible in the meantime. */
 export function markServerConnecting(
   server: RemoteServer,
   { keepsKnownFailure }: { keepsKnownFailure: boolean },

@@ -18,11 +18,11 @@ import { closeRemoteServerEventSocket } from './eventSocket.ts'
 import { cancelScheduledRefresh } from './refresh.ts'
 
 interface ConnectRequest {
-  /** Gives up the present socket, which may be dead without knowing it. */
+  /** Replaces the current socket, which may be dead without having noticed. */
   force?: boolean
-  /** The user asked for it, so the last failure goes at once. */
+  /** The user requested it, so hide the last error immediately. */
   showConnecting?: boolean
-  /** The parent of an environment connects it again, too. */
+  /** Also asks the parent of an environment to reconnect it. */
   wakesEnvironment?: boolean
 }
 
@@ -36,7 +36,7 @@ export async function connectAll({
   await Promise.all(keys.map((key) => requestConnect(key, { force: forceTransportReconnect })))
 }
 
-/** After a pause: makes sure that each host is connected or being connected. */
+/** Call when the page resumes. Makes sure that each host is connected or connecting. */
 export async function verifyConnections(): Promise<void> {
   await Promise.all(remoteServers.getState().servers.map(verifyConnection))
 }
@@ -53,7 +53,7 @@ export function isConnectInFlight(key: string): boolean {
   return findConnectedHost(key)?.phase.name === 'connecting'
 }
 
-/** What is under way for the host stops at its next step. */
+/** Stops the current attempt at its next step. */
 export function cancelConnect(key: string): void {
   findConnectedHost(key)?.enter({ name: 'resting' })
 }
@@ -102,7 +102,7 @@ function requestConnect(
   return attempt.done
 }
 
-/** Events flow, from where the host is now. */
+/** Whether events are arriving from the host's current address. */
 function isHealthy(server: RemoteServer): boolean {
   const key = remoteServerConnectionKey(server)
   return (

@@ -18,7 +18,7 @@ type Described = Pick<
   'appVersion' | 'browserForwardAvailable' | 'memoryCatalogAvailable' | 'platform' | 'hostMode'
 >
 
-/** The part of a host's record that the host itself states. */
+/** Returns the fields of a host's record that the host itself provides. */
 export function describedServer(host: HostEnvironmentDescriptor): Described {
   const { appVersion, platform, hostMode } = host
   return {
@@ -30,7 +30,7 @@ export function describedServer(host: HostEnvironmentDescriptor): Described {
   }
 }
 
-/** Keeps what a host can do for code that can't wait for its description. */
+/** Stores the host's capabilities for code that can't wait for its description. */
 export function noteHostFlags(connectionKey: string, host: HostEnvironmentDescriptor): void {
   setRuntimeHistoryNoticesSupport(connectionKey, supportsRuntimeHistoryNotices(host))
   setBoundedCatalogChanges(connectionKey, supportsBoundedCatalogChanges(host))
@@ -42,10 +42,10 @@ function isKnownPlatform(platform: string | undefined): platform is NonNullable<
   return platform === 'win32' || platform === 'darwin' || platform === 'linux'
 }
 
-/** What a host offers on its event socket. */
+/** The capabilities that affect a host's event socket. */
 export interface SocketCapabilities {
   boundedCatalogChanges: boolean
-  /** How a broken terminal stream is taken up again. None: it is read anew. */
+  /** How a broken terminal stream resumes. If undefined, it is read from the beginning. */
   cursorSyncVersion?: 1 | 2
 }
 

@@ -75,7 +75,7 @@ const event = (seq: number, message: object = { type: 'unknown to this client' }
 
 beforeEach(() => {
   vi.useFakeTimers()
-  // The longest pauses that are possible.
+  // Makes every random delay as long as possible.
   vi.spyOn(Math, 'random').mockReturnValue(1)
   sockets = []
   scheduleServerRefresh.mockClear()
@@ -161,7 +161,7 @@ it('shows a host as offline whose socket never opened, tries on at growing inter
     times.push(Date.now() - lostAt)
   }
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
-  // The host gave a ticket for each.
+  // The host issued a ticket for each of them.
   setHostRows('desk', {})
   expect(remoteServers.getState().runtime.desk?.message).toMatch("WebSocket that Quorvane needs doesn't open")
   lastSocket().open()
@@ -184,7 +184,7 @@ it('stops when the host speaks another protocol', async () => {
   await connect()
   await vi.advanceTimersByTimeAsync(300_000)
   expect(websocketTicket).toHaveBeenCalledOnce()
-  // Its other answers may still be understood.
+  // The client may still understand the host's other answers.
   setHostRows('desk', { threads: [] })
   expect(remoteServers.getState().runtime.desk).toMatchObject({
     status: 'error',
@@ -215,7 +215,7 @@ it('goes on after the last event that came in order', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect(sockets.map(({ query }) => query.get('seen'))).toEqual(['4', '6'])
 
-  // The host can't give what is missing, and would leave it out each time.
+  // The host can't deliver the missing event, and would skip it on every socket.
   lastSocket().open()
   lastSocket().tell({ type: 'ready', seq: 9, epoch: 'one' }, event(8))
   await vi.advanceTimersByTimeAsync(1000)
@@ -259,14 +259,14 @@ it('notices a host that restarted after events were lost, though its rows were r
   for (let attempt = 0; attempt < 2; attempt++) {
     lastSocket().open()
     lastSocket().tell({ type: 'ready', seq: 301, epoch: 'one' }, event(301))
-    // The list that is read meanwhile comes from the restarted host already.
+    // The list that is read in the meantime already comes from the restarted host.
     if (attempt === 1) adoptSnapshotSequence('desk', { sequence: 2, epoch: 'two' })
     await vi.advanceTimersByTimeAsync(1000)
   }
   lastSocket().open()
   lastSocket().tell({ type: 'ready', seq: 3, epoch: 'two' }, event(4))
   expect(connectionSequence('desk')).toBe(4)
-  // Otherwise no list of the host would ever count as newer.
+  // Otherwise no list of the host would ever be considered newer.
   expect(threadStateSequence('desk', 'open')).toBeUndefined()
 })
 

@@ -9,16 +9,19 @@ import { forgetRowSequences } from './rowSequences.ts'
 import type { SocketCapabilities } from './describedHost.ts'
 
 export interface EventStreamOptions {
-  /** Opens a new socket in any case, and brings all watched threads up to date. */
+  /** Always opens a new socket, and updates all watched threads. */
   resyncInterestedThreads?: boolean
-  /** The host was out of reach just now: the first attempt waits a little. */
+  /** Delays the first attempt, because the host was unreachable just now. */
   deferInitialConnect?: boolean
 }
 
 const OPENING = 0
 const OPEN = 1
 
-/** Keeps a host's event socket open from now on. Resolves after the first attempt; later ones go on by themselves. */
+/**
+ * Opens a host's event socket and keeps it open. Resolves after the first attempt; later ones happen
+ * automatically.
+ */
 export async function startRemoteServerEventStream(
   server: RemoteServer,
   initialCapabilities?: SocketCapabilities,
@@ -40,7 +43,7 @@ export async function startRemoteServerEventStream(
   else await socket.connect()
 }
 
-/** `preserveReplayState`: the next socket goes on where this one ended. */
+/** With `preserveReplayState`, the next socket resumes where this one ended. */
 export function closeRemoteServerEventSocket(
   connectionKey: string,
   { preserveReplayState = false }: { preserveReplayState?: boolean } = {},

@@ -3,10 +3,13 @@ import { interestedThreadIds } from '../../runtime/connections/threadInterestWir
 import { useAppStore } from '../../state/app/store.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** By the list of a host's rows, which changes seldom compared with how often events ask. */
+/** Cached by the host's list of rows, which changes far less often than events ask for it. */
 const idsOfRows = new WeakMap<readonly Thread[], ReadonlySet<string>>()
 
-/** The host's own ids of the threads whose events matter here: its rows, and threads that are not among them yet. */
+/**
+ * Returns the host's own ids of all threads whose events are relevant: those in its list, and others that are
+ * watched, open or being created.
+ */
 export function followedThreadIds(connectionKey: string): ReadonlySet<string> {
   const { runtime, openThread } = remoteServers.getState()
   const listed = idsOf(runtime[connectionKey]?.threads ?? noThreads)
@@ -25,7 +28,7 @@ function idsOf(threads: readonly Thread[]): ReadonlySet<string> {
   return ids
 }
 
-/** Created here; their host lists them once their worktree is there. */
+/** Threads created in this window, which the host lists only once their worktree is ready. */
 function threadsOnTheirWay(connectionKey: string): string[] {
   const { threads, provisioningWorktreeThreadIds: provisioning } = useAppStore.getState()
   if (Object.keys(provisioning).length === 0) return []

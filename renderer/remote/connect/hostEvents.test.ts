@@ -29,7 +29,7 @@ vi.mock('./refresh.ts', () => ({ scheduleServerRefresh: vi.fn(), scheduleOwedRef
 const warn = vi.spyOn(toast, 'warning').mockReturnValue('')
 const notify = vi.fn()
 
-/** Two hosts that count alike: their projects and threads have the same ids. */
+/** Two hosts whose projects and threads have the same ids. */
 const shop = testProject('shop')
 const thread = testThread('t1', { projectId: 'shop', worktreePath: '/w' })
 const ofDesk = remoteProjectId('desk', 'shop')

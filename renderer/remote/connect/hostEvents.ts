@@ -40,7 +40,7 @@ const RowsSchema = lazy(() => z.array(ThreadSchema))
 type EventFrame = HostSocketFrameOf<'event'>
 type HostMessage = Record<string, unknown> & { type: string }
 
-/** After these the host's lists read differently. */
+/** Events that change the host's lists. */
 const catalogEvents: ReadonlySet<string> = new Set(['remote-threads-changed', 'remote-projects-changed'])
 const agentStatusEvents: ReadonlySet<string> = new Set([
   'agent-detected',
@@ -51,19 +51,20 @@ const agentStatusEvents: ReadonlySet<string> = new Set([
 const threadStateEvents: ReadonlySet<string> = new Set(['thread-state', 'thread-exited'])
 
 type Catchup = {
-  /** Events up to there happened before the socket opened. */
+  /** Events up to this sequence happened before the socket opened. */
   readySeq: number
-  /** They happened only just now: what agents had to tell may still be news. */
+  /** Whether missed events are recent enough to show notifications for them. */
   isShortBreak: boolean
 }
 
-/** Takes in the next event of a host. */
+/** Handles the next event of a host. */
 export function takeHostEvent(connectionKey: string, frame: EventFrame, catchup: Catchup): void {
   const { seq } = frame
   try {
     if (isHostMessage(frame.event)) deliver(connectionKey, frame.event, frame, catchup)
   } catch (error) {
-    // Counted all the same: otherwise the next event would look like a gap, and the same one would come again, for ever.
+    // The event still counts as handled below. Otherwise the next one would look like a gap, and this one
+    // would be sent again and again.
     captureRendererException(error, { featureArea: 'host-events' })
     readAnew(connectionKey, frame.event)
   }
@@ -101,12 +102,15 @@ function deliver(
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
-  // Among events that were missed, each row may be older than the list that was read since.
+  // Rows in missed events may be older than the list that was read since.
   const isTaken = seq > readySeq && takeChangedRows(connectionKey, event, seq)
   if (!isTaken) noteCatalogChange(connectionKey, event.type, seq, isWanted)
 }
 
-/** Meanwhile the user may have seen or answered it at another device, which only the events after it tell. */
+/**
+ * Waits for the events that follow. In the meantime, the user may have seen or answered the thread on another
+ * device, which only later events show.
+ */
 function tellIfStillNews(connectionKey: string, event: HostMessage): void {
   const notice = projectRemoteThreadEvent(connectionKey, event)
   setTimeout(() => {
@@ -115,7 +119,7 @@ function tellIfStillNews(connectionKey: string, event: HostMessage): void {
   }, CATCH_UP_MS)
 }
 
-/** How git sees the change comes by itself, as a patch of the git state. */
+/** Reports that files have changed. The resulting git state arrives separately, as a patch. */
 function noteFilesChanged(connectionKey: string, event: HostMessage): void {
   const notice = FolderChangeNoticeSchema.safeParse(event).data
   if (notice) filesChanged(remoteProjectId(connectionKey, notice.projectId), notice.worktreePath)
@@ -139,8 +143,9 @@ function forward(connectionKey: string, message: HostMessage, seq: number): void
 }
 
 /**
- * A socket goes on after the last event that arrived, while single threads may have been read since. What is in their
- * histories must not be applied on top of them.
+ * Removes runtime events that are already part of a thread's history. A socket resumes after the last event
+ * that arrived, but single threads may have been read since, and applying their events again would duplicate
+ * text.
  */
 function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: number): HostMessage {
   if (!Array.isArray(message.batches)) return message
@@ -152,14 +157,14 @@ function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: nu
 function takeChangedRows(connectionKey: string, event: HostMessage, seq: number): boolean {
   const rows = event.type === 'remote-threads-changed' && RowsSchema.safeParse(event.rows).data
   if (!rows || !takeChangedThreadRows(connectionKey, rows, seq)) return false
-  // Pages that were asked for before hold older ones.
+  // Pages that were requested earlier contain older rows.
   for (const { id } of rows) noteChangedRowSequence(connectionKey, id, seq)
   return true
 }
 
 function noteCatalogChange(connectionKey: string, type: string, seq: number, isForwarded: boolean): void {
   const isAboutAgents = agentStatusEvents.has(type)
-  // Of a thread that this window doesn't know yet.
+  // The event concerns a thread that this window doesn't know yet.
   const isUnknownThread = threadStateEvents.has(type) && !isForwarded
   if (!isAboutAgents && !catalogEvents.has(type) && !isUnknownThread) return
   if (!isAboutAgents) noteCatalogChangeSequence(connectionKey, seq)
@@ -167,7 +172,10 @@ function noteCatalogChange(connectionKey: string, type: string, seq: number, isF
   scheduleServerRefresh(connectionKey, { includeAgentStatuses: isAboutAgents })
 }
 
-/** Nobody is told of projects that are hidden here. The settings for notifications decide about the rest. */
+/**
+ * Whether notifications may be shown for the project, which isn't the case if it is hidden here. The user's
+ * notification settings apply in addition.
+ */
 function isOfSyncedProject(connectionKey: string, { projectId }: HostMessage): boolean {
   const excluded = remoteServers.getState().excludedProjectIds[connectionKey] ?? []
   return !excluded.includes(String(projectId))

@@ -8,16 +8,16 @@ import { handleRemoteTerminalServerMessage } from '../../terminal/feed/terminalF
 
 export interface HostFrameSource {
   connectionKey: string
-  /** The host was told after which event this socket goes on. */
+  /** Whether the socket was opened to resume after a certain event. */
   isResuming: boolean
-  /** The last socket ended only just now: what agents have to tell since is still news. */
+  /** Whether the last socket ended recently, so that notifications from the meantime are still relevant. */
   isShortBreak: boolean
   acceptPong: (id: string | undefined) => void
-  /** An event is missing: the socket must be replaced. */
+  /** Called when an event is missing, so that the socket has to be replaced. */
   noteLostEvents: () => void
 }
 
-/** Takes the frames of one socket to those who understand them. */
+/** Returns a handler that passes each frame of a socket to the module responsible for it. */
 export function createHostFrameHandler(source: HostFrameSource): (frame: HostSocketFrame) => void {
   const { connectionKey, isResuming, isShortBreak } = source
   let readySeq = 0
@@ -30,7 +30,8 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
     epoch = ready.epoch
     isNewEpoch = known !== undefined && epoch !== known
     const areNumbersLost = isNewEpoch && epoch === undefined
-    // From 0 on, the next event would look like a gap. What happened before it is read with rows and histories.
+    // Start counting at the host's current sequence, or the next event would look like a gap. Earlier events
+    // are covered by reading the rows and histories.
     if (areNumbersLost || !isResuming) resync(readySeq)
   }
 
@@ -42,7 +43,7 @@ export function createHostFrameHandler(source: HostFrameSource): (frame: HostSoc
   function takeEvent(frame: HostSocketFrameOf<'event'>): void {
     const known = connectionSequence(connectionKey)
     if (frame.seq > known + 1) return source.noteLostEvents()
-    // Applied once already: text would appear twice.
+    // The event was already applied. Applying it again would duplicate text.
     if (frame.seq <= known) return
     takeHostEvent(connectionKey, frame, { readySeq, isShortBreak })
   }

@@ -9,13 +9,13 @@ import { PerHost } from '../../runtime/connections/connectedHost.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { applyGitStateSnapshot } from '../../state/git/applyGitStateSnapshot.ts'
 
-/** What each host last told of its folders and pull requests, in its own ids. */
+/** The last known state of each host's folders and pull requests, with the host's own ids. */
 const stateByHost = new PerHost<GitStateSnapshot>()
 
-/** `state` came with a snapshot of the host; hosts that don't keep one leave it out. */
+/** `state` is part of a snapshot. It is undefined for hosts that don't support it. */
 export function applyHostGitState(connectionKey: string, state: unknown): void {
   const read = GitStateSnapshotSchema.safeParse(state)
-  // A host that restarted counts its revisions anew, so the last word holds whatever its number.
+  // Don't compare revisions, since a restarted host starts counting again.
   if (read.success) replace(connectionKey, read.data)
 }
 

@@ -5,7 +5,10 @@ import { remoteServers } from '../servers/state.ts'
 import { connectAll, verifyConnections, isConnectInFlight } from './connections.ts'
 import { watchPageResume } from './watchPageResume.ts'
 
-/** Pushes connections where they can't know that they should: after sleep, and when one hangs. Returns its end. */
+/**
+ * Reconnects hosts in cases that their sockets can't detect: after the machine slept, and when an attempt
+ * hangs. Returns a function that stops this.
+ */
 export function keepServersConnected(): () => void {
   const stopResuming = watchPageResume(
     ({ forceTransportReconnect }) =>
@@ -24,9 +27,9 @@ const LONGEST_ATTEMPT_MS = 90_000
 const LONGEST_PAUSE_MS = 30_000
 const SOCKET_OPENING = 0
 
-/** The last resort: shows a host as offline that never got out of `connecting`, whatever went wrong. */
+/** A last resort, whatever went wrong: shows a host as offline if it has been `connecting` for too long. */
 export function watchConnectingServers(): () => void {
-  /** By connection key. */
+  /** Start times by connection key. */
   const connectingSince = new Map<string, number>()
 
   function check() {

@@ -21,7 +21,7 @@ import type { RefreshOptions, RemoteServer } from '../servers/types.ts'
 import { applyAgentStatuses, readAgentStatuses } from './agentStatuses.ts'
 import { applyBoundedSnapshot, applySnapshot } from './applySnapshot.ts'
 
-/** Requests that come within this time are served by one read. */
+/** Combines all requests within this time into a single read. */
 const GATHER_MS = 250
 const RETRY_MS = 2000
 const PAGE_LIMIT = 100
@@ -34,11 +34,11 @@ interface ScheduledRefresh {
   includeAgentStatuses: boolean
 }
 
-/** Only the newest refresh of a host writes what it read. */
+/** Only the latest refresh of a host applies its results. */
 const running = new PerHost<Refresh>()
 const scheduled = new PerHost<ScheduledRefresh>(({ timer }) => clearTimeout(timer))
 
-/** Reads a host's projects, threads and agents. Never rejects: what goes wrong shows in the host's status. */
+/** Reads a host's projects, threads and agents. Never rejects; errors are shown in the host's status. */
 export function refreshServer(
   key: string,
   { includeAgentStatuses = true }: RefreshOptions = {},
@@ -57,17 +57,22 @@ export function refreshServer(
   return refresh.done
 }
 
-/** After a change that the host told of. A read that runs already may have missed it, so another one follows. */
+/**
+ * Call when the host reported a change. A read that is already running may have missed it, so another one
+ * follows.
+ */
 export function scheduleServerRefresh(key: string, options?: RefreshOptions): void {
   scheduleRefresh(key, GATHER_MS, options)
 }
 
-/** Hosts of which something wasn't read because that failed: nobody will tell again what was new in it. */
+/**
+ * Hosts for which a read failed. The changes it was for won't be reported again, so it has to be repeated.
+ */
 const owed = new PerHost<true>()
 
 export const noteOwedRefresh = (key: string): void => owed.set(key, true)
 
-/** When the host is there again. */
+/** Call when the host is reachable again. */
 export function scheduleOwedRefresh(key: string): void {
   if (owed.get(key)) scheduleServerRefresh(key)
 }
@@ -83,16 +88,16 @@ function scheduleRefresh(
     return
   }
   const start = async () => {
-    // Superseding it each time would leave a busy host without any result.
+    // Wait for the running read. Replacing it each time would leave a busy host without any result.
     await running.get(key)?.done
-    // The entry is still there, with all that was asked for meanwhile.
+    // `refreshServer` takes over the options of the scheduled entry.
     if (scheduled.get(key) === entry) await refreshServer(key, { includeAgentStatuses: false })
   }
   const entry = { includeAgentStatuses, timer: setTimeout(() => void start(), delayMs) }
   scheduled.set(key, entry)
 }
 
-/** Answers what was scheduled, for whoever does it now. */
+/** Returns the canceled entry, so that the caller can take over its options. */
 export function cancelScheduledRefresh(key: string): ScheduledRefresh | undefined {
   const waiting = scheduled.get(key)
   scheduled.end(key)
@@ -103,9 +108,12 @@ interface HostRead {
   key: string
   client: RemoteHostClient
   generation: number
-  /** The user has moved or changed rows since the read began. */
+  /** Returns whether the user has moved or changed rows since the read began. */
   hasCatalogMoved: () => boolean
-  /** False when nobody wants any more what was read, or can place it: the host's numbering was taken up anew. */
+  /**
+   * Returns false if the results are no longer needed, or if the host's event numbering has restarted and
+   * they can't be ordered.
+   */
   isUsable: () => boolean
 }
 
@@ -130,7 +138,7 @@ async function readHost(
   const hasCatalogMoved = watchCatalog(key)
   try {
     const client = requireClient(key)
-    // Rows are shown without waiting for agents, which a host may still be looking for.
+    // Show the rows without waiting for the agents, which the host may still be detecting.
     const agents = includeAgentStatuses ? readAgentStatuses(client, endpoint) : undefined
     const isRead = await readRows({ key, client, generation, hasCatalogMoved, isUsable })
     if (isRead) owed.end(key)
@@ -141,10 +149,10 @@ async function readHost(
     const message =
       failure.kind === 'protocol'
         ? t("The host sent data that this client can't read. Update both to the same version.")
-        : failure.message // The host sent data that …
+        : failure.message
     applyHostFailure(key, { ...failure, message })
     noteOwedRefresh(key)
-    // Otherwise the next socket sees to it.
+    // Without a connection, the next socket triggers the read.
     if (isTransientHostError(error) && isConnectionLive(key)) scheduleRefresh(key, RETRY_MS)
   }
 }
@@ -173,7 +181,10 @@ async function readRows({ key, client, isUsable, ...options }: HostRead): Promis
   return true
 }
 
-/** Answers whether the lists were changed here since, so that what was read may be older than they are. */
+/**
+ * Returns a function that checks whether the lists have been changed in this window since, so that the read
+ * data may be older.
+ */
 function watchCatalog(key: string): () => boolean {
   const kinds = ['threads', 'projects'] as const
   const before = kinds.map((kind) => catalogGeneration(key, kind))

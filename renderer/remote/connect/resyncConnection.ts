@@ -17,8 +17,9 @@ import { forgetRowSequences } from './rowSequences.ts'
 import { scheduleServerRefresh } from './refresh.ts'
 
 /**
- * The host can't give all events since the last one that arrived here: its lists and the watched threads are read anew,
- * and events count from `sequence` on. In a new epoch the numbers of everything read before mean nothing any more.
+ * Call when the host can't deliver all events since the last one that arrived. Reads its lists and the
+ * watched threads again, and counts events from `sequence` on. In a new epoch, the sequences of everything
+ * that was read before are invalid.
  */
 export function resyncConnection(
   connectionKey: string,
@@ -37,7 +38,8 @@ function forgetThreadHistories(connectionKey: string): void {
   sequenceResumeTracker.clearSequenceTracking()
   for (const hostThreadId of followedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    // They are in the host's history by now, and nothing else would tell: applied after it, they would count twice.
+    // The host's history already contains the queued events. Without sequences to compare, they would be
+    // applied twice.
     getRuntimeEventPipeline().discardQueued(threadId)
     forgetRuntimeHistoryScans(threadId)
     forgetViewedThread(threadId)

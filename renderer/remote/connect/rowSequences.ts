@@ -1,16 +1,19 @@
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 
 /*
- * The newest events that touched a host's rows. A list that was read before such an event must not undo it. Events of
- * conversations are counted where they are applied, since they may wait for a while.
+ * The latest events that changed a host's rows, so that a list that was read earlier doesn't undo them.
+ * Events of conversations are tracked where they are applied, since they may be queued for a while.
  */
 
 interface RowSequences {
-  /** By host thread id: how the thread stands. */
+  /** By host thread id: the last event that changed the thread's state. */
   threads: Map<string, number>
-  /** By host thread id: its row came along. That says nothing of what only the thread's history has. */
+  /**
+   * By host thread id: the last event that contained the thread's row. It doesn't cover data that only the
+   * thread's history has.
+   */
   rows: Map<string, number>
-  /** Rows were added, removed or renamed. */
+  /** The last event that added, removed or renamed rows. */
   catalog: number
 }
 
@@ -32,7 +35,7 @@ export function changedRowSequence(connectionKey: string, hostThreadId: string):
   return byConnection.get(connectionKey)?.rows.get(hostThreadId)
 }
 
-/** The newest event that the thread's row here knows of. */
+/** Returns the last event that the thread's local row includes. */
 export function rowSequence(connectionKey: string, hostThreadId: string): number {
   const state = threadStateSequence(connectionKey, hostThreadId) ?? 0
   return Math.max(state, changedRowSequence(connectionKey, hostThreadId) ?? 0)
@@ -46,7 +49,7 @@ export function catalogChangeSequence(connectionKey: string): number {
   return byConnection.get(connectionKey)?.catalog ?? 0
 }
 
-/** The host's numbering began anew. */
+/** Call when the host's event numbering restarts. */
 export function forgetRowSequences(connectionKey: string): void {
   byConnection.end(connectionKey)
 }

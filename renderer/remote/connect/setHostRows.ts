@@ -3,7 +3,10 @@ import { isLatchedUnreachable } from '../clients/serverStatus.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerRuntime } from '../servers/types.ts'
 
-/** The host has answered, so it is online; unless it is known to be another one by now, or of another version. */
+/**
+ * Stores the rows of a host and marks it as online, since it has responded. The status is kept if the host is
+ * known to be a different one or incompatible.
+ */
 export function setHostRows(
   key: string,
   rows: Partial<Pick<RemoteServerRuntime, 'projects' | 'threads'>>,

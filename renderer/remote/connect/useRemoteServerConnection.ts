@@ -5,13 +5,13 @@ import { connectAll } from './connections.ts'
 import { keepServersConnected } from './keepServersConnected.ts'
 
 export interface RemoteServerConnection {
-  /** It is known which hosts this client is paired with. */
+  /** Whether the list of paired hosts has been loaded. */
   checked: boolean
-  /** Each host was tried once. */
+  /** Whether a connection to each host was attempted once. */
   initialConnectSettled: boolean
 }
 
-/** Keeps every paired host connected for as long as the component is there. Mount it once in a window. */
+/** Keeps all paired hosts connected while the component is mounted. Mount it once per window. */
 export function useRemoteServerConnection({
   autoConnect = true,
 }: { autoConnect?: boolean } = {}): RemoteServerConnection {
@@ -21,7 +21,7 @@ export function useRemoteServerConnection({
   useLayoutEffect(() => {
     let isMounted = true
     async function start() {
-      // Unreadable storage is like none: the user can pair again.
+      // Treat unreadable storage as empty, so that the user can pair again.
       if (!remoteServers.persist.hasHydrated()) await rehydrateRemoteServers().catch(() => undefined)
       if (!isMounted) return
       setChecked(true)

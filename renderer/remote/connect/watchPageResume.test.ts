@@ -50,7 +50,7 @@ it('trusts no connection after its machine has slept with the page in sight', as
   page.sleepFor(8 * 3_600_000)
   await Promise.resolve()
   expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect: true })
-  // The timer comes after what else tells of it, and must not cut the new connections.
+  // The timer fires after the other signs of the same sleep, and must not interrupt the new connections.
   page.hideFor(8 * 3_600_000)
   await Promise.resolve()
   vi.advanceTimersByTime(10_000)

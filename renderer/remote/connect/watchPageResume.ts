@@ -1,4 +1,4 @@
-/** A page that was hidden this long has probably lost its sockets without being told. */
+/** The sockets of a page that was hidden this long have probably been lost without an event. */
 const STALE_AFTER_MS = 60_000
 const LOOK_EVERY_MS = 10_000
 
@@ -9,8 +9,9 @@ export interface PageResumeEnvironment {
 }
 
 /**
- * Calls back when the page is used again: after it was hidden, restored from the browser's cache or offline, or its machine
- * slept, which a page in sight isn't told. Several signs of it in one turn count once. `forceTransportReconnect`: the connections can't be trusted.
+ * Calls `onResume` when the page is used again: after it was hidden, offline or restored from the browser's
+ * cache, or after the machine slept, for which a visible page gets no event. Several signs in the same task
+ * trigger one call. `forceTransportReconnect` means that existing connections may be dead.
  */
 export function watchPageResume(
   onResume: (options: { forceTransportReconnect: boolean }) => Promise<unknown>,
@@ -31,9 +32,9 @@ export function watchPageResume(
       isQueued = false
       const forceTransportReconnect = isForced
       isForced = false
-      // Several signs of one sleep may lie seconds apart.
+      // Reset the timer, since signs of the same sleep can be seconds apart.
       if (forceTransportReconnect) lastLookAt = now()
-      // Every host's own status tells how it went.
+      // Errors are shown in the status of each host.
       if (canResume()) onResume({ forceTransportReconnect }).catch(() => undefined)
     })
   }

@@ -19,26 +19,30 @@ import { withClient } from '../clients/withClient.ts'
 import { remoteServers } from '../servers/state.ts'
 import { useOnlineGeneration } from '../servers/useOnlineGeneration.ts'
 
-/* The settings of paired hosts. What was read over one connection says nothing once that connection is lost. */
+/* The settings of paired hosts. Cached values are only valid for the connection over which they were read. */
 
 export type HostSettingsEntry = { generation: number; settings?: DesktopSettings; error?: unknown }
 
-/** Gets the settings as the host has them at that moment, and gives nothing where nothing is to change. */
+/** Receives the host's current settings, and returns undefined if nothing has to change. */
 export type HostSettingsPatch = (settings: DesktopSettings) => DesktopSettingsPatch | undefined
 
 export const useHostSettingsCacheStore = create<Record<string, HostSettingsEntry | undefined>>(() => ({}))
 
-/** By host, what is on its way there. It shows already: the host may be far away. */
+/**
+ * Changes by host that are still being sent. They are shown immediately, since the host may respond slowly.
+ */
 const useUnderWayStore = create<Record<string, readonly HostSettingsPatch[] | undefined>>(() => ({}))
 
-/** The end of the last read or write. They take turns, so that no change overwrites another. */
+/**
+ * The last read or write for each host. They run one after the other, so that no change overwrites another.
+ */
 const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useHostSettingsCacheStore.setState({ [hostId]: undefined }),
 )
-/** The connection over which a read has yet to begin. */
+/** The connection generation for which a read is queued but hasn't started. */
 const pendingReads = new PerHost<number>()
 
-/** None while the host is offline or has not answered. */
+/** Returns undefined while the host is offline or hasn't responded. */
 export function useHostSettings(hostId: string | undefined): HostSettingsEntry | undefined {
   const generation = useOnlineGeneration(hostId)
   const entry = useHostSettingsCacheStore((cache) => (hostId ? cache[hostId] : undefined))
@@ -58,7 +62,7 @@ function withPatch(settings: DesktopSettings, patch: HostSettingsPatch): Desktop
   try {
     return { ...settings, ...patch(settings) }
   } catch {
-    // Whoever sends it hears of this.
+    // `updateHostSettings` reports the error to its caller.
     return settings
   }
 }
@@ -69,8 +73,8 @@ export const useHostSetting = <Key extends keyof DesktopSettings & keyof SharedS
 ): SharedSettings[Key] => useSettingsOfHost(hostId, (settings) => settings[key])
 
 /**
- * Of this window's own host when none is named. A paired host's settings have their defaults until they are known; those of
- * the bound one are in the store from the start.
+ * Selects from the settings of a host, or of this window's own host if none is given. Until the settings of a
+ * paired host are loaded, the defaults are used. Those of the bound host are in the store from the start.
  */
 export function useSettingsOfHost<Value>(
   hostId: string | undefined,
@@ -83,7 +87,7 @@ export function useSettingsOfHost<Value>(
   return select({ ...known, ...paired })
 }
 
-/** As far as this window knows them: the defaults until a paired host has told. */
+/** Returns the settings of a host as far as they are loaded, and the defaults for the rest. */
 export function settingsOfHost(hostId: string | undefined): SharedSettings {
   if (!hostId || boundHost()?.connectionKey === hostId) return readSharedSettings()
   return { ...DEFAULT_SHARED_SETTINGS, ...(hostSettingsIfCurrent(hostId) as Partial<SharedSettings>) }
@@ -98,7 +102,7 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   if (!isHostGenerationCurrent(hostId, generation) || pendingReads.get(hostId) === generation) return
   pendingReads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // What changes from here on takes another read.
+    // Changes from now on require another read.
     if (pendingReads.get(hostId) === generation) pendingReads.end(hostId)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })
@@ -137,7 +141,8 @@ function sendChange(hostId: string, patch: HostSettingsPatch): Promise<void> {
       remember(hostId, { generation, settings })
       if (boundHost()?.connectionKey !== hostId) return
       if (change) mirrorDesktopSettingsEdit(settings, Object.keys(change), mirrorGeneration)
-      // The host has it already, as after it installed a plugin. This window's own copy may not.
+      // The host already has this value, for example after installing a plugin, but this window's copy may be
+      // outdated.
       else ignoreFailure(refreshDesktopSettings(client))
     })
   })
@@ -152,7 +157,8 @@ export function isHostGenerationCurrent(hostId: string, generation: number): boo
 
 function remember(hostId: string, entry: HostSettingsEntry): void {
   if (!isHostGenerationCurrent(hostId, entry.generation)) return
-  // They are read whenever a thread is shown, and nearly always the same: nothing needs to be drawn anew.
+  // The settings are read whenever a thread is shown and rarely change. Keeping the same object avoids
+  // rendering.
   const known = useHostSettingsCacheStore.getState()[hostId]
   if (entry.settings && isSameData(known, entry)) return
   useHostSettingsCacheStore.setState({ [hostId]: entry })

@@ -7,14 +7,17 @@ import { refreshDesktopSettings } from '../browserClient/settingsMirror.ts'
 import { withClient } from '../clients/withClient.ts'
 import { refreshHostSettings, useHostSettingsCacheStore } from './hostSettings.ts'
 
-/** By host: rises whenever its settings have changed, whoever did it. */
+/** A counter for each host that is incremented whenever its settings change, on any client. */
 export const useSettingsNewsStore = create<Record<string, number | undefined>>(() => ({}))
 
-/** Fields are saved as they are typed, so several changes may follow each other closely. */
+/** Fields are saved while the user types, so several changes can follow each other quickly. */
 const PAUSE_MS = 150
 const timers = new PerHost<ReturnType<typeof setTimeout>>(clearTimeout)
 
-/** Reads the settings that this window knows again. True when that is all there was to the event. */
+/**
+ * Reloads the cached settings when the host reports a change. Returns true if the event needs no further
+ * handling.
+ */
 export function takeSettingsNews(connectionKey: string, { type }: { type: string }): boolean {
   if (type !== 'remote-settings-changed') return false
   timers.end(connectionKey)
@@ -26,7 +29,7 @@ function readAgain(connectionKey: string): void {
   timers.end(connectionKey)
   if (useHostSettingsCacheStore.getState()[connectionKey])
     refreshHostSettings(connectionKey, connectionGeneration(connectionKey))
-  // After a failure the next connection brings them.
+  // If this fails, the settings are read again on the next connection.
   if (boundHost()?.connectionKey === connectionKey)
     ignoreFailure(withClient(connectionKey, (client) => refreshDesktopSettings(client)))
   useSettingsNewsStore.setState((news) => ({ [connectionKey]: (news[connectionKey] ?? 0) + 1 }))
