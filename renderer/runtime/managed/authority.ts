@@ -13,7 +13,7 @@ export interface ManagedAuthority {
   readonly endpoint: string
   readonly sshEnvironments: boolean
   readonly bulkThreadRemoval: boolean
-  /** Rises with each connection. */
+  /** Incremented for each connection. */
   readonly generation: number
   readonly scopes: readonly Scope[]
   readonly client: RemoteHostClient
