@@ -6,7 +6,7 @@ import { handleShellExited, routeShellEvent } from './terminals/shellEvents.ts'
 import { useTerminalOutputStore } from '../../terminal/shell/useTerminalOutputStore.ts'
 import { onRemoteTerminalExited } from '../../terminal/feed/terminalFeeds.ts'
 
-/** Joins thread actions to the start of the window and to its host's events. Call it before the first render. */
+/** Connects thread actions to host events and to notices of the app. Call it before the first render. */
 export function startThreadActions(): void {
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
   watchQueuedMessages()

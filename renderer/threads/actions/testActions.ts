@@ -7,11 +7,11 @@ import { testProject, testThread } from '../../state/app/testStore.ts'
 import type { HostConnectionAdapter } from '../hostConnectionAdapter.ts'
 import { fillThreadPorts } from '../ports.ts'
 
-/* For tests of actions: the store is real, the host behind the bridge is not. */
+/* Test helpers for actions: the store is real, the host behind the bridge is fake. */
 
 type HostFunctions = Record<string, (...args: never[]) => unknown>
 
-/** The window's host. It answers what is given, and keeps what it was asked in `calls`. */
+/** Fakes the window's host. It answers with the given functions, and records all calls. */
 export function startFakeHost(functions: HostFunctions = {}) {
   const calls: [name: string, payload: Record<string, unknown>][] = []
   const answers: HostFunctions = {
@@ -38,7 +38,7 @@ export function startFakeHost(functions: HostFunctions = {}) {
   }
 }
 
-/** The host that owns every row from here on. Its client answers like the functions given. */
+/** Makes a fake host the owner of every row. Its client answers with the given functions. */
 export function startOwningHost(
   client: HostFunctions = {},
   fields: Partial<HostConnectionAdapter> = {},
@@ -72,12 +72,12 @@ export function startOwningHost(
 export function stopFakeHosts(): void {
   vi.unstubAllGlobals()
   fillThreadPorts({ owningHostAdapter: () => undefined })
-  // What is kept beside the store under a thread's id goes with the thread.
+  // This also clears what is kept outside the store by thread id.
   for (const { id } of useAppStore.getState().threads) useAppStore.getState().deleteThread(id)
   useAppStore.setState(useAppStore.getInitialState(), true)
 }
 
-/** One project, one chat on screen. */
+/** Sets up one project, with one chat on screen. */
 export function showChat(fields: Partial<Thread> = {}): void {
   useAppStore.setState({
     projects: [testProject('p1')],
@@ -88,20 +88,20 @@ export function showChat(fields: Partial<Thread> = {}): void {
 
 export const threadOf = (id: string) => useAppStore.getState().threads.find((thread) => thread.id === id)
 
-/** What the timeline shows, in order. */
+/** The items of the thread's timeline, in order. */
 export function itemsOf(threadId: string) {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   return (runtimeItemIdsByThread[threadId] ?? []).map((id) => runtimeItemsByIdByThread[threadId]![id]!)
 }
 
-/** Lets everything run that waits for promises alone. */
+/** Waits until everything has run that depends only on promises. */
 export const settled = () => new Promise((resolve) => setTimeout(resolve, 0))
 
 const fail = (message: string, status: number, code: string, requestMayHaveCommitted: boolean) => () => {
   throw new RemoteRequestError(message, status, code, { requestMayHaveCommitted })
 }
 
-/** How a host function can fail. */
+/** The ways in which a host function can fail. */
 export const refused = fail('Refused.', 409, 'conflict', false)
 export const lostAnswer = fail('Connection lost.', 0, 'network', true)
 export const hostGone = fail('Host gone.', 0, 'network', false)

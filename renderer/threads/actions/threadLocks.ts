@@ -1,6 +1,9 @@
 import { create } from 'zustand'
 
-/* A thread is locked while it is moved, forked or switched to another agent: no second such thing may begin. */
+/*
+ * A thread is locked while it is being moved, forked or switched to another agent, so that no second
+ * such operation can start.
+ */
 
 const useLocks = create<{ threadIds: readonly string[] }>()(() => ({ threadIds: [] }))
 

@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 
-/** The fork dialog shows while there is a source. */
+/** The fork dialog is open while `sourceThreadId` is set. */
 export const useThreadForkStore = create<{
   sourceThreadId: string | null
-  /** The last item to copy; without one, everything is. */
+  /** The last item to copy. If undefined, the whole conversation is copied. */
   throughItemId: string | undefined
   request: (sourceThreadId: string, throughItemId?: string) => void
   close: () => void

@@ -8,7 +8,7 @@ export const typedTransfer = createTypedForm(
   lazy(() => z.object({ threadId: text, prompt: text, destinationId: text.optional() })),
 )
 
-/** The dialog for moving a thread to another machine shows while there is a source. */
+/** The dialog for moving a thread to another machine is open while `sourceThreadId` is set. */
 export const useThreadTransferStore = create<{
   sourceThreadId: string | null
   request: (sourceThreadId: string) => void

@@ -29,7 +29,9 @@ type Props = {
   onChange: (moved: MovedAgent) => void
 }
 
-/** Who goes on with the thread at its new place, and with which words. */
+/**
+ * Lets the user choose the agent that continues the thread at its destination, and the first message to it.
+ */
 export function MoveAgentPicker({ thread, location, agents, isSourceAgentReady, ...props }: Props) {
   const { stopFirst, isDisabled, prompt, onPromptChange, onChange } = props
   const hiddenModelsByAgent = useHostSetting(location.remoteServerId, 'hiddenModels')

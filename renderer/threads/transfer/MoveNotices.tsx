@@ -27,7 +27,7 @@ const BLOCKERS: Partial<Record<string, ReturnType<typeof msg>>> = {
   unsupported_location: msg("Threads of this project can't be moved."),
 }
 
-/** Everything that the user should know before the move, or that keeps it from happening. */
+/** Shows what the user should know before the move, and what prevents it. */
 export function MoveNotices({ thread, destination, projectName, preview, facts }: Props) {
   const { label: targetLabel, viaThisComputer } = destination.target
   const { found, error, retry } = preview

@@ -23,7 +23,7 @@ import { runThreadTransfer, type TransferProgress } from './runThreadTransfer.ts
 import { isTransferTargetOnline, transferDestinations, transferTargetOf } from './transferTargets.ts'
 import { useTransferPreview } from './useTransferPreview.ts'
 
-/** Sends a thread to another machine that has the same project. */
+/** Moves a thread to another machine that has the same project. */
 export function MoveThreadDialog({ sourceThreadId }: { sourceThreadId: string }) {
   const thread = useThread(sourceThreadId)
   const members = useProjectGroup(thread?.projectId)?.members
@@ -35,7 +35,8 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
   const [progress, setProgress] = useState<TransferProgress>()
   const [error, setError] = useState<string>()
   const movedAgent = useRef<MovedAgent>(undefined)
-  // The field for it goes while another machine is asked, or this one is out of reach.
+  // Keep the prompt here, because its field is hidden while another machine is being asked or
+  // this one can't be reached.
   const [typed] = useState(() => typedTransfer.read())
   const [prompt, setPrompt] = useState(typed?.threadId === thread.id ? typed.prompt : '')
   const close = useThreadTransferStore((state) => state.close)
@@ -44,7 +45,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
     (member) => transferTargetOf(member) ?? [],
   )
   const isOnline = ({ target }: (typeof destinations)[number]) => isTransferTargetOnline(target, runtime)
-  // A machine that is out of reach for a moment must not give way to another.
+  // Keep the chosen machine, even if it can't be reached for a moment.
   const [chosenId, setChosenId] = useState(
     () => (typed?.threadId === thread.id && typed.destinationId) || destinations.find(isOnline)?.member.id,
   )
@@ -141,7 +142,7 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
           />
           {found && hasAgents && (
             <MoveAgentPicker
-              // Each machine has agents of its own.
+              // Start over for each machine, because it has its own agents.
               key={`${destination.member.id}:${preview.attempt}`}
               thread={thread}
               location={destination.member.location}

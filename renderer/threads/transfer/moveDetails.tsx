@@ -44,7 +44,7 @@ export function MoveDestination({ destination, all, isDisabled, onChoose }: Dest
 
 type GitFacts = NonNullable<ThreadTransferAnswerTo<{ kind: 'describe'; threadId: string }>['source']['git']>
 
-/** What of the repository comes along. */
+/** Shows which parts of the repository are moved. */
 export function MoveWorkChips({ git }: { git: GitFacts }) {
   return (
     <div className="flex flex-wrap gap-1">

@@ -12,7 +12,7 @@ import type { TransferTarget } from './transferTargets.ts'
 
 export type TransferPreview = Awaited<ReturnType<typeof previewThreadTransfer>>
 
-/** What a move would find on both sides. It changes nothing. */
+/** Checks on both hosts what a move would find, without changing anything. */
 export async function previewThreadTransfer(thread: Thread, target: TransferTarget, hostProjectId: string) {
   const { source, destination } = transferAdapters(thread, target)
   const [from, to] = await Promise.all([requireTransferHost(source), requireTransferHost(destination)])
@@ -34,7 +34,7 @@ export async function previewThreadTransfer(thread: Thread, target: TransferTarg
     source: described,
     project: projects.find(({ projectId }) => projectId === hostProjectId),
     agents: agents ?? [],
-    // A host that doesn't tell its agents may well have this one.
+    // A host that doesn't report its agents may still have this one.
     sourceAgentReady: !agents || agents.some(({ kind }) => kind === thread.agentKind),
   }
 }
@@ -49,7 +49,10 @@ export function transferAdapters(
   return { source, destination }
 }
 
-/** Those that could go on right away, the thread's own first. */
+/**
+ * Agents that could continue right away, with the thread's own first. Undefined if the host
+ * doesn't report them.
+ */
 async function readChatAgents(host: HostAdapter, thread: Thread): Promise<AgentStatus[] | undefined> {
   const ask = <Answer>(question: (client: RemoteHostClient) => Promise<Answer>) =>
     callTransferHost(host, [host], question).catch(() => undefined)

@@ -6,7 +6,9 @@ import { useAppStore } from '../../state/app/store.ts'
 import { sendPromptToThread } from '../actions/input/sendPromptToThread.ts'
 import { runThreadTransfer, type TransferRequest } from './runThreadTransfer.ts'
 
-/** Two hosts that note what they are asked. A test gives those answers that are not the usual ones. */
+/**
+ * Two hosts that record what they are asked. A test only sets the answers that differ from the usual ones.
+ */
 const hosts = vi.hoisted(() => ({
   asked: [] as string[],
   answers: {} as Record<string, (step: never) => unknown>,

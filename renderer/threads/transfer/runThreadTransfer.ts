@@ -28,7 +28,7 @@ export type TransferProgress =
   | { phase: 'stopping' | 'packaging' | 'restoring' | 'finishing' }
   | { phase: 'transferring'; transferred: number; total: number }
 
-/** Given by the host that asked for the move, which then knows the moved thread by them. */
+/** Chosen by the host that requested the move, so that it can recognize the moved thread. */
 export type TransferIds = { transferId: string; targetThreadId: string; sourceHostId: string }
 
 export type TransferRequest = {
@@ -37,11 +37,11 @@ export type TransferRequest = {
   /** The destination host's own id of the project. */
   projectId: string
   transferIds?: TransferIds
-  /** Interrupts an agent at work, which then goes on at the destination. */
+  /** Interrupts a working agent, which then continues at the destination. */
   stopFirst?: boolean
   agent?: { kind: string; config: ThreadConfig } | undefined
   continuePrompt?: string | undefined
-  /** Leaves the source where it is and the window on what it shows. */
+  /** Neither archives the source thread nor changes what the window shows. */
   withoutNavigation?: boolean
   onProgress?: (progress: TransferProgress) => void
 }
@@ -49,8 +49,8 @@ export type TransferRequest = {
 const running = new Set<string>()
 
 /**
- * Moves a thread to another host: the source packs it, this client carries the package over, and the destination makes
- * a new thread of it. Until that has happened nothing is lost, and the source thread stays in any case.
+ * Moves a thread to another host. The source packs the thread, this client transfers the package, and the
+ * destination creates a new thread from it. The source thread is never deleted, so a failure loses nothing.
  */
 export async function runThreadTransfer(request: TransferRequest) {
   const { id } = request.thread
@@ -92,7 +92,7 @@ async function transfer(request: TransferRequest) {
   }
 
   onProgress?.({ phase: 'finishing' })
-  // Somebody may have gone on there meanwhile, on another device, and have an answer already.
+  // The user may have continued the source thread on another device meanwhile. It then stays open.
   const isLeft =
     !request.withoutNavigation &&
     (await describe().then(
@@ -123,7 +123,7 @@ async function transfer(request: TransferRequest) {
   return { ...outcome, thread: moved, continueFailed }
 }
 
-/** The dialog in which it was written is gone by now. */
+/** Saves the prompt as a draft, because the dialog in which it was written is already closed. */
 function keepPrompt(threadId: string, content: string): void {
   const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
   const prompt: DraftContent = { segments: [{ kind: 'text', content }], attachments: [] }
@@ -150,7 +150,7 @@ type Stop = Pick<TransferRequest, 'onProgress'> & {
   isBusy: () => Promise<boolean>
 }
 
-/** Whether there was anything to stop. */
+/** Returns whether an agent had to be stopped. */
 async function stopAgent({ source, call, isBusy, onProgress }: Stop): Promise<boolean> {
   onProgress?.({ phase: 'stopping' })
   if (!(await isBusy())) return false
@@ -174,7 +174,7 @@ async function carryOver({ request, source, destination, call }: Carriage) {
   const { byteLength, sha256, summary } = await call(source, (client) =>
     client.threadTransfer({ kind: 'export', transferId, threadId: source.hostId, haves }),
   )
-  // Whatever becomes of a commit without an answer, a thread that it has made stays.
+  // If the answer to a commit gets lost, don't abort: a thread that the destination has created must stay.
   let isCommitUncertain = false
   try {
     if (isUnrelated(summary, haves)) {

@@ -12,7 +12,9 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 export const connectionReplaced = () =>
   new Error(t('The connection to the host was replaced during the move. Start it again.'))
 
-/** Calls one host of a move, as long as every host of it is still the one that it began with. */
+/**
+ * Calls one host of a move. Throws if the connection to any of the hosts was replaced since the move began.
+ */
 export async function callTransferHost<Result>(
   host: HostAdapter,
   all: readonly HostAdapter[],

@@ -7,19 +7,19 @@ import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteServersState } from '../../remote/servers/types.ts'
 import { environmentTransportParent } from '../../remote/environments/environmentTransportParent.ts'
 
-/** The host of a project that a thread can move to. */
+/** A host that the thread can move to. */
 export type TransferTarget = {
-  /** Its connection; none for the back end of this desktop. */
+  /** Key of its connection. Undefined for this desktop's own host. */
   key: string | undefined
   label: string
   online: boolean
-  /** An environment that only this computer reaches. */
+  /** Whether the host can only be reached through this computer. */
   viaThisComputer: boolean
 }
 
 export type TransferDestination = { member: Project; target: TransferTarget; hostProjectId: string }
 
-/** Those among the copies of a project that live on another host than the thread. */
+/** The copies of a project on other hosts than the thread's. */
 export function transferDestinations(thread: Thread, members: readonly Project[]): Project[] {
   const source = hostAdapterFor(thread)
   if (!source) return []

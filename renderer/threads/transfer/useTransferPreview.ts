@@ -7,7 +7,7 @@ import type { TransferDestination } from './transferTargets.ts'
 
 export type PreviewState = ReturnType<typeof useTransferPreview>
 
-/** Asks both hosts anew for each destination. Without one that is online there is nothing to ask. */
+/** Checks both hosts again for each destination. Does nothing without one that is online. */
 export function useTransferPreview(thread: Thread, destination: TransferDestination | undefined) {
   const [attempt, setAttempt] = useState(0)
   const { value, error } = useLoaded<TransferPreview>(

@@ -2,7 +2,7 @@ import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 
 type Held<Source> = { source: Source; bytes: number }
 
-/** Decides which entries of a store may stay once nobody shows them, oldest first to go. */
+/** Decides which entries of a store may stay when no view uses them. The oldest are dropped first. */
 export class ByteBudgetLru<Source> {
   readonly #entries = new Map<string, Held<Source>>()
   readonly #limits: { maxEntries: number; maxBytes: number }
@@ -16,7 +16,7 @@ export class ByteBudgetLru<Source> {
     return this.#bytes
   }
 
-  /** Lets go of an entry, and tells where it came from. */
+  /** Removes an entry, and returns its source. */
   take(itemId: string): Source | undefined {
     const held = this.#entries.get(itemId)
     if (!held) return undefined
@@ -25,7 +25,7 @@ export class ByteBudgetLru<Source> {
     return held.source
   }
 
-  /** Answers the ids whose entries have to go, which may be the given one. */
+  /** Returns the ids of the entries to drop, which may include the given one. */
   retain(itemId: string, source: Source, entry: unknown): string[] {
     this.take(itemId)
     const bytes = estimateValueBytes(entry) + estimateValueBytes({ itemId, source })

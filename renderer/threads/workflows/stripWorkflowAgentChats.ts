@@ -1,6 +1,6 @@
 import type { WorkflowRun, WorkflowRunAgent } from '../../contracts/records/threads/workflowRun.ts'
 
-/** The run without what its agents said, which can be large. */
+/** Removes the agents' chats from a run, because they can be large. */
 export function stripWorkflowAgentChats<Run extends WorkflowRun | null>(run: Run): Run {
   if (!run) return run
   const hasChat = [run.unphasedAgents, ...run.phases.map(({ agents }) => agents)].some((agents) =>

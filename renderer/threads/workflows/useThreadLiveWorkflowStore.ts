@@ -7,7 +7,7 @@ import { WORKFLOW_SEEN_MANIFEST_EXPIRY } from '../../contracts/wire/limits.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { quiet } from '../../state/app/quiet.ts'
 
-/* Which threads have a workflow that still runs, though the call that started it may have long returned. */
+/* Tracks which threads have a running workflow. The tool call that started it may have completed long ago. */
 
 type WorkflowSource = { manifestPath: string; location: ProjectLocation; transcriptDir?: string }
 export type LiveWorkflow = WorkflowSource & { threadId: string; itemId: string }
@@ -85,7 +85,7 @@ export function useThreadHasLiveWorkflow(threadId: string): boolean {
   return useThreadLiveWorkflowStore((state) => state.liveThreadIds.has(threadId))
 }
 
-/** Never rejects. A failed read says nothing about a run that may still go on. */
+/** Never rejects. After a failed read, the run may still be active. */
 async function isOver(key: string): Promise<boolean> {
   const workflow = watched.get(key)
   if (!workflow) return false
@@ -93,7 +93,7 @@ async function isOver(key: string): Promise<boolean> {
   try {
     run = (await callHost('workflowGetRun', workflow.source)).run
   } catch {
-    // Told apart from a run that is over by time alone.
+    // A failed read counts as a missing run, which is over only when it has expired.
   }
   if (watched.get(key) !== workflow) return false
   if (run) workflow.manifestSeen = true

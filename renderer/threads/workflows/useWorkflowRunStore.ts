@@ -11,14 +11,14 @@ import { ByteBudgetLru } from './ByteBudgetLru.ts'
 import { stripWorkflowAgentChats } from './stripWorkflowAgentChats.ts'
 
 /*
- * The workflow runs that somebody looks at, by the tool item that started them. A run is read again and again while
- * it goes on; afterwards it stays for a while, in case the user comes back to it.
+ * The workflow runs that a view shows, by the tool item that started them. Active runs are polled. Runs that
+ * are no longer shown stay for a while, in case the user returns to them.
  */
 
 export type WorkflowRunEntry = {
   manifestPath: string
   run: WorkflowRun | null
-  /** Until the first answer. */
+  /** True until the first response. */
   loading: boolean
   error: string | null
 }
@@ -35,7 +35,7 @@ type Subscription = {
 
 export type WorkflowRunStore = {
   byItemId: Record<string, WorkflowRunEntry>
-  /** Keeps the item's run up to date until the answer is called. */
+  /** Keeps the item's run up to date until the returned function is called. */
   subscribe: (
     itemId: string,
     manifestPath: string,
@@ -78,7 +78,7 @@ export const useWorkflowRunStore = create<WorkflowRunStore>()(
       arm(itemId, subscription, 0)
     }
 
-    /** Never rejects: a failure is shown, and followed by another try. */
+    /** Never rejects. A failure is shown, and the read is retried. */
     const readRun = async (itemId: string, subscription: Subscription) => {
       if (!isCurrent(itemId, subscription) || subscription.inFlight) return
       const { source, subscribers } = subscription
@@ -122,7 +122,7 @@ export const useWorkflowRunStore = create<WorkflowRunStore>()(
       arm(itemId, subscription, 0)
     }
 
-    /** The last view is gone. */
+    /** Call when the last view has unsubscribed. */
     const retire = (itemId: string, { source }: Subscription) => {
       const { byItemId } = get()
       const entry = byItemId[itemId]

@@ -44,7 +44,7 @@ describe('a run that somebody watches', () => {
     leave()
     await vi.advanceTimersByTimeAsync(60_000)
     expect(payloads()).toHaveLength(2)
-    // Whoever comes back sees the last state at once.
+    // A new subscriber sees the last state at once.
     subscribe('i1', '/m.json', location)()
     expect(entry('i1')).toMatchObject({ loading: false, run: { runId: 'r' } })
   })

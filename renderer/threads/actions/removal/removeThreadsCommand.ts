@@ -85,7 +85,7 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
   const { asSeen } = terms
   const deleteOne = (thread: Thread) =>
-    // By now the list may show an agent at work of which the user didn't know.
+    // The list may show a working agent by now that the user didn't know of.
     deleteThreadCommand(thread.id, undefined, { ...termsAsSeen([thread]), ...(asSeen && { asSeen }) })
   if (removal === 'delete') return threads.forEach(deleteOne)
 
@@ -141,8 +141,8 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    // One may be an experiment's, of which a browser knows nothing, another project may use its worktree, or its agent may
-    // have begun to work. The others can go.
+    // One thread may belong to an experiment, which browsers don't know, share its worktree with another
+    // project, or have a working agent by now. The others can still be removed.
     if (
       error instanceof RemoteRequestError &&
       ['experiment_owned', 'worktree_shared', 'agent_at_work', 'overtaken'].includes(error.code ?? '')

@@ -6,8 +6,9 @@ import { t } from '../../../frame/text/t.ts'
 import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
 
 /**
- * Puts threads away, which ends their agents. The user is asked first if that cuts off one in the middle of its work. Where
- * nobody was asked, the host has to look again: this window may have slept, or reach it much later.
+ * Archives or removes threads, which ends their agents. Asks the user first if any agent is working. If the
+ * user wasn't asked, the host must check again (`unlessAtWork`), because this window may have been suspended,
+ * or reach the host much later.
  */
 export function unlessAgentsWork(threads: readonly Thread[], putAway: (terms: PutAwayTerms) => void): void {
   const working = threads.filter(isThreadAtWork)
@@ -26,15 +27,18 @@ export function unlessAgentsWork(threads: readonly Thread[], putAway: (terms: Pu
 }
 
 /**
- * For threads that are deleted, about whose agents there is no question of its own: the user sees which are at work. A side chat
- * goes with its panel in any case.
+ * Terms for deleting threads without a separate question about their agents, because the user sees which ones
+ * are working. A side chat is removed with its panel even if its agent is working.
  */
 export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
   ...(!threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) && { unlessAtWork: true }),
   ...asSeenNow(threads[0]?.remoteServerId),
 })
 
-/** For threads that only go together: what the user knows of some agents says nothing about the others. */
+/**
+ * Terms for threads that can only be removed together. Agents that the user knows to be working may
+ * be stopped, but no others.
+ */
 export function termsTogether(
   threads: readonly Thread[],
   toHostId: (threadId: string) => string | undefined,

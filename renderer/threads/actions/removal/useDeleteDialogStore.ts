@@ -2,13 +2,13 @@ import { create } from 'zustand'
 import type { LossLook } from '../worktrees/worktreeLosses.tsx'
 import { quiet } from '../../../state/app/quiet.ts'
 
-/** What the user must confirm before it goes. */
+/** The deletion that the user is asked to confirm. */
 export type DeleteDialog =
   | {
       kind: 'single-thread'
       threadId: string
       projectId?: string | undefined
-      /** These three when the thread's worktree goes with it. */
+      /** This and the next two are set if the thread's worktree is deleted with it. */
       worktreePath?: string | undefined
       worktreeBranch?: string | undefined
       look?: LossLook | undefined
@@ -16,7 +16,7 @@ export type DeleteDialog =
       anchorPosition: { x: number; y: number }
       returnFocusElement?: HTMLElement | null | undefined
     }
-  /** Git keeps the branch because its commits are nowhere else. */
+  /** Git keeps the branch, because its commits are nowhere else. */
   | { kind: 'branch-unmerged'; projectId: string; worktreeBranch: string; error: string }
 
 export const useDeleteDialogStore = create<{

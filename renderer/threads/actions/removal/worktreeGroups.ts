@@ -8,8 +8,8 @@ import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
 
 /**
- * Also those that no list shows, such as archived ones: a host keeps a worktree that any thread still uses. Without a path, those
- * in the project's own folder.
+ * Includes threads that no list shows, such as archived ones, because a host keeps a worktree that any thread
+ * still uses. Without a path, returns the threads in the project's own folder.
  */
 export function threadsInWorktree(
   threads: readonly Thread[],
@@ -19,7 +19,10 @@ export function threadsInWorktree(
   return threads.filter((thread) => thread.projectId === projectId && thread.worktreePath === worktreePath)
 }
 
-/** With their side chats, which no list shows. Those end with them, and must keep no worktree. */
+/**
+ * Adds the side chats of the threads, which no list shows. They end with their threads, so they
+ * must not keep a worktree.
+ */
 export function withSideChats(removed: readonly Thread[], threads: readonly Thread[]): Thread[] {
   const removedIds = new Set(removed.map(({ id }) => id))
   const isGoingAlong = ({ id, parentThreadId = '' }: Thread) =>
@@ -27,7 +30,7 @@ export function withSideChats(removed: readonly Thread[], threads: readonly Thre
   return [...removed, ...threads.filter(isGoingAlong)]
 }
 
-/** The worktrees that nobody works in once these threads are gone. */
+/** The worktrees that no thread uses once these threads are removed. */
 export function worktreeGroupsCoveredBy(
   removed: readonly Thread[],
   threads: readonly Thread[],
@@ -46,7 +49,7 @@ export function worktreeGroupsCoveredBy(
   )
 }
 
-/** Whether a thread has a worktree in which no other one is still open. */
+/** Whether the thread has a worktree in which no other thread is still open. */
 export function isLastOpenInWorktree(thread: Thread, threads: readonly Thread[]): boolean {
   const key = threadWorktreeKey(thread)
   const isOpenThere = (other: Thread) =>
@@ -54,7 +57,10 @@ export function isLastOpenInWorktree(thread: Thread, threads: readonly Thread[])
   return key !== undefined && !threads.some(isOpenThere)
 }
 
-/** Not where another project lies in it, or works in a part of it: the host would keep it. */
+/**
+ * Whether the worktree can be deleted with the thread. False if another thread or project uses the worktree
+ * or a folder in it, because the host would then keep it.
+ */
 export function isOnlyThreadOnWorktree(
   { threads, projects }: { threads: readonly Thread[]; projects: readonly Project[] },
   threadId: string,
@@ -64,7 +70,7 @@ export function isOnlyThreadOnWorktree(
   const going = new Set(own && withSideChats([own], threads))
   const isThere = (path = '') =>
     path === worktreePath || ['/', '\\'].some((separator) => path.startsWith(worktreePath + separator))
-  // Another machine may have a worktree of the same path.
+  // Another machine may have a worktree with the same path.
   const isElsewhere = ({ remoteServerId }: Thread | Project) =>
     own !== undefined && remoteServerId !== own.remoteServerId
   return (

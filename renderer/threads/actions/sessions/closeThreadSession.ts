@@ -10,7 +10,7 @@ import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { unlessAgentsWork } from '../removal/unlessAgentsWork.ts'
 import { closeThreadSidePanels } from '../panels/closeThreadSidePanels.ts'
 
-/** Ends the thread's agent. Rejects with the host's error, and then nothing has changed here. */
+/** Ends the thread's agent. If the host refuses, rejects with its error and changes nothing. */
 export async function closeThreadSession(
   threadId: string,
   {

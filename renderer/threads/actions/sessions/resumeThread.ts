@@ -8,14 +8,14 @@ import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
 import type { AppState } from '../../../state/app/types.ts'
 import { isDraftPaneId } from '../../../state/drafts/draftPaneId.ts'
 
-/** Wakes the agent of a thread whose session has ended. Its pane then takes the queued launch. */
+/** Resumes the agent of a thread whose session has ended, by queuing a launch for the thread's pane. */
 export function resumeThread(threadId: string): void {
   if (isResumedElsewhere(threadId)) return
   releaseAutoResumeHold(threadId)
   const state = useAppStore.getState()
   const thread = state.threads.find(({ id }) => id === threadId)
   if (!thread || !canResume(thread) || isStarting(state, threadId)) return
-  // The refusal would show as a failure of the thread.
+  // The host would refuse, which would look like a failure of the thread.
   if (mayOnlyWatch(thread.remoteServerId)) return
   if (isHostAway(thread)) return resumeWithHost(thread)
   const { sessionRef, canResumeWithConfig, presentationMode } = thread
@@ -37,7 +37,9 @@ const isHostAway = ({ remoteServerId }: Pick<Thread, 'remoteServerId'>) =>
 
 const awaitingHost = new Set<string>()
 
-/** Tried now it would only fail, and say so in the thread. */
+/**
+ * Resumes the thread once its host is online. Until then, it would only fail and show an error in the thread.
+ */
 function resumeWithHost({ id, remoteServerId }: Thread): void {
   if (awaitingHost.has(id)) return
   awaitingHost.add(id)
@@ -50,14 +52,14 @@ function resumeWithHost({ id, remoteServerId }: Thread): void {
   })
 }
 
-/** A terminal starts anew where it can't go on; a conversation would lose what was said. */
+/** A terminal can start from scratch if it can't be resumed. A conversation would lose its context. */
 function canResume({ status, presentationMode, sessionRef, canResumeWithConfig }: Thread): boolean {
   return (
     status === 'inactive' && (presentationMode !== 'gui' || sessionRef !== undefined || canResumeWithConfig)
   )
 }
 
-/** The window that shows the thread alone sees to its agent as well. */
+/** A thread with its own window is resumed by that window. */
 function isResumedElsewhere(threadId: string): boolean {
   return !isSideChatOrThreadWindow() && useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 }
@@ -68,7 +70,7 @@ function isStarting({ pendingThreadLaunches, connectingThreadIds }: AppState, th
 
 let resumesShownThreads = true
 
-/** Off while it isn't known which agents still run. */
+/** Disabled while it is unknown which agents are still running. */
 export function setAutoResumeInactiveThreads(isOn: boolean): void {
   resumesShownThreads = isOn
 }
@@ -90,10 +92,13 @@ export function resumeUnlessHeld(threadId: string): void {
   if (resumesShownThreads && !holds.has(threadId)) resumeThread(threadId)
 }
 
-/** How to let go of each thread that was opened to be read only. */
+/** By thread: releases the hold on a thread that was opened only for reading. */
 const holds = new Map<string, () => void>()
 
-/** Keeps a thread asleep while it is shown, until somebody wakes it. Call it right before the thread is shown. */
+/**
+ * Keeps the agent of a shown thread inactive until it is resumed explicitly. Call right before
+ * the thread is shown.
+ */
 export function holdAutoResume(threadId: string): void {
   releaseAutoResumeHold(threadId)
   const unsubscribe = useAppStore.subscribe((state) => {

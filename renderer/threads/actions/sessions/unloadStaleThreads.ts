@@ -9,15 +9,18 @@ import { ports } from '../../ports.ts'
 import { closeThreadSession } from './closeThreadSession.ts'
 
 /**
- * Ends agents that nobody has needed for as long as the user set. Opening the thread wakes them again. A host does that by
- * itself: this window doesn't know what others show, nor, after it was asleep, which agents have begun to work since.
+ * Ends agents that nobody has used for the time that the user has set. Opening a thread resumes its agent.
+ * Skips threads of other hosts, which do this themselves: this window knows neither what other windows show
+ * nor, after being suspended, which agents are working again.
  */
 export function unloadStaleThreads(now = Date.now()): void {
-  for (const threadId of staleThreadIds(now)) ignoreFailure(unload(threadId, now)) // The next round tries again.
+  // The next run tries again.
+  for (const threadId of staleThreadIds(now)) ignoreFailure(unload(threadId, now))
 }
 
 async function unload(threadId: string, now: number): Promise<void> {
-  // What an agent has left running, such as a server, would end with it. Windows know that of shown threads only.
+  // Background tasks of an agent, such as a server, would end with it. Ask the host, because this window
+  // knows the tasks of shown threads only.
   const tasks = await callHost('readThreadBackgroundTasks', { threadId })
   if (tasks.length === 0 && staleThreadIds(now).includes(threadId)) await closeThreadSession(threadId)
 }
@@ -36,7 +39,10 @@ function staleThreadIds(now: number): string[] {
   })
 }
 
-/** In panes, hidden ones that stay mounted included, in windows of their own and beside other threads. */
+/**
+ * Threads in panes (including hidden ones that stay mounted), in their own windows, in side chats, and
+ * in the shown experiment.
+ */
 function shownThreadIds(): Set<string> {
   const { view, keepAlivePaneIds } = useAppStore.getState()
   const candidates = view.kind === 'experiment' ? getExperimentById(view.experimentId)?.candidates : undefined

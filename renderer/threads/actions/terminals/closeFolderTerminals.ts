@@ -5,7 +5,10 @@ import { closeShells } from '../../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
-/** Ends the shells in a worktree, and closes the terminal panel when it shows them. Another host may have the same path. */
+/**
+ * Ends the shells in a worktree, and closes the terminal panel if it shows them. Needs the host, because
+ * another one may have a worktree with the same path.
+ */
 export function closeWorktreeTerminals(worktreePath: string, remoteServerId: string | undefined): void {
   const { projects } = useAppStore.getState()
   const elsewhere = projects
@@ -14,7 +17,7 @@ export function closeWorktreeTerminals(worktreePath: string, remoteServerId: str
   void closeTabs((folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId))
 }
 
-/** The same for all folders of a project. Never rejects. */
+/** Like `closeWorktreeTerminals`, but for all folders of a project. Never rejects. */
 export function closeProjectTerminals(projectId: string): Promise<void> {
   return closeTabs((folder) => folder.projectId === projectId)
 }

@@ -18,7 +18,7 @@ import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
 import { closeShells, launchShell } from '../../../terminal/shell/startShell.ts'
 import { type ShellTabs, useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
-/** Runs one of a project's own commands in a tab of its own, which keeps the output when the command is over. */
+/** Runs one of the project's own commands in a separate tab, which keeps the output afterwards. */
 export function runProjectAction(projectId: string, actionId: string, worktreePath?: string): void {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   const action = project?.scripts?.actions?.find(({ id }) => id === actionId)
@@ -40,7 +40,7 @@ export function stopProjectAction(projectId: string, actionId: string, worktreeP
   if (tab) endHeldRun(tab)
 }
 
-/** It may have been started before a reload. */
+/** Adopts the tab first, because its run may have been started before a reload. */
 function endHeldRun(tab: ShellTab): void {
   adoptTab(tab)
   endRun(tab.id)
@@ -65,7 +65,7 @@ function startRun(
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
     onCompleted(exitCode, source) {
-      // Its shell ends by itself, and the host keeps the output for whoever loads the page anew.
+      // The shell ends by itself, and the host keeps its output for a page that is reloaded.
       if (source === 'marker' || source === 'exit') useShellTabStore.getState().markShellExited(tabId)
       else endRun(tabId)
       if (exitCode !== 0 && source !== 'lost')
@@ -84,13 +84,13 @@ function startRun(
   ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : endRun(tabId))))
 }
 
-/** The tab stays: its output may be what the user ran the action for. */
+/** Keeps the tab, because its output may be what the user ran the action for. */
 function endRun(tabId: string): void {
   useShellTabStore.getState().markShellExited(tabId)
   void closeShells([tabId])
 }
 
-/** Until the settings are there, nobody knows whether the user wants to see it. */
+/** Waits for the settings, which say whether to show the terminal panel. */
 async function showWhenWanted(shell: ShellTabs, projectId: string, worktreePath?: string): Promise<void> {
   await waitForSharedSettingsHydration()
   if (!useSharedSettingsStore.getState().autoShowTerminalPanel) return

@@ -9,7 +9,10 @@ import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutpu
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
 import { type ShellTabs, useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
-/** Shows a terminal in a project's folder or one of its worktrees. Asked again, it may hide it. */
+/**
+ * Shows a terminal in a project's folder or in one of its worktrees. With `toggleCloseIfActive`, hides
+ * it if it is already shown.
+ */
 export function openProjectTerminal(
   projectId: string,
   worktreePath?: string | null,
@@ -24,7 +27,7 @@ export function openProjectTerminal(
   showTerminalPanel(shell, folder)
   const title = (worktreePath && pathBaseName(worktreePath)) || project.name
   const ofFolder = shell.tabs.filter((tab) => isSameFolder(tab, folder))
-  // The keyboard goes back to where it was.
+  // Prefer the tab that was active, so that the focus returns to it.
   const held = ofFolder.find(({ id }) => id === shell.activeTabId) ?? ofFolder[0]
   const tab = held ?? shell.addTab(projectId, title, worktreePath || undefined)
   shell.setActiveTab(tab.id)
@@ -38,7 +41,7 @@ export function showTerminalPanel(shell: ShellTabs, { projectId, worktreePath }:
   else if (!isTerminalAtBottom()) setRightPanelTab('terminal')
 }
 
-/** Closes a tab, and the panel when it would stay empty. True when the panel is gone too. */
+/** Closes a tab, and also the panel if that would be empty. Returns whether the panel was closed. */
 export function closeProjectTerminalTab(
   tab: ShellTab,
   options: { panelShowsTab?: boolean; position?: 'right' | 'bottom' } = {},
@@ -57,7 +60,7 @@ export function closeProjectTerminalTab(
   return true
 }
 
-/** True when nothing else was open there. */
+/** Removes the terminal from the right panel. Returns true if nothing else was open there. */
 function leaveRightPanel(): boolean {
   const { rightPanelTab, rightPanelSplit, ...panels } = usePanelStore.getState()
   if (rightPanelSplit?.tab === 'terminal') {

@@ -6,12 +6,12 @@ import { useHomeShellTabsStore } from '../../../terminal/shell/useHomeShellTabsS
 import { forgetLaunchedShell } from '../../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
-/** For every host event of a plain terminal, which is no thread. */
+/** Handles the host events of plain terminals, which aren't threads. */
 export function routeShellEvent(event: HostEvent): void {
   if (event.type === 'thread-exited') handleShellExited(event.threadId, event.exitCode)
 }
 
-/** Nobody has typed `exit` by then. */
+/** A shell that ends within this time has failed to start, because nobody can have typed `exit` yet. */
 const FAILED_START_MS = 2_000
 
 export function handleShellExited(shellId: string, exitCode?: number | null): void {
@@ -30,7 +30,7 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
     if (tab.mainExited) closeProjectTerminalTab(tab)
     else shell.closeSplit(tab.id)
   } else if (!tab.runActionId) {
-    // The output of an action stays readable; the other half of a split goes on.
+    // Keep the output of an action readable, and the other half of a split running.
     if (tab.splitId) shell.markMainShellExited(tab.id)
     else {
       tellOfFailedStart(tab, exitCode)
@@ -39,7 +39,7 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
   }
 }
 
-/** Its terminal closes with it, and would take the reason along. */
+/** Reports a shell that failed to start, because its terminal closes with it and would hide the reason. */
 function tellOfFailedStart({ createdAt }: { createdAt: string }, exitCode: number | null | undefined): void {
   if (!exitCode || Date.now() - Date.parse(createdAt) > FAILED_START_MS) return
   toast.danger(
@@ -49,7 +49,7 @@ function tellOfFailedStart({ createdAt }: { createdAt: string }, exitCode: numbe
   )
 }
 
-/** Ends a global terminal, and closes the panel with the last one. */
+/** Closes a global terminal, and also the panel if this was the last one. */
 export function closeHomeShellTab(tabId: string): void {
   useHomeShellTabsStore.getState().removeTab(tabId)
   const { source, closePanel } = useShellTabStore.getState()

@@ -129,7 +129,7 @@ describe('the terminal of a project', () => {
     shell.setState({ tabs: [{ id: 'shell:far', projectId, title: '', createdAt: '' }] })
     const { called } = startFakeHost({ closeThread: () => undefined })
     await closeProjectTerminals(projectId)
-    // This machine isn't asked, and no other is here to answer.
+    // This window's host isn't called, and the other host isn't connected here.
     expect([shellOwnerOf('shell:far'), called('closeThread')]).toEqual(['far', []])
   })
 

@@ -7,7 +7,9 @@ import { settingsOfHost } from '../../../remote/settings/hostSettings.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { runTitleGeneration } from './runTitleGeneration.ts'
 
-/** A title on its way. None when the user wants no titles written in that environment. */
+/**
+ * Requests a title from an agent. Undefined if the user has disabled generated titles in that environment.
+ */
 export function generateThreadTitle(
   projectLocation: ProjectLocation,
   agentStatuses: readonly AgentStatus[],

@@ -6,14 +6,16 @@ import type { PromptSegment } from '../../../contracts/records/threads/promptSeg
 import { promptTitleText, titlePromptFor } from '../../../state/threads/threadTitles.ts'
 
 export type LaunchAgentContext = {
-  /** None while the machine has not reported the agent. */
+  /** Undefined until the machine has reported the agent. */
   agentStatus: AgentStatus | undefined
   projectAgentStatuses: readonly AgentStatus[]
-  /** What the prompt is about, in words; empty when it says nothing. */
+  /** The text to generate a title from. Empty if the prompt has none. */
   titlePrompt: string
 }
 
-/** What is known of the agents on a project's machine when one of them gets a first prompt. */
+/**
+ * Collects what is needed to launch an agent: the agents on the project's machine, and the text for a title.
+ */
 export function launchAgentContext(
   project: Project,
   agentKind: string,

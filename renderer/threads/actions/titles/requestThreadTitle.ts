@@ -7,7 +7,7 @@ import { makeThreadTitle } from '../../../contracts/helpers/makeThreadTitle.ts'
 import { renameThreadCommand } from '../catalog/threadCommands.ts'
 import { generateThreadTitle } from './generateThreadTitle.ts'
 
-/** Gives a thread a better title when one arrives, unless somebody has renamed it meanwhile. */
+/** Gives a thread a generated title once it arrives, unless the thread was renamed meanwhile. */
 export function requestThreadTitle(
   threadId: string,
   projectLocation: ProjectLocation,
@@ -22,5 +22,5 @@ export function requestThreadTitle(
   const rename = title?.then((text) => {
     if (text.trim() && find()?.title === titleToReplace) renameThreadCommand(threadId, text.trim())
   })
-  ignoreFailure(rename) // The thread has a title already.
+  ignoreFailure(rename) // The thread keeps its current title.
 }

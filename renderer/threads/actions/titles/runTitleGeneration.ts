@@ -18,22 +18,22 @@ import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFi
 export type TitleRequest = {
   projectLocation: ProjectLocation
   agentStatuses: readonly AgentStatus[]
-  /** `auto`, or the one agent that may write the title. */
+  /** `auto`, or the only agent that may write the title. */
   provider: string
   prompt: string
-  /** Who has the prompt anyway. */
+  /** Agents that receive the prompt anyway. */
   readers?: readonly Reader[]
   selection?: ModelSelection | undefined
   model?: string
   effort?: string
   fast?: boolean
-  /** Absent for English. */
+  /** Undefined for English. */
   language?: string | undefined
   disabledAgents?: readonly string[]
   invoke: (request: ProcedurePayload<'generateTitle'>) => Promise<{ title: string }>
 }
 
-/** Asks one agent after another for a title, until one gives it. */
+/** Asks one agent after another for a title, until one succeeds. */
 export async function runTitleGeneration(request: TitleRequest): Promise<string> {
   const { projectLocation, provider, prompt, readers = [], language, invoke } = request
   const agentStatuses =

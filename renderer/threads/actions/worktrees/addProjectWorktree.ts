@@ -6,7 +6,7 @@ import { isFullyOnThisHost } from './isOnThisHost.ts'
 import { whileChangesMove } from './whileChangesMove.ts'
 import { worktreeRootOptions } from './worktreeRoot.ts'
 
-/** `changesTransferred` is false when uncommitted changes could not be taken along. */
+/** `changesTransferred` is false if the uncommitted changes couldn't be moved. */
 export function addProjectWorktree(
   project: Project,
   { branch, startPoint, ...options }: WorktreeAddOptions & { branch: string },
@@ -18,7 +18,7 @@ export function addProjectWorktree(
       branch,
       ...options,
       ...(startPoint && { startPoint }),
-      // Another host has its own place for worktrees.
+      // Another host has its own folder for worktrees.
       ...(isFullyOnThisHost(project) && worktreeRootOptions(project)),
       ...(copyIgnoredPatterns.length > 0 && { copyIgnoredPatterns }),
     })

@@ -4,7 +4,10 @@ import { NamedList } from '../../../frame/controls/NamedList.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { branchStays, type LossLook, WorktreeLosses } from './worktreeLosses.tsx'
 
-/** Names the threads that go too and of which nobody thinks: archived ones, which no list shows, and those at work. */
+/**
+ * Asks the user to confirm. Lists the threads that are deleted too and easily overlooked: archived ones,
+ * which no list shows, and those still at work.
+ */
 export function askToDeleteWorktree(
   name: string,
   threads: readonly Thread[],

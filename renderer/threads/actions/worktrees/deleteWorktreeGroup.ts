@@ -19,15 +19,15 @@ import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperat
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Options = {
-  /** Runs instead when the host knows of others there. */
+  /** Called instead if the host knows of other threads or projects in the worktree. */
   onGroupChanged?: () => void
-  /** Asks the user if uncommitted work is lost, unless a question has shown that already. */
+  /** Asks the user if uncommitted work would be lost, unless an earlier question has already shown that. */
   agreesToLoss?: () => Promise<boolean>
 }
 
 /**
- * Deletes threads together with the worktree that only they use. They come as the user saw them: an agent that has begun
- * since must not be stopped.
+ * Deletes threads together with the worktree that only they use. `seen` has the threads as the user saw them,
+ * so that agents which have started since aren't stopped.
  */
 export function deleteWorktreeGroup(
   projectId: string,
@@ -38,7 +38,7 @@ export function deleteWorktreeGroup(
   const threadIds = seen.map(({ id }) => id)
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
-  // A host finds a worktree's group by its threads.
+  // Hosts identify the group by its threads, so an empty worktree is deleted from here.
   const host = threadIds.length > 0 ? catalogHostAdapter(project) : undefined
   const location = locationAtPath(project.location, worktreePath)
   const isAgreed = options.agreesToLoss ?? (() => agreesToLosses(lookForLosses([location])))
@@ -65,13 +65,14 @@ async function deleteOnHost(
     const owner = thread && ports.owningHostAdapter(thread)
     return owner?.sessionKey === host.sessionKey ? owner.hostId : []
   })
-  // A thread of another host would lose its worktree without being asked.
+  // A thread of another host would lose its worktree without that host being asked.
   if (hostIds.length === 0 || hostIds.length !== threadIds.length) return
 
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))
   try {
     await archiveThreadsOptimistically(threadIds, async () => {
-      // The host looks for a while, and mostly there is nothing to ask.
+      // Check this after hiding the threads, because the host takes a while and usually finds
+      // nothing to ask about.
       if (!(await isAgreed())) throw new WorktreeKept()
       await host.sendThreadCommand({
         kind: 'delete-worktree-group',
@@ -90,7 +91,7 @@ async function deleteOnHost(
     const isShared = isRefusedAs('worktree_shared', error)
     const fallback = isShared || isRefusedAs('worktree_threads_changed', error) ? onGroupChanged : undefined
     fallback?.()
-    // Nothing in this project tells why the worktree stays when another one uses it.
+    // If another project uses the worktree, nothing in this project shows why it stays.
     if (isShared || !fallback) reportKeptWorktree(error)
   } finally {
     unpin.forEach((release) => release())
@@ -108,7 +109,7 @@ async function deleteHere(
     (thread) => threadIds.includes(thread.id) && thread.worktreeBranch,
   )?.worktreeBranch
   for (const threadId of threadIds) deleteThread(threadId)
-  // Agents must not write into a folder that is being removed.
+  // Stop the agents first, because they must not write into a folder that is being removed.
   await Promise.allSettled(threadIds.map((threadId) => callHost('closeThread', { threadId })))
   await removeProjectWorktree(project, worktreePath, { branchHint })
 }
@@ -116,7 +117,7 @@ async function deleteHere(
 const reportKeptWorktree = (error: unknown) =>
   reportCommandFailure(error, { title: t("The worktree couldn't be removed.") })
 
-/** The host has removed these threads with their worktrees. */
+/** Call after the host has removed these threads together with their worktrees. */
 export function cleanupRemovedWorktreeGroups(groups: readonly WorktreeGroup[]): void {
   const { projects } = useAppStore.getState()
   for (const { projectId, worktreePath } of groups) {

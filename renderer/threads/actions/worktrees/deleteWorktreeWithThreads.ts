@@ -13,7 +13,7 @@ import { worktreeBranchForPath } from './worktreeBranchForPath.ts'
 
 type Deletion = { name: string; threads: readonly Thread[]; beforeDeletion?: (() => void) | undefined }
 
-/** Asks first, with the threads and the uncommitted files that go along. */
+/** Asks the user first, showing the threads and uncommitted files that would be deleted. */
 export async function deleteWorktreeIfAgreed(
   project: Project,
   worktreePath: string,
@@ -26,8 +26,8 @@ export async function deleteWorktreeIfAgreed(
 }
 
 /**
- * Who wants no questions about threads is asked all the same about archived ones, of which nobody thinks, about agents at work,
- * and about uncommitted files.
+ * Users who have disabled the question about threads are still asked about archived ones, which are easily
+ * overlooked, about working agents, and about uncommitted files.
  */
 export async function deleteWorktreeWithThreads(
   projectId: string,

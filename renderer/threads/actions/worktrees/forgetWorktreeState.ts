@@ -4,7 +4,10 @@ import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 
-/** Closes all that is shown of a worktree that is going, or gone. A draft that was to start there goes to the project. */
+/**
+ * Closes everything that shows a worktree which is being removed. A draft that was meant for the
+ * worktree stays with the project.
+ */
 export function forgetWorktreeState(
   projectId: string,
   worktreePath: string,
@@ -16,7 +19,7 @@ export function forgetWorktreeState(
   closeFolderPanels(
     (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,
   )
-  takeOverDraftChoices(projectId) // A closed tab may have left one.
+  takeOverDraftChoices(projectId) // A closed browser tab may have stored some.
   if (draftChoices(projectId).worktree?.worktreePath === worktreePath)
     setDraftChoices(projectId, { worktree: undefined })
 }

@@ -17,22 +17,22 @@ import { runCleanupShell } from '../../../terminal/shell/runShellScript.ts'
 import { newShellId } from '../../../terminal/shell/shellTabs.ts'
 
 export type WorktreeRemoval = {
-  /** For worktrees whose git state isn't known here. */
+  /** The branch to delete if the worktree's git state isn't known here. */
   branchHint?: string | undefined
-  /** The branch was there before the worktree. */
+  /** Set if the branch existed before the worktree. */
   keepsBranch?: boolean
-  /** Leaves a worktree alone that somebody else has made in the same place since. */
+  /** Protects another worktree that was created in the same place since. */
   expectedOwnerToken?: string | undefined
 }
 
-/** Removes a worktree and its branch. True when all of it is gone; says itself why it isn't. */
+/** Removes a worktree and its branch. Returns whether that succeeded, and shows the error if not. */
 export async function removeProjectWorktree(
   project: Project,
   worktreePath: string,
   { branchHint, keepsBranch = false, expectedOwnerToken }: WorktreeRemoval = {},
 ): Promise<boolean> {
   const branch = worktreeBranchForPath(project.id, worktreePath) || branchHint
-  // The store forgets it as soon as the host tells that the worktree has gone.
+  // Check this first, because the store forgets the pull request once the host reports the removal.
   const force = branch !== undefined && isMerged(project.id, worktreePath, branch)
   await runWorktreeCleanup(project, worktreePath)
   const owner = expectedOwnerToken ? { expectedOwnerToken } : {}
@@ -54,7 +54,9 @@ export async function removeProjectWorktree(
   return !branch || keepsBranch || deleteLocalBranch(project, { branch, force, ...owner })
 }
 
-/** The forge has merged all of it, which the repository itself may not know yet. */
+/**
+ * Whether the branch was merged completely by its pull request, which the repository itself may not know yet.
+ */
 function isMerged(projectId: string, worktreePath: string, branch: string): boolean {
   const { prData, branches } = useGitStatusStore.getState()
   const pullRequest = prData[worktreeKey(projectId, worktreePath)]
@@ -62,7 +64,7 @@ function isMerged(projectId: string, worktreePath: string, branch: string): bool
   return pullRequest?.state === 'merged' && pullRequest.headSha === local?.commit
 }
 
-/** Without `force` the host keeps it if commits would be lost, and the user is asked about those by name. */
+/** Without `force`, the host keeps the branch if commits would be lost, and the user is asked about it. */
 export async function deleteLocalBranch(
   project: Project,
   request: { branch: string; force: boolean; expectedOwnerToken?: string },
@@ -89,7 +91,7 @@ export async function deleteLocalBranch(
   return true
 }
 
-/** For a user who wants an unmerged branch gone all the same. */
+/** Deletes an unmerged branch after the user has confirmed that. */
 export async function forceDeleteBranch(projectId: string, branch: string): Promise<boolean> {
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project) return false
@@ -103,24 +105,24 @@ export async function forceDeleteBranch(projectId: string, branch: string): Prom
   return true
 }
 
-/** Never rejects: the list is read again with the project's next change. */
+/** Never rejects, because the list is read again with the project's next change. */
 export async function refreshBranches({ id, location }: Project): Promise<void> {
   try {
     const branches = await callHost('gitListBranches', { projectLocation: location, includeRemote: true })
     useGitStatusStore.getState().setBranches(id, branches)
   } catch {
-    // The old list stays.
+    // Keep the old list.
   }
 }
 
-/** Ends what runs in a worktree, and lets the project's own script tidy up. Never rejects. */
+/** Ends everything that runs in a worktree, and runs the project's cleanup script. Never rejects. */
 export async function runWorktreeCleanup(project: Project, worktreePath: string): Promise<void> {
   cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
   const script = project.scripts?.cleanupScript
   if (script) {
     const shellId = newShellId()
     const location = locationAtPath(project.location, worktreePath)
-    // A worktree must not stay because its own script fails.
+    // The worktree must be removed even if the script fails.
     const exitCode = await runCleanupShell(shellId, location, script).catch(() => -1)
     if (exitCode !== 0) reportCleanupFailure(project.name)
   }

@@ -1,4 +1,4 @@
-/** The name of the folder for a branch's worktree. */
+/** The folder name for a branch's worktree. */
 export function sanitizeWorktreeName(branch: string): string {
   const name = branch
     .replace(/^origin\//, '')

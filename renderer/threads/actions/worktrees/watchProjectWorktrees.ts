@@ -5,13 +5,13 @@ import { sidebarVisibleWorktreePaths } from '../../../state/git/status/visibleWo
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
-/** Has the host follow the git state of these worktrees too, beside those that the sidebar shows. */
+/** Makes the host watch the git state of these worktrees, in addition to those that the sidebar shows. */
 export function watchProjectWorktrees({ id, location }: Project, paths: readonly string[]): void {
   const added = [...new Set(paths.filter(Boolean))]
   if (added.length === 0) return
   const worktreePaths = [...new Set([...sidebarVisibleWorktreePaths(id), ...added])].sort()
   const watched = callHost('gitWatchWorktrees', { projectId: id, worktreePaths }).catch(() => undefined)
-  // Inside WSL each read starts a process, so its worktrees wait for the next change.
+  // In WSL, each read starts a process, so wait for the next change instead.
   if (location.kind === 'wsl') return
   const stored = watched.then(async () => {
     const { statuses } = await callHost('gitWorktreeStatusBatch', {
@@ -21,7 +21,7 @@ export function watchProjectWorktrees({ id, location }: Project, paths: readonly
     const byKey = Object.entries(statuses).map(([path, status]) => [worktreeKey(id, path), status])
     useGitStatusStore.getState().setWorktreeStatuses(Object.fromEntries(byKey))
   })
-  ignoreFailure(stored) // The sidebar reads git states by itself, a little later.
+  ignoreFailure(stored) // The sidebar reads these states itself a little later.
 }
 
 export function watchProjectWorktree(project: Project, worktreePath: string): void {

@@ -6,8 +6,8 @@ import { getThread } from '../../../state/selectors/records.ts'
 import { isCreatingWorktree } from '../../../thread-pane/pane/useIsCreatingWorktree.ts'
 
 /**
- * Changes leave a project's folder for a new worktree, which takes its time. Git review says so meanwhile, and offers no commit
- * of what is on its way.
+ * Shows in git review that changes are being moved from the project's folder to a new worktree, which takes a
+ * while. Meanwhile, they can't be committed.
  */
 export async function whileChangesMove<Result>(
   projectId: string,
@@ -19,7 +19,7 @@ export async function whileChangesMove<Result>(
   return result
 }
 
-/** For a new thread, whose worktree the host makes by itself. */
+/** Like `whileChangesMove`, for a new thread whose worktree is created by the host. */
 export async function whileChangesMoveWithThread({ id, projectId }: Thread): Promise<void> {
   const isOnItsWay = () => {
     const thread = getThread(id)

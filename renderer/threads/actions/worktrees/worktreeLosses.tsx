@@ -18,22 +18,25 @@ import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.ts'
 
 /*
- * What is lost with a worktree. Its user is told by name each time, whatever they don't want to be asked about otherwise: a tick
- * in a question about a conversation says nothing about files.
+ * Finds and shows what is lost when worktrees are deleted. The user is always asked about this, even if they
+ * have disabled other questions: agreeing to delete conversations says nothing about files.
  */
 
 type Losses = {
-  /** Files with uncommitted changes, and worktrees inside that have some. */
+  /** Files with uncommitted changes, and nested worktrees that have some. */
   changes: readonly string[]
-  /** Repositories inside that hold work of their own. No copy is kept of those. */
+  /** Nested repositories with work of their own, of which no copy is kept. */
   repositories: readonly string[]
-  /** Hosts of earlier versions keep no copy of the changes. */
+  /** Whether the host keeps a copy of the changes. Older hosts don't. */
   isCopied: boolean
-  /** Why the host can't say. */
+  /** Why the host couldn't check this. */
   failure?: string
 }
 
-/** What a question shows while the host looks. Who answers before that is asked again if anything is lost. */
+/**
+ * A search for uncommitted work, whose result a question to the user shows. Users who answer before the
+ * result is there are asked again if anything would be lost.
+ */
 export type LossLook = {
   id: string
   found: Promise<Losses>
@@ -46,7 +49,7 @@ let looks = 0
 export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
   const found = Promise.all(worktrees.map(findLosses)).then((all): Losses => {
     const [failure] = all.flatMap((losses) => losses.failure ?? [])
-    // Several have files of the same path.
+    // Several worktrees may have files with the same path.
     const places = worktrees.map((worktree) =>
       worktrees.length > 1 ? `${pathBaseName(projectLocationPath(worktree))}: ` : '',
     )
@@ -58,7 +61,7 @@ export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
       ...(failure !== undefined && { failure }),
     }
   })
-  found.catch(() => undefined) // Whoever deletes hears of it.
+  found.catch(() => undefined) // The deletion reports this error.
   let isShown = false
   return {
     id: `losses-${(looks += 1)}`,
@@ -68,7 +71,10 @@ export function lookForLosses(worktrees: readonly ProjectLocation[]): LossLook {
   }
 }
 
-/** Asks unless the user has seen the losses or there are none. Rejects while the host is out of reach. */
+/**
+ * Asks the user, unless they have already seen the losses or there are none. Rejects if the
+ * host can't be reached.
+ */
 export async function agreesToLosses(look: LossLook): Promise<boolean> {
   if (look.isShown()) return true
   const { changes, repositories, failure } = await look.found
@@ -85,13 +91,13 @@ export async function agreesToLosses(look: LossLook): Promise<boolean> {
   })
 }
 
-/** For the body of a question before worktrees go. */
+/** Lists the losses in a question about deleting worktrees. */
 export function WorktreeLosses({ look }: { look: LossLook }) {
   const { value, error } = useLoaded(look.id, () => look.found)
   useEffect(() => {
     if (value) look.noteShown()
   }, [look, value])
-  if (error) return null // The deletion fails for the same reason, and says so.
+  if (error) return null // The deletion fails for the same reason, and shows it.
   if (!value) {
     return (
       <p className="flex items-center gap-2">
@@ -134,7 +140,7 @@ export function WorktreeLosses({ look }: { look: LossLook }) {
 
 export const branchStays = () => t('A branch stays if its commits are nowhere else.')
 
-/** What hosts keep a copy of. Worktrees inside are those of an agent's helpers. */
+/** What hosts keep a copy of. Nested worktrees belong to the helpers of an agent. */
 const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
 
 async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
@@ -150,10 +156,10 @@ async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
       onlyHere.flatMap(({ kind, paths }) => (COPIED.includes(kind) === areCopied ? paths : []))
     return { changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
   } catch (error) {
-    // The deletion itself may reach the host a moment later.
+    // An unreachable host doesn't mean that nothing is lost: the deletion may reach it a moment later.
     if (isTransientHostError(error)) throw error
     if (isNothingThere(error)) return nothing
-    // Such as a damaged index. The worktree can still be deleted, but not as if it were empty.
+    // For example, the index is damaged. The worktree can still be deleted, but must not be shown as empty.
     return { ...nothing, failure: translateErrorMessage(error) }
   }
 }
@@ -172,6 +178,6 @@ async function lookInside(
 const isUnknownToHost = (error: unknown) =>
   error instanceof HostCallUnavailableError || isProcedureRefused(error)
 
-/** The worktree is gone already, or the host knows no git. */
+/** Whether the worktree is already gone, or the host doesn't support git. */
 const isNothingThere = (error: unknown) =>
   isUnknownToHost(error) || (error instanceof RemoteRequestError && error.status === 404)

@@ -1,8 +1,8 @@
 import type { Project } from '../../../contracts/records/projects/project.ts'
 
 /*
- * Setup scripts install packages and the like, which is too much for a machine to do in several worktrees at once: they
- * run one after another.
+ * Runs the setup scripts of worktrees one after another. They install packages and the like, which would
+ * overload a machine if several ran at once.
  */
 
 type Operation = { key: string; run: () => Promise<unknown>; finish: () => void }
@@ -10,7 +10,7 @@ type Operation = { key: string; run: () => Promise<unknown>; finish: () => void 
 const waiting: Operation[] = []
 let isRunning = false
 
-/** Resolves when the operation is over, however it ended, or was cancelled before it began. */
+/** Resolves when the operation has ended, successfully or not, or was cancelled before it began. */
 export function queueWorktreeOperation(key: string, run: () => Promise<unknown>): Promise<void> {
   return new Promise((finish) => {
     waiting.push({ key, run, finish })
@@ -32,7 +32,7 @@ async function runWaiting(): Promise<void> {
     try {
       await next.run()
     } catch {
-      // Whoever queued it reports its failures; the next one runs all the same.
+      // Operations report their own failures. Continue with the next one.
     }
     next.finish()
   }
@@ -43,7 +43,7 @@ export function worktreeOperationKey({ id, location }: Project, worktreePath: st
   return `${id}:${normalizeWorktreePathKey(worktreePath, location.kind === 'windows')}`
 }
 
-/** Equal for all ways of writing one path. */
+/** Returns the same key for all spellings of a path. */
 export function normalizeWorktreePathKey(path: string, caseInsensitive: boolean): string {
   const key = path.replaceAll('\\', '/').replace(/\/+$/, '')
   return caseInsensitive ? key.toLowerCase() : key

@@ -11,7 +11,7 @@ import { scriptCommands } from '../../../terminal/shell/scriptLines.ts'
 import { launchShell } from '../../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 
-/** Makes a new worktree ready for work: shows its git state, and runs what the project wants run there. */
+/** Prepares a new worktree: watches its git state, and runs the project's setup script. */
 export function setUpNewWorktree(
   project: Project,
   worktreePath: string,
@@ -22,7 +22,7 @@ export function setUpNewWorktree(
   if (script) ignoreFailure(runWorktreeSetupScript(project, worktreePath, script))
 }
 
-/** Waits for the setups of other worktrees. Resolves when the script is over, or will not run any more. */
+/** Waits for the setup of other worktrees first. Resolves when the script has ended or was cancelled. */
 export function runWorktreeSetupScript(
   project: Project,
   worktreePath: string,
@@ -34,7 +34,7 @@ export function runWorktreeSetupScript(
   )
 }
 
-/** Runs the script in a terminal tab, where the user can see and end it. Never rejects. */
+/** Runs the script in a terminal tab, where the user can watch and end it. Never rejects. */
 export async function runWorktreeSetupShell(
   project: Project,
   worktreePath: string,

@@ -62,7 +62,7 @@ describe('a worktree that goes', () => {
 
   it.each([
     ['was gone already', { gitRemoveWorktree: refuse('Worktree not found') }, undefined, true, false],
-    // The store hears of the removal first.
+    // The removal clears the pull request from the store before the branch is deleted.
     ['was merged by its pull request', { gitRemoveWorktree: forgetPullRequests }, 'merged', true, true],
     ['has an open pull request', {}, 'open', true, false],
     [
@@ -152,7 +152,7 @@ it.each([
   })
   for (const isAgreed of [false, true]) {
     deleteThreadWithWorktree('a', '/wt', 'p1')
-    // A host may look for a while.
+    // The thread is hidden at once, because the host may take a while to find losses.
     expect(threadOf('a')).toMatchObject({ archived: true })
     await vi.waitFor(() => expect(useAskedQuestion.getState().asked).toBeTruthy())
     const { props } = useAskedQuestion.getState().asked!.question.body as ReactElement<{
@@ -212,7 +212,7 @@ describe('the setup of a worktree', () => {
   const project = testProject('p1', { scripts: { setupScript: 'npm ci', actions: [] } })
   afterEach(stopFakeHosts)
 
-  /** The panel is open, and shows another folder. */
+  /** Opens the terminal panel with another folder. */
   function showTerminals() {
     const panel = { isOpen: true, openWorktreePanel: vi.fn() }
     useShellTabStore.setState(panel)
