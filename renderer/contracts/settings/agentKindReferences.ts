@@ -19,7 +19,7 @@ export function mapCrewSelections(crew: Crew, change: <S extends AgentSelection>
   }
 }
 
-/** Every crew of the host: those of the machine itself and those of its WSL distributions. */
+/** Changes all crews of the host, including those of its WSL distributions. */
 export function mapAllCrews(
   settings: SharedSettings,
   change: <S extends AgentSelection>(selection: S) => S,
@@ -72,7 +72,7 @@ export function mapMachines(
   return mapValues(settings.machineSettings, change)
 }
 
-/** Whether choices name the agent. Whether it is switched off somewhere is another question. */
+/** Whether any of the user's choices names the agent. Being listed as disabled doesn't count. */
 export function usesAgentKind(settings: SharedSettings, kind: string): boolean {
   const isKind = (entry: { agentKind: string }) => entry.agentKind === kind
   return (

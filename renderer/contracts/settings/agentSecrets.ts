@@ -1,12 +1,15 @@
 import type { AgentSettings } from './machineSettings.ts'
 
 /**
- * Agent settings that are credentials. They stay on the host that uses them: each is written by a call of its own,
- * and no document that crosses to another machine or rests in a browser holds them.
+ * Agent settings that are credentials. They stay on the host that uses them: each is written by a separate
+ * call, and no document that is sent to another machine or stored in a browser contains them.
  */
 export const SECRET_AGENT_SETTING_KEYS: readonly string[] = ['sdkApiKey']
 
-/** Stands wherever a secret is stored, and says only that there is one. Sent back, it keeps what is stored. */
+/**
+ * Replaces a secret, and only shows that there is one. If a client sends the mask back, the host keeps the
+ * stored secret.
+ */
 export const SECRET_MASK = '***********'
 
 type AgentSettingsByKind = Readonly<Record<string, AgentSettings>>
@@ -18,8 +21,8 @@ export function withoutAgentSecrets(settings: AgentSettingsByKind): Record<strin
 }
 
 /**
- * What a host stores when a client writes its settings: the client's document never carries credentials, so the masks
- * of those on the host stay.
+ * Returns the agent settings to store when a client writes its document. That never contains credentials, so
+ * the masks that the host has for them are kept.
  */
 export function keepAgentSecrets(
   written: AgentSettingsByKind,

@@ -9,16 +9,14 @@ import {
 import { moveKey, moveVariantKeys, renameInList, unique } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/*
- * Antigravity was first driven as a generic agent from the registry, whose model ids named the effort too. Settings
- * of that time are read as settings of the agent we have today.
- */
+/* Antigravity used to run as a generic agent from the registry, whose model ids included the effort.
+   Settings from that time are converted to those of the current agent. */
 
 const REGISTRY_ID = 'antigravity-acp'
 const ALIAS = 'acp-generic:antigravity-acp'
 const KIND = 'antigravity'
 
-/** Old model id to the model and effort it meant. */
+/** Maps an old model id to its model and effort. */
 const FOLDED_MODELS: Readonly<Record<string, readonly [model: string, effort: string]>> = {
   'gemini-4-argon-high': ['gemini-4-argon', 'High'],
   'gemini-4-argon-medium': ['gemini-4-argon', 'Medium'],
@@ -38,7 +36,7 @@ const FOLDED_MODELS: Readonly<Record<string, readonly [model: string, effort: st
   'gemini-pro-agent': ['gemini-3.1-pro', 'High'],
   'gemini-3.1-pro-low': ['gemini-3.1-pro', 'Low'],
 }
-/** The agent of today has a model of this name; only the generic one meant something else by it. */
+/** The current agent also has a model with this id. Only the generic agent used it with the old meaning. */
 const AMBIGUOUS_MODEL = 'gemini-3.5-flash-low'
 
 export function foldAntigravityModel(
@@ -124,7 +122,10 @@ const keepInPlace = <T>(_moved: T, inPlace: T) => inPlace
 const newMembersWin = <T extends object>(moved: T, inPlace: T) => ({ ...moved, ...inPlace })
 const withoutAlias = (kinds: readonly string[]) => kinds.filter((kind) => kind !== ALIAS)
 
-/** The generic agent was switched off under a name that is gone, so its profile and its installer must know. */
+/**
+ * Keeps the agent disabled. It was disabled under a kind that no longer exists, so its profile is disabled as
+ * well, and it won't be installed automatically.
+ */
 function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
   const profile = settings.agentInstances[REGISTRY_ID]
   return {
@@ -135,7 +136,9 @@ function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
   }
 }
 
-/** Ids of the generic agent are read as such only where the current agent had no value of its own. */
+/**
+ * Whether the value came from the generic agent. Only then does an ambiguous model id have its old meaning.
+ */
 const cameFromAlias = (map: object) => Object.hasOwn(map, ALIAS) && !Object.hasOwn(map, KIND)
 
 function moveHiddenModels(hidden: Record<string, string[]>): Record<string, string[]> {
@@ -172,7 +175,7 @@ function moveConfigAndPreferences(
   }
 }
 
-/** What was chosen for a model under its own name counts more than what an old id implied. */
+/** Preferences under a model's current id take precedence over those from an old id. */
 function foldPreferences(
   preferences: Readonly<Record<string, ModelPreference>>,
   generic: boolean,

@@ -2,22 +2,22 @@ import * as z from 'zod'
 import { flag, text } from '../kit.ts'
 import { BUILT_IN_MCP_SERVER_IDS, type BuiltInMcpServerId } from '../records/extensions/builtInMcp.ts'
 
-/** Server id to true where a built-in server is never offered. */
+/** Maps the id of a built-in server to true if it is never offered to agents. */
 export const DisabledBuiltInMcpServersSchema = z.record(text, flag)
 export type DisabledBuiltInMcpServers = z.infer<typeof DisabledBuiltInMcpServersSchema>
 
-/** Server id to the names of its tools that are switched off. */
+/** Maps server ids to the names of their disabled tools. */
 export const DisabledBuiltInMcpToolsSchema = z.record(text, z.array(text))
 export type DisabledBuiltInMcpTools = z.infer<typeof DisabledBuiltInMcpToolsSchema>
 
-/** Only what is switched off, and only of servers there are. */
+/** Removes entries of enabled and of unknown servers. */
 export function normalizeDisabledBuiltInMcpServers(
   disabled: DisabledBuiltInMcpServers,
 ): DisabledBuiltInMcpServers {
   return Object.fromEntries(BUILT_IN_MCP_SERVER_IDS.flatMap((id) => (disabled[id] ? [[id, true]] : [])))
 }
 
-/** Tool names that we don't know stay: the host may have gained tools that this client has not. */
+/** Keeps unknown tool names, because the host may have newer tools than this client knows. */
 export function normalizeDisabledBuiltInMcpTools(disabled: DisabledBuiltInMcpTools): DisabledBuiltInMcpTools {
   return Object.fromEntries(
     BUILT_IN_MCP_SERVER_IDS.flatMap((id) => {

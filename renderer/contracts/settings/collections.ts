@@ -1,6 +1,6 @@
-/* Maps and lists of settings. Nothing here changes what it is given. */
+/* Functions for the maps and lists in the settings. None of them modifies its arguments. */
 
-/** Renames a key. `merge` decides when the new name is taken: it gets the moved value, then the one in place. */
+/** Renames a key. If the new key already exists, `merge` combines the moved value with the existing one. */
 export function moveKey<T>(
   map: Record<string, T>,
   from: string,
@@ -13,7 +13,7 @@ export function moveKey<T>(
   return { ...others, [to]: Object.hasOwn(others, to) ? merge(value, others[to] as T) : value }
 }
 
-/** Renames "kind" and "kind:variant" alike. */
+/** Renames "kind" and every "kind:variant". */
 export function moveVariantKeys<T>(
   map: Record<string, T>,
   from: string,
@@ -44,7 +44,7 @@ export function withoutKey<T>(map: Readonly<Record<string, T>>, key: string): Re
   return others
 }
 
-/** The list with the item in it, or without it. */
+/** Returns the list with or without the item. */
 export function withMembership<T>(list: readonly T[], item: T, member: boolean): T[] {
   return member ? unique([...list, item]) : list.filter((other) => other !== item)
 }

@@ -3,7 +3,7 @@ import { CrewSchema, type Crew } from '../records/threads/threadConfig.ts'
 
 export const MAX_CREWS_PER_HOST = 24
 
-/** The usable crews of a stored list, so that one broken crew does not cost the others. */
+/** Returns the valid crews of a stored list, so that one invalid crew doesn't discard the others. */
 export function parseCrewList(value: unknown): Crew[] {
   if (!Array.isArray(value)) return []
   const crews = new Map<string, Crew>()
@@ -17,7 +17,10 @@ export function parseCrewList(value: unknown): Crew[] {
   return [...crews.values()]
 }
 
-/** Replaces the crew of this id, which keeps what the new record doesn't say, or adds it while there is room. */
+/**
+ * Replaces the crew with this id, or adds it if there is room. Members that the new record lacks keep their
+ * values.
+ */
 export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
   const [sound] = parseCrewList([crew])
   if (!sound) return [...crews]
@@ -27,7 +30,7 @@ export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): 
   return crews.length < MAX_CREWS_PER_HOST ? [...crews, saved] : [...crews]
 }
 
-/** Null forgets that the crew was ever used. */
+/** Null removes the stored time. */
 export function withCrewLastUsedAt(crews: readonly Crew[], id: string, time: number | null): Crew[] {
   return crews.map((crew) => {
     if (crew.id !== id) return crew

@@ -4,7 +4,7 @@ import { flag } from '../kit.ts'
 
 export const ThemeColorSchema = z.string().regex(/^#(?:[0-9a-fA-F]{3}|[0-9a-fA-F]{6})$/)
 
-/** Member order is the order of an exported file. */
+/** The order of the members determines their order in an exported file. */
 export const ThemePaletteSchema = z.object({
   bg: ThemeColorSchema,
   surface: ThemeColorSchema,
@@ -30,7 +30,7 @@ const themeFile = {
   dark: ThemePaletteSchema,
 }
 
-/** A theme as users pass it on: without the id it has on this host. */
+/** A theme in the form that users share, without the id that it has on this host. */
 export const ThemeFileSchema = z.object(themeFile)
 export type ThemeFile = z.infer<typeof ThemeFileSchema>
 
@@ -42,7 +42,7 @@ export type CustomTheme = z.infer<typeof CustomThemeSchema>
 
 export const MAX_CUSTOM_THEMES = 100
 
-/** Drops what is broken or repeated, so that one bad theme does not cost the others. */
+/** Removes invalid and duplicate themes, so that one bad theme doesn't discard the others. */
 export function sanitizeCustomThemes(value: unknown): CustomTheme[] {
   if (!Array.isArray(value)) return []
   const themes = new Map<string, CustomTheme>()
@@ -53,7 +53,7 @@ export function sanitizeCustomThemes(value: unknown): CustomTheme[] {
   return [...themes.values()]
 }
 
-/** The list with this theme in it, or nothing when the theme is broken or there is no room for another. */
+/** Returns the list with this theme, or undefined if the theme is invalid or the list is full. */
 export function withCustomTheme(
   themes: readonly CustomTheme[],
   theme: CustomTheme,
@@ -73,7 +73,7 @@ export function parseCustomThemeFile(text: string): ThemeFile | null {
   return ThemeFileSchema.safeParse(parseJson(text)).data ?? null
 }
 
-/** Throws for a record that `parseCustomThemeFile` would refuse. */
+/** Throws if `parseCustomThemeFile` wouldn't accept the theme. */
 export function serializeCustomThemeFile(theme: ThemeFile): string {
   return JSON.stringify(ThemeFileSchema.parse(theme), null, 2)
 }

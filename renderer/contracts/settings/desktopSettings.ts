@@ -29,7 +29,7 @@ function optionalSchemasOf<Key extends SharedSettingsKey>(keys: readonly Key[]) 
   }
 }
 
-/** The host strips credentials before it answers; reading strips them once more. */
+/** Hosts already remove credentials before they answer. Reading removes them once more. */
 const agentSettings = SETTINGS.agentSettings.schema.transform(withoutAgentSecrets)
 
 export const DesktopSettingsSchema = z.object({
@@ -40,24 +40,27 @@ export const DesktopSettingsSchema = z.object({
 })
 export type DesktopSettings = z.infer<typeof DesktopSettingsSchema>
 
-/** A change of a paired host's settings. What it doesn't name stays as it is, so nothing here has a default. */
+/**
+ * A change to the settings of a paired host. Settings that it doesn't include stay as they are, so there are
+ * no defaults here.
+ */
 export const DesktopSettingsPatchSchema = z.object({
   ...optionalSchemasOf(keysOf('shared', 'optional')),
   agentSettings: agentSettings.optional(),
 })
 export type DesktopSettingsPatch = z.infer<typeof DesktopSettingsPatchSchema>
 
-/** Such a change as it is sent. Hosts of earlier builds overlook the second member. */
+/** The form in which such a change is sent. Older hosts ignore `changedFrom`. */
 export const DesktopSettingsWriteSchema = DesktopSettingsPatchSchema.extend({
   changedFrom: DesktopSettingsPatchSchema.optional(),
 })
 
 export const DESKTOP_SETTINGS_PATCH_KEYS = keysOf('shared', 'optional')
 
-/** Hosts of earlier builds lack these: they are sent only to a host whose settings have them. */
+/** Older hosts lack these settings, so they are only sent to a host whose settings include them. */
 export const DESKTOP_SETTINGS_KEYS_SENT_IF_PRESENT = keysOf('optional')
 
-/** The document that a host stores after a client changed its settings. */
+/** Returns the document that a host stores after a client has changed its settings. */
 export function patchSharedSettings(settings: SharedSettings, patch: DesktopSettingsPatch): SharedSettings {
   return {
     ...settings,

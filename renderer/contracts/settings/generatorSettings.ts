@@ -3,7 +3,7 @@ import { flag, text } from '../kit.ts'
 import { SelectionBindingSchema } from '../records/threads/threadConfig.ts'
 import { setting } from './setting.ts'
 
-/** A generator's model as the model picker chose it. */
+/** The model of a generator, as the user selected it in the model picker. */
 export const GeneratorSelectionSchema = z.strictObject({
   model: text,
   effort: text.optional(),
@@ -15,8 +15,9 @@ export const GeneratorSelectionSchema = z.strictObject({
 export type GeneratorSelection = z.infer<typeof GeneratorSelectionSchema>
 
 /**
- * The agents that a host runs on its own for small texts and decisions. Each has the same keys behind its name:
- * `commitGenProvider`, `commitGenModel` and so on. The judge of experiments has no twin for work inside WSL.
+ * The agents that a host runs on its own for short texts and decisions. The settings of each start with its
+ * name: `commitGenProvider`, `commitGenModel` and so on. All but the judge of experiments have a separate
+ * variant for work inside WSL.
  */
 export const GENERATORS = [
   'commitGen',
@@ -29,7 +30,10 @@ export const GENERATORS = [
 ] as const
 export type Generator = (typeof GENERATORS)[number]
 
-/** The rows of one generator. "auto" lets the host choose the agent; an empty model or effort means none chosen. */
+/**
+ * The settings of one generator. With "auto", the host chooses the agent. An empty model or effort means that
+ * none was chosen.
+ */
 export function generatorSettings(anchor?: string) {
   const options = { ...(anchor && { anchor }), desktop: 'shared' as const }
   return {

@@ -4,23 +4,26 @@ import type { ProjectLocation } from '../records/projects/location.ts'
 import type { PluginEntry } from '../records/extensions/plugin.ts'
 import type { OverrideMap } from '../records/threads/threadConfig.ts'
 
-/** What the user decided about a plugin. Skills and servers are on unless listed. */
+/** The user's choices for a plugin. Its skills and servers are enabled unless they are listed. */
 export const InstalledPluginSchema = z.looseObject({
   version: text.default(''),
   enabled: flag.default(true),
   disabledSkillIds: z.array(text).default([]),
   disabledMcpServers: z.array(text).default([]),
-  /** Of a project's plugin: the folders that it was switched on in. Any other repository could take its name. */
+  /**
+   * Only for a project's own plugin: the folders in which the user has enabled it. Another repository could
+   * have a plugin with the same name.
+   */
   projectRoots: z.array(text).optional(),
 })
 export type InstalledPlugin = z.infer<typeof InstalledPluginSchema>
 
-/** Plugin name to what the user decided about it. */
+/** Maps plugin names to the user's choices. */
 export type InstalledPlugins = Record<string, InstalledPlugin>
 
 type PlacedPlugin = Pick<PluginEntry, 'name'> & Partial<Pick<PluginEntry, 'source' | 'root'>>
 
-/** The plugin's state as a project sees it: the project may switch it on or off for itself. */
+/** Returns the plugin's state in a project, which may override whether the plugin is enabled. */
 export function findInstalledPlugin(
   plugin: PlacedPlugin,
   installed: InstalledPlugins,
@@ -33,7 +36,7 @@ export function findInstalledPlugin(
 }
 export { findInstalledPlugin as resolvePluginState }
 
-/** The parts of Windows that built-in servers control are out of reach from inside WSL. */
+/** Built-in servers that control programs on Windows, which can't be reached from inside WSL. */
 const SERVERS_OUTSIDE_WSL = ['chrome', 'computer-use']
 
 export function isPluginAvailableOn(
@@ -47,14 +50,16 @@ export function isPluginAvailableOn(
   return reachable && (platforms?.includes(platform) ?? true)
 }
 
-/** A project's own plugin is the project's to keep or delete, and one without contents has nothing to switch. */
+/**
+ * Whether a project can't override the plugin, because it belongs to the project itself or has no contents.
+ */
 export function isPluginOutsideProjectOverrides(
   plugin: Pick<PluginEntry, 'source' | 'skills' | 'mcpServers'>,
 ): boolean {
   return plugin.source === 'project' || (plugin.skills.length === 0 && plugin.mcpServers.length === 0)
 }
 
-/** The skill that stands for the whole plugin: the one of the same name, or the only one. */
+/** Returns the skill that stands for the whole plugin: the one with the same name, or the only one. */
 export function pluginCoreSkill<Skill extends { folder: string }>(plugin: {
   name: string
   skills: readonly Skill[]
@@ -89,10 +94,8 @@ export function isPluginMcpServerEnabled(
   )
 }
 
-/*
- * Changes. Each returns the very record it was given when there is nothing to change, so that nothing is sent to a
- * host for it.
- */
+/* Functions that change the state of plugins. They return the same record if nothing changes, so that
+   nothing is sent to a host. */
 
 export function withPluginInstalled(
   installed: InstalledPlugins,
@@ -114,7 +117,7 @@ export function withPluginInstalled(
   }
 }
 
-/** What the user decided about a plugin holds for its next version, too, whatever that is called. */
+/** Moves the user's choices to the new name of a plugin whose next version was renamed. */
 export function withPluginRenamed(
   installed: InstalledPlugins,
   former: string,

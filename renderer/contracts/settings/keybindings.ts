@@ -2,7 +2,10 @@ import * as z from 'zod'
 import { isSameData } from '../helpers/isSameData.ts'
 import { lazy, nonEmpty } from '../kit.ts'
 
-/** One shortcut. Chords are written like "Ctrl+Shift+P"; `key` holds where the platform has none of its own. */
+/**
+ * One shortcut. Key combinations are written like "Ctrl+Shift+P". `key` applies if the platform has none of
+ * its own.
+ */
 export const KeybindingEntrySchema = lazy(() =>
   z.object({
     command: nonEmpty,
@@ -10,7 +13,7 @@ export const KeybindingEntrySchema = lazy(() =>
     mac: nonEmpty.optional(),
     windows: nonEmpty.optional(),
     linux: nonEmpty.optional(),
-    /** The shortcut works only while this holds: context names with !, &&, || and parentheses. */
+    /** The condition under which the shortcut works: context names with !, &&, || and parentheses. */
     when: nonEmpty.optional(),
     args: z.unknown().optional(),
   }),
@@ -26,11 +29,13 @@ export const KeybindingsFileSchema = lazy(() =>
 export type KeybindingsFile = z.infer<typeof KeybindingsFileSchema>
 
 export const QUICK_COMPOSER_TOGGLE_COMMAND = 'quick-composer.toggle'
-/** Part of the host's message when the system refuses the quick composer's shortcut, which works system-wide. */
+/**
+ * Part of the host's error message if the system refuses to register the quick composer's global shortcut.
+ */
 export const QUICK_COMPOSER_SHORTCUT_UNAVAILABLE = 'quick-composer-shortcut-unavailable'
 export const TOGGLE_MARKDOWN_PREVIEW_COMMAND = 'editor.toggle-markdown-preview'
 
-/** An entry without a chord for the platform binds nothing there. */
+/** Returns the key combination for the platform. Without one, the entry has no effect there. */
 export function keybindingChordForPlatform(entry: KeybindingEntry, platform: string): string | undefined {
   if (platform === 'darwin') return entry.mac ?? entry.key
   if (platform === 'win32') return entry.windows ?? entry.key
@@ -39,14 +44,17 @@ export function keybindingChordForPlatform(entry: KeybindingEntry, platform: str
 
 const RENAMED_COMMANDS: Readonly<Record<string, string>> = { 'thread.search.open': 'palette.open' }
 
-/** Whoever changes one shortcut saves them all. These are of no use any more, and nobody chose them. */
+/**
+ * Earlier default shortcuts that no longer make sense. Saving one changed shortcut also saves all defaults,
+ * so they are in users' files although nobody chose them.
+ */
 const FORMER_DEFAULTS = [
   bind('project.add', 'O'),
   bind('thread.new', 'N', 'hasProject'),
   bind('thread.new', 'Shift+O', 'hasProject'),
 ]
 
-/** Returns the very file it was given when it is up to date, so that callers know whether to write it back. */
+/** Returns the same object if the file is up to date, so that callers know whether to write it back. */
 export function migrateKeybindingsFile(file: KeybindingsFile): KeybindingsFile {
   const keybindings = file.keybindings.map(migrateEntry)
   return keybindings.every((entry, index) => entry === file.keybindings[index])
@@ -76,7 +84,10 @@ const COMPOSER = 'composerFocus'
 const THREAD = 'hasThread && !editorFocus && !terminalFocus && !browserFocus'
 const TABS = 'editorFocus || terminalFocus'
 
-/** Ctrl on Windows and Linux. On a Mac Command, except where that chord is the system's own. */
+/**
+ * Uses Ctrl on Windows and Linux. On a Mac uses Command, except where the system itself needs that
+ * combination.
+ */
 function bind(command: string, chord: string, when?: string, macModifier = 'Meta'): KeybindingEntry {
   return { command, key: `Ctrl+${chord}`, mac: `${macModifier}+${chord}`, ...(when && { when }) }
 }
@@ -100,7 +111,7 @@ export const DEFAULT_KEYBINDINGS: KeybindingsFile = {
     bind('files.toggle', 'Shift+E', PROJECT),
     bind('palette.open', 'G', NO_TEXT_FOCUS_WHEN),
     bind('git.open', 'Shift+G', PROJECT),
-    // In a terminal it saves the text in nano, which git opens for its messages.
+    // Not in a terminal: there, the same keys save the text in nano, which git opens for commit messages.
     bind('project.add', 'O', '!terminalFocus'),
     { command: 'terminal.toggle', key: 'Ctrl+`', when: PROJECT },
     bind('pane.close', 'W', `threadView && ${NO_TEXT_FOCUS_WHEN}`),

@@ -1,4 +1,4 @@
-/** The languages of the interface. */
+/** The languages of the user interface. */
 export const SUPPORTED_LOCALES = [
   'en',
   'es',
@@ -18,12 +18,12 @@ export type AppLocale = (typeof SUPPORTED_LOCALES)[number]
 
 export const LOCALE_CHOICES = ['system', ...SUPPORTED_LOCALES] as const
 
-/** Languages for what agents write about code: commit messages, pull requests. */
+/** The languages in which agents can write commit messages and pull requests. */
 export const GIT_TEXT_LANGUAGES = ['match-app', ...SUPPORTED_LOCALES] as const
 
 const byLowerCase = new Map(SUPPORTED_LOCALES.map((locale) => [locale.toLowerCase(), locale]))
 
-/** Systems write language codes in any case. */
+/** Ignores upper and lower case, which differ between systems. */
 export function findLocale(code: string): AppLocale | undefined {
   return byLowerCase.get(code.toLowerCase())
 }

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { flag, text } from '../kit.ts'
 import { parseMachineKey } from '../helpers/machineKey.ts'
 
-/** Whether each of three agent lists is one for all machines of a host, or one for each. */
+/** Whether a list is shared by all machines of a host or separate for each. */
 const ScopeModeSchema = z.enum(['synced', 'per-machine'])
 export type MachineScopeMode = z.infer<typeof ScopeModeSchema>
 
@@ -13,7 +13,7 @@ export const MachineScopeModesSchema = z.object({
 })
 export type MachineScopeModes = z.infer<typeof MachineScopeModesSchema>
 
-/** The settings of one agent: key to a switch's state or a chosen text. */
+/** The settings of one agent by key. A value is the state of a switch or a chosen text. */
 export const AgentSettingsSchema = z.record(text, z.union([flag, text]))
 export type AgentSettings = z.infer<typeof AgentSettingsSchema>
 
@@ -31,7 +31,7 @@ export const MachineKeySchema = z
 
 export const MachineSettingsSchema = z.record(MachineKeySchema, MachineOverridesSchema)
 
-/** The user's order of agents on one machine. */
+/** Returns the user's order of agents on one machine. */
 export function providerOrderForMachine(
   settings: {
     providerOrder: readonly string[]

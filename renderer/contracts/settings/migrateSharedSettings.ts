@@ -11,15 +11,15 @@ import { completeSidebarShortcutOrder } from './sidebarShortcuts.ts'
 
 export interface MigratedSettings {
   settings: SharedSettings
-  /** The document was written while Antigravity still ran as a generic agent. */
+  /** Whether the document was written while Antigravity still ran as a generic agent. */
   acpAliasMigrated: boolean
 }
 
 type StoredObject = Readonly<Record<string, unknown>>
 
 /**
- * Brings what earlier builds stored to today's form. It runs on every read and keeps no version, so each step must
- * leave an up-to-date document as it is. `stored` has the keys that the document no longer knows.
+ * Converts what older versions stored to the current form. Runs on every read and stores no version, so each
+ * step must leave an up-to-date document unchanged. `stored` also has keys that the document no longer knows.
  */
 export function migrateSharedSettings(settings: SharedSettings, stored: StoredObject): MigratedSettings {
   const current = {
@@ -41,7 +41,7 @@ export function migrateSharedSettings(settings: SharedSettings, stored: StoredOb
 const isValid = (key: 'prAutomationDefault' | 'preventSleepWhen', stored: StoredObject) =>
   SETTINGS[key].schema.safeParse(stored[key]).success
 
-/** There were two switches before there were levels. */
+/** Older versions stored two switches instead of a level. */
 function migratePrAutomation(
   settings: SharedSettings,
   stored: StoredObject,
@@ -51,7 +51,7 @@ function migratePrAutomation(
   return stored.prWatchDefault === true ? 'fix' : 'off'
 }
 
-/** The list was one choice before, and two switches before that. */
+/** Older versions stored a single choice instead of a list, and before that two switches. */
 export function migratePreventSleepSetting(
   settings: SharedSettings,
   stored: StoredObject,
@@ -66,7 +66,10 @@ export function migratePreventSleepSetting(
   return settings.preventSleepWhen
 }
 
-/** Hosts that stored settings before meters could be switched off had all of them on, so none is off without a list. */
+/**
+ * Older versions couldn't disable usage meters. A stored document without the list therefore has all of them
+ * enabled.
+ */
 function storedDisabledProviders(stored: StoredObject): string[] {
   const disabled = isRecord(stored.usage) ? stored.usage.disabledProviders : undefined
   return Array.isArray(disabled) && disabled.every((id) => typeof id === 'string') ? disabled : []

@@ -12,10 +12,8 @@ import { mapValues, moveKey, moveVariantKeys, renameInList, unique } from './col
 import { GENERATORS } from './generatorSettings.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/*
- * OpenCode once had two agents here, the second of which replaced the first. What users set for the second is what
- * they meant last, so it wins over what the first left behind.
- */
+/* There used to be two agents for OpenCode, and the second has replaced the first. Settings for the second
+   are the user's latest, so they take precedence over those for the first. */
 
 const ALIAS = 'opencode2'
 const KIND = 'opencode'
@@ -25,7 +23,7 @@ export function migrateOpencodeAlias(settings: SharedSettings): SharedSettings {
 
   const moveOrder = (order: readonly string[]) =>
     renameInList(order.includes(ALIAS) ? order.filter((kind) => kind !== KIND) : order, ALIAS, KIND)
-  // The first agent was often switched off in favour of the second, which must not switch off the one that is left.
+  // Users often disabled the first agent in favour of the second. That must not disable the remaining one.
   const moveSwitchedOff = (kinds: readonly string[]) =>
     renameInList(
       hasSecondAgent && !kinds.includes(ALIAS) ? kinds.filter((kind) => kind !== KIND) : kinds,
@@ -97,7 +95,7 @@ function renameSelectionOwners(settings: SharedSettings): Partial<SharedSettings
   )
 }
 
-/** Each model once, at its first place, as it was used last. */
+/** Keeps the latest use of each model, at the position of its first entry. */
 function latestOfEachPick(picks: readonly ModelPick[]): ModelPick[] {
   const latest = new Map<string, ModelPick>()
   for (const pick of picks) {

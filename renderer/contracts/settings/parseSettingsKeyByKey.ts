@@ -2,8 +2,8 @@ import { isRecord } from '../helpers/isRecord.ts'
 import type * as z from 'zod'
 
 /**
- * Reads a stored group of settings one key at a time, so that a value that went bad costs only itself: it takes its
- * default, or stays absent where there is none.
+ * Reads a stored group of settings one key at a time, so that an invalid value only affects its own key. That
+ * key gets its default, or stays absent if there is none.
  */
 export function parseSettingsKeyByKey<Settings extends object>(
   shape: { readonly [Key in keyof Settings]-?: z.ZodType<Settings[Key]> },
@@ -19,7 +19,7 @@ export function parseSettingsKeyByKey<Settings extends object>(
   return Object.fromEntries(entries) as Settings
 }
 
-/** The sound items of a stored list. */
+/** Returns the valid items of a stored list. */
 export function validItems<T>(schema: z.ZodType<T>, stored: unknown): T[] {
   return Array.isArray(stored)
     ? stored.flatMap((item: unknown) => {
@@ -29,7 +29,7 @@ export function validItems<T>(schema: z.ZodType<T>, stored: unknown): T[] {
     : []
 }
 
-/** The sound entries of a stored map. */
+/** Returns the valid entries of a stored map. */
 export function validEntries<T>(
   schema: z.ZodType<T>,
   stored: unknown,

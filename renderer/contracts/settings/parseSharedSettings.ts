@@ -14,8 +14,8 @@ import { MemorySettingsSchema } from './settingsGroups.ts'
 import { DEFAULT_SHARED_SETTINGS, SharedSettingsSchema, type SharedSettings } from './sharedSettings.ts'
 
 /**
- * A complete settings document from whatever was stored: by an older build, by hand, or cut short. It never fails
- * and keeps every part that is sound.
+ * Returns a complete settings document for any stored value, even one that is old, edited by hand or
+ * truncated. Never throws, and keeps every valid part.
  */
 export function parseSharedSettings(stored: unknown): SharedSettings {
   return parseSharedSettingsWithFlags(stored).settings
@@ -32,7 +32,7 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
   return migrateSharedSettings(
     {
       ...settings,
-      // Made by hand and hard to make again: a broken entry must not take the others with it.
+      // Users create these by hand, so an invalid entry must not discard the others.
       agentInstances: validEntries(AgentProfileSchema, stored.agentInstances),
       mcpServers: validItems(McpServerConfigSchema, stored.mcpServers),
       workspaces: validItems(WorkspaceSchema, stored.workspaces),
@@ -55,7 +55,10 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
 
 const storedCrewList = z.unknown().transform(parseCrewList)
 
-/** Credentials once written into a server's URL would show up wherever the URL does. */
+/**
+ * Removes credentials from the URLs of servers, which older versions allowed. They would be visible wherever
+ * the URL is shown.
+ */
 export function stripMcpServerUrlCredentials(stored: unknown): unknown {
   if (!isRecord(stored) || !Array.isArray(stored.mcpServers)) return stored
   return { ...stored, mcpServers: stored.mcpServers.map(stripServerUrl) }
@@ -70,7 +73,7 @@ function stripServerUrl(server: unknown): unknown {
   url.username = ''
   url.password = ''
   url.hash = ''
-  // A mask is known by its letters.
+  // Parsing has percent-encoded the masks, which are only recognized in their original form.
   const href = url.href.replaceAll(encodeURIComponent(MCP_SECRET_MASK), MCP_SECRET_MASK)
   return { ...server, transport: { ...server.transport, url: href } }
 }

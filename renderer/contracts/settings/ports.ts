@@ -1,17 +1,23 @@
 import type { SettingsWrite } from './settingsWrite.ts'
 
-/** The calls through which this window reads and changes the settings of its host. */
+/** The calls with which this window reads and changes the settings of its host. */
 export interface SettingsHost {
-  /** The document as stored: it may be old or damaged. */
+  /** Returns the document as stored, which may be old or damaged. */
   getSharedSettings: () => Promise<unknown>
-  /** What the change doesn't name stays. It comes without agents' credentials; the host keeps those it has. */
+  /**
+   * Settings that the change doesn't include stay as they are. The change never contains agents' credentials,
+   * and the host keeps those that it has.
+   */
   setSharedSettings: (change: SettingsWrite) => Promise<unknown>
-  /** A change was refused and is undone, and no caller waits to tell the user. */
+  /**
+   * Called if the host has refused a change and no caller is waiting to tell the user. The change is already
+   * undone.
+   */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>
-  /** Tells that the stored document changed. Absent where a host never tells. */
+  /** Calls the listener when the stored document has changed. Absent if the host doesn't report changes. */
   onSharedSettingsChanged?: ((listener: () => void) => () => void) | undefined
 }
 
-/** Filled by start-up before it calls `startSharedSettings`. */
+/** Set at start-up, before `startSharedSettings` is called. */
 export const ports: { settingsHost: SettingsHost | undefined } = { settingsHost: undefined }

@@ -1,11 +1,14 @@
 import * as z from 'zod'
 
-/** When the machine is kept awake, or its screen unlocked. */
+/** When the machine is kept awake, or its screen is kept unlocked. */
 export const PREVENT_SLEEP_CONDITIONS = ['working', 'computer-use', 'remote-access', 'always'] as const
 export const PreventSleepConditionSchema = z.enum(PREVENT_SLEEP_CONDITIONS)
 export type PreventSleepCondition = z.infer<typeof PreventSleepConditionSchema>
 
-/** `always` makes the others pointless; they come in the order in which the settings list them. */
+/**
+ * Returns the conditions in the order of the settings page. `always` includes all others, so it is then the
+ * only one.
+ */
 export function normalizePreventSleepWhen(
   conditions: readonly PreventSleepCondition[],
 ): PreventSleepCondition[] {

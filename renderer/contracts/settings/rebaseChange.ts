@@ -2,8 +2,8 @@ import { isRecord } from '../helpers/isRecord.ts'
 import { isSameData } from '../helpers/isSameData.ts'
 
 /**
- * What was changed from `before` to `mine`, made to `theirs` instead. Of records and lists only the entries that differ
- * count, so that whoever changed another one meanwhile keeps that.
+ * Applies the change from `before` to `mine` to `theirs`. In records and lists, this only changes the entries
+ * that differ, so that changes which others made to the rest in the meantime are kept.
  */
 export function rebaseChange(mine: unknown, before: unknown, theirs: unknown): unknown {
   if (isRecord(mine) && isRecord(before) && isRecord(theirs)) return rebaseRecord(mine, before, theirs)
@@ -11,7 +11,7 @@ export function rebaseChange(mine: unknown, before: unknown, theirs: unknown): u
   if (!lists.every((list) => list !== undefined)) return mine
   const [my, former, their] = lists as [Entries, Entries, Entries]
   const kept = (ids: Iterable<string>) => [...ids].filter((id) => my.has(id) && former.has(id)).join('\n')
-  // Theirs is the order, unless it was the order that I changed.
+  // Use the order of `theirs`, unless `mine` has changed the order.
   const [first, second] = kept(my.keys()) === kept(former.keys()) ? [their, my] : [my, their]
   const rebased = rebaseRecord(Object.fromEntries(my), Object.fromEntries(former), Object.fromEntries(their))
   return [...new Set([...first.keys(), ...second.keys()])].flatMap((id) =>
@@ -33,7 +33,7 @@ function rebaseRecord(mine: Values, before: Values, theirs: Values): Values {
 
 type Entries = ReadonlyMap<string, unknown>
 
-/** None where entries can't be told apart: such a list is changed as a whole. */
+/** Undefined if the entries have no unique ids. Such a list is replaced as a whole. */
 function entriesById(list: unknown): Entries | undefined {
   if (!Array.isArray(list)) return undefined
   const entries = new Map<string, unknown>()

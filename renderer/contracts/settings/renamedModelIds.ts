@@ -2,7 +2,7 @@ import { mapAllCrews, mapGenerators, mapRoutingTargets, modelPickKey } from './a
 import { moveKey, unique } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/** Agent kind to retired model ids and what their makers call the models now. */
+/** Maps retired model ids to the current ones, for each agent kind. */
 const RENAMED_MODELS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   qwen: { 'qwen3.8-max-preview': 'qwen3.8-max' },
 }
@@ -14,7 +14,10 @@ export function successorModelId(agentKind: string, modelId: string): string | u
 
 const currentId = (agentKind: string, modelId: string) => successorModelId(agentKind, modelId) ?? modelId
 
-/** What the user chose follows the new name. What was only counted is forgotten: it would count twice. */
+/**
+ * Moves the user's choices to the new ids. Usage counts of the old ids are dropped instead, because they
+ * would be counted twice.
+ */
 export function migrateRenamedModelIds(settings: SharedSettings): SharedSettings {
   const migrated = { ...settings }
   for (const [kind, renamed] of Object.entries(RENAMED_MODELS)) {

@@ -1,6 +1,6 @@
 /**
- * Moves an item within a list of which the user sees only some. Hidden items keep their places; the visible ones
- * fill theirs in the new order.
+ * Moves an item in a list that is only partly visible to the user. Hidden items keep their positions, and the
+ * visible ones fill the others in their new order.
  */
 export function reorderVisibleSubset<T>(
   full: readonly T[],

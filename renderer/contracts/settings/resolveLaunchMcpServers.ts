@@ -2,8 +2,9 @@ import type { McpServerConfig } from '../records/extensions/mcpServer.ts'
 import type { OverrideMap } from '../records/threads/threadConfig.ts'
 
 /**
- * The MCP servers an agent starts with: the user's and the project's that are switched on, where the thread may
- * have decided otherwise. Agents tell servers apart by name, and the project's definition is the closer one.
+ * Returns the MCP servers with which an agent starts: the enabled ones of the user and of the project, unless
+ * the thread overrides this. Agents identify servers by name, so the project's server replaces the user's
+ * with the same name.
  */
 export function resolveLaunchMcpServers(
   settings: { mcpServers: readonly McpServerConfig[] },

@@ -2,10 +2,13 @@ import { type ProjectLocation, projectLocationPath } from '../records/projects/l
 import type { ProjectWorktreeLocation } from '../records/projects/project.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/** Where new worktrees go. Without a root the host has a place for them. */
+/** The parent folder of new worktrees. Without `root`, the host uses its own. */
 export type WorktreeRoot = {
   root?: string
-  /** Inside the project's own folder, its name is not needed to tell worktrees apart. */
+  /**
+   * Whether to leave out the folder with the project's name, which isn't needed inside the project's own
+   * folder.
+   */
   omitRepoDir: boolean
 }
 

@@ -1,4 +1,7 @@
-/** Globs to whether they are excluded. False switches off what a wider map excludes. */
+/**
+ * Maps glob patterns to whether they are excluded. False includes files again that a more general map
+ * excludes.
+ */
 export type SearchExcludeMap = Record<string, boolean>
 
 export const DEFAULT_SEARCH_EXCLUDE: SearchExcludeMap = {
@@ -13,7 +16,7 @@ export const DEFAULT_SEARCH_EXCLUDE: SearchExcludeMap = {
   '**/.DS_Store': true,
 }
 
-/** Excluded whatever the maps say. */
+/** Always excluded, whatever the maps contain. */
 export const LOCKED_SEARCH_EXCLUDES: readonly string[] = ['**/.git']
 
 export interface SearchConfig {

@@ -1,15 +1,15 @@
 import type * as z from 'zod'
 
 /**
- * What a client of another machine sees of a setting. It reads and changes the `shared` ones; the `optional` ones
- * too, where the host is new enough to have them; the `readOnly` ones it only reads.
+ * What a client on another machine can do with a setting. It can read and change `shared` settings, and also
+ * `optional` ones if the host is new enough to have them. It can only read `readOnly` ones.
  */
 export type DesktopRole = 'shared' | 'optional' | 'readOnly'
 
 interface SettingOptions<Role extends DesktopRole | undefined> {
-  /** Where the settings pages show it: "<section>.<setting>". */
+  /** Where the setting is on the settings pages, as "<section>.<setting>". */
   anchor?: string
-  /** The same for a group, by member. */
+  /** The same for each member of a group. */
   memberAnchors?: Readonly<Record<string, string>>
   desktop?: Role
 }

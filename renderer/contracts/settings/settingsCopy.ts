@@ -3,14 +3,15 @@ import { mapValues } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 import { readStoredJson, writeStoredJson } from './storedValues.ts'
 
-/*
- * The copy of the settings in web storage. The page reads theme and language from it before it has a host to ask,
- * and for a window in a plain browser it is the only home of the settings that are no paired host's business.
- */
+/* The copy of the settings in web storage. The page reads the theme and language from it before it can ask
+   a host. A window in a plain browser also keeps the settings here that don't belong to a paired host. */
 
 export const SETTINGS_COPY_KEY = 'quorvane-shared-settings'
 
-/** Never copied: keys and tokens, which any script of the page's origin could read. The host has them. */
+/**
+ * Never copied, because these contain keys and tokens, which any script of the page's origin could read. Only
+ * the host stores them.
+ */
 export const SETTINGS_NOT_COPIED = ['agentSettings', 'agentInstances', 'mcpServers'] as const
 
 export function readSettingsCopy(): unknown {

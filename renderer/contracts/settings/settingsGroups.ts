@@ -2,10 +2,8 @@ import * as z from 'zod'
 import { count, flag, nonEmpty, text } from '../kit.ts'
 import { listUsageProviders } from '../records/usage/usage.ts'
 
-/*
- * The settings that come in groups. Every member has a default, so a stored group may lack any of them; `{}` read
- * with the schema gives the default group.
- */
+/* The settings that are stored as groups. Every member has a default, so a stored group may lack any of
+   them, and parsing `{}` returns the default group. */
 
 export const BrowserSettingsSchema = z.object({
   /** Whether agents may run scripts in pages of the embedded browser. */
@@ -19,11 +17,11 @@ export type BrowserSettings = z.infer<typeof BrowserSettingsSchema>
 
 export const AudioSettingsSchema = z.object({
   showVoiceInputButton: flag.default(true),
-  /** Empty: the system's default microphone. */
+  /** Empty for the system's default microphone. */
   microphoneDeviceId: text.default(''),
   transcriptionLanguage: text.default('en'),
   transcriptionModel: z.preprocess(normalizeTranscriptionModel, z.enum(['tiny', 'base']).default('tiny')),
-  /** The model in this window, or the host's speech engine. */
+  /** Whether speech is transcribed by the model in this window or by the host's speech engine. */
   transcriptionBackend: z.enum(['transformers', 'hex']).default('transformers'),
   hexModel: nonEmpty.default('parakeet_v3'),
   useWebGpu: flag.default(true),
@@ -48,14 +46,17 @@ export const UsageSettingsSchema = z.object({
   disabledProviders: z.array(text).default([]),
   providerOrder: z.array(text).default([]),
   collapsedProviders: z.array(text).default([]),
-  /** Provider id to the key of the ring group chosen for its usage ring. */
+  /** Maps provider ids to the selected ring group. */
   selectedRingGroups: z.record(text, text).default({}),
 })
 export type UsageSettings = z.infer<typeof UsageSettingsSchema>
 
 const METERED_BY_DEFAULT = ['claude', 'codex']
 
-/** A host without stored settings meters two providers only; a stored group that names none has all of them on. */
+/**
+ * For a host without stored settings, which only has the meters of two providers. A stored group without a
+ * list of disabled providers has all of them.
+ */
 export const DEFAULT_USAGE_SETTINGS: UsageSettings = {
   ...UsageSettingsSchema.parse({}),
   disabledProviders: listUsageProviders()
@@ -66,13 +67,13 @@ export const DEFAULT_USAGE_SETTINGS: UsageSettings = {
 export const PrivacySettingsSchema = z.object({
   productAnalytics: flag.default(false),
   crashReports: flag.default(false),
-  /** Only with `crashReports`. */
+  /** Requires `crashReports`. */
   nativeCrashDumps: flag.default(false),
   consentDecided: flag.default(false),
 })
 export type PrivacySettings = z.infer<typeof PrivacySettingsSchema>
 
-/** A native dump is part of a crash report. */
+/** Disables native crash dumps if crash reports are disabled, because a dump is a part of the report. */
 export function normalizePrivacy(privacy: PrivacySettings): PrivacySettings {
   return { ...privacy, nativeCrashDumps: privacy.crashReports && privacy.nativeCrashDumps }
 }
@@ -83,7 +84,7 @@ export const MemorySettingsSchema = z.object({
   learning: flag.default(true),
   /** Whether memory is shared with paired hosts. */
   syncEnabled: flag.default(true),
-  /** Who tidies memory up: "auto" lets the host choose. */
+  /** The agent that reorganizes the memory. With "auto", the host chooses one. */
   dreamProvider: text.default('auto'),
   dreamModel: text.default(''),
   dreamEffort: text.default(''),

@@ -4,7 +4,7 @@ import { rebaseWrite } from './settingsWrite.ts'
 import { SettingsSync } from './settingsSync.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from './sharedSettings.ts'
 
-/** A host that answers when the test says so, and a window whose settings follow it. */
+/** Creates a host that answers when the test wants it to, and a window that syncs its settings with it. */
 function setUp(stored: Partial<SharedSettings> = {}) {
   let document: unknown = { ...DEFAULT_SHARED_SETTINGS, ...stored }
   let local = DEFAULT_SHARED_SETTINGS
@@ -135,7 +135,7 @@ it('writes one document after the other', async () => {
 it('takes over changes made elsewhere without losing its own', async () => {
   const { sync, answers, read, storeElsewhere } = setUp()
   await sync.start()
-  // An answer from before our write must not bring the old value back.
+  // An answer from before our write must not restore the old value.
   let answerLate = (_document: unknown) => {}
   answers.read = () => new Promise((resolve) => (answerLate = resolve))
   storeElsewhere({ locale: 'fr' })

@@ -4,18 +4,21 @@ import { rebaseChange } from './rebaseChange.ts'
 import { settingsWrite } from './settingsWrite.ts'
 import { DEFAULT_SHARED_SETTINGS, SHARED_SETTINGS_KEYS, type SharedSettings } from './sharedSettings.ts'
 
-/** From the settings as they are to those that change. */
+/** Returns the settings that change, given the current ones. */
 export type SettingsChange = (settings: SharedSettings) => Partial<SharedSettings>
 
 export interface FlushOptions {
-  /** Rejects when the host refuses; the caller then puts back what it changed. Else a refused change is undone here. */
+  /**
+   * Rejects if the host refuses a change, which the caller must then undo. By default, a refused change is
+   * undone automatically.
+   */
   requireSuccess?: boolean
 }
 
 /** The settings of this window. */
 export interface LocalSettings {
   read: () => SharedSettings
-  /** Gets only what differs. `hydrated` comes with the host's document. */
+  /** Called with the settings that differ. `hydrated` is true once the host's document has been read. */
   write: (change: Partial<SharedSettings>, hydrated: boolean) => void
 }
 
@@ -23,14 +26,17 @@ const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 
 /**
- * Keeps the settings of this window and the document of its host the same. Only settings that were changed here are
- * written, since other clients write theirs. Nothing is written before the host's document was read: changes made until
- * then are made again on top of it.
+ * Syncs the settings of this window with the document of its host. Only writes settings that were changed in
+ * this window, because other clients write their own changes. Writes nothing before it has read the host's
+ * document, and then applies the changes made until then on top of it.
  */
 export class SettingsSync {
   #local: LocalSettings
   #host: () => SettingsHost | undefined
-  /** What the host has, as far as we know. Where this window differs, there is something to write. */
+  /**
+   * The host's settings, as far as this window knows. If the window's own settings differ, the difference
+   * must be written.
+   */
   #saved = DEFAULT_SHARED_SETTINGS
   #hydrated = false
   #noteHydration = () => {}
@@ -39,7 +45,7 @@ export class SettingsSync {
   #waiting: { resolve: () => void; reject: (reason: unknown) => void }[] = []
   #reading: Promise<void> | undefined
   #writing: { settings: SharedSettings; done: Promise<void> } | undefined
-  /** Counts what can make a document under way to us outdated. */
+  /** Incremented whenever a document that is being read may have become outdated. */
   #revision = 0
   #retryMs = FIRST_RETRY_MS
   #retry: ReturnType<typeof setTimeout> | undefined
@@ -49,7 +55,7 @@ export class SettingsSync {
     this.#host = host
   }
 
-  /** Reads the host's document, now and whenever the host says that it changed. */
+  /** Reads the host's document now, and again whenever the host reports a change. */
   start(): Promise<void> {
     this.#host()?.onSharedSettingsChanged?.(() => {
       this.#revision++
@@ -58,12 +64,12 @@ export class SettingsSync {
     return this.#read()
   }
 
-  /** Never rejects: a read that fails is tried again until one succeeds. */
+  /** Never rejects, because a failed read is retried until it succeeds. */
   whenHydrated(): Promise<void> {
     return this.#tryHydrating().catch(() => this.#hydration)
   }
 
-  /** Rejects when the document could not be read. Asking again tries again. */
+  /** Rejects if the document can't be read. Another call tries again. */
   #tryHydrating(): Promise<void> {
     if (this.#hydrated) return Promise.resolve()
     return new Promise((resolve, reject) => {
@@ -77,7 +83,7 @@ export class SettingsSync {
     this.#apply(change(this.#local.read()))
   }
 
-  /** Takes over settings that the host already has. */
+  /** Applies settings that the host already has, so that they aren't written to it. */
   applyHostValues(values: Partial<SharedSettings>): void {
     if (!this.#hydrated) this.#earlyChanges.push(() => values)
     this.#revision++
@@ -100,7 +106,7 @@ export class SettingsSync {
       if (!this.#writing) {
         return sameSettings(settings, this.#saved) ? undefined : this.#write(settings, requireSuccess)
       }
-      // A write under way that carries the same settings answers for this call too.
+      // If a write with the same settings is already in progress, its result also counts for this call.
       if (sameSettings(settings, this.#writing.settings)) return this.#writing.done
       await this.#writing.done.catch(() => undefined)
     }
@@ -129,14 +135,17 @@ export class SettingsSync {
     return done
   }
 
-  /** No host is not an empty one: its defaults would be written over what a later one has stored. */
+  /**
+   * Throws if there is no host. Treating this as an empty document would overwrite the settings of a host
+   * that becomes available later with defaults.
+   */
   #requireHost(): SettingsHost {
     const host = this.#host()
     if (!host) throw new Error('This window has no host that keeps its settings.')
     return host
   }
 
-  /** What was changed again while the write was under way stays. */
+  /** Undoes a refused change, except for what was changed again while the write was in progress. */
   #undo(refused: SharedSettings): void {
     const current = this.#local.read()
     const changed = SHARED_SETTINGS_KEYS.filter((key) => !sameValue(refused[key], this.#saved[key]))
@@ -166,7 +175,7 @@ export class SettingsSync {
       this.#receive(parseSharedSettings(document))
       this.#retryMs = FIRST_RETRY_MS
     } catch (error) {
-      // Before anyone hears of it: who asks again at once gets a new attempt.
+      // Reset before rejecting, so that a caller that retries immediately starts a new attempt.
       this.#reading = undefined
       for (const waiter of this.#waiting.splice(0)) waiter.reject(error)
       this.#retry = setTimeout(() => void this.#read(), this.#retryMs)
@@ -189,7 +198,7 @@ export class SettingsSync {
     this.#noteHydration()
   }
 
-  /** What was changed here and is not with the host yet, on top of what it has now. */
+  /** Returns the changes that the host doesn't have yet, applied to its latest document. */
   #unsavedChanges(document: SharedSettings): Partial<SharedSettings> {
     const local = this.#local.read()
     const changed = SHARED_SETTINGS_KEYS.filter((key) => !sameValue(local[key], this.#saved[key]))
@@ -208,7 +217,7 @@ export class SettingsSync {
 const undoChange = (current: unknown, refused: unknown, saved: unknown) =>
   sameValue(current, refused) ? saved : rebaseChange(current, refused, saved)
 
-/** Absent settings are picked too, as undefined, so that one can be taken away. */
+/** Also picks absent settings, as undefined, so that a setting can be removed. */
 export function pickSettings(
   settings: Partial<SharedSettings>,
   wanted: (key: keyof SharedSettings) => boolean,

@@ -49,8 +49,8 @@ const conflictResolver = generatorSettings('ai.conflictResolver')
 const wslGenerator = generatorSettings()
 
 /**
- * Every key of a host's settings document, with what a stored value must be and what holds when there is none. The
- * document's schema, its defaults and what other machines see of it all follow from this table.
+ * All keys of a host's settings document, each with its schema and default. The schema and the defaults of
+ * the document, and the part of it that other machines see, are derived from this table.
  */
 export const SETTINGS = {
   themeMode: setting(z.enum(['system', 'light', 'dark']), 'dark', { anchor: 'appearance.mode' }),
@@ -64,14 +64,14 @@ export const SETTINGS = {
   gitTextLanguage: setting(z.enum(GIT_TEXT_LANGUAGES), 'en', { anchor: 'general.commitPrLanguage' }),
   guiChatFontSize: setting(fontSize, 13, { anchor: 'appearance.guiChatFontSize' }),
   sidebarTranslucency: setting(flag, true, { anchor: 'appearance.translucentSidebar' }),
-  /** Null: the platform's own frosting. */
+  /** Null selects the platform's own frosting. */
   sidebarGlassTint: setting(
     z.object({ light: glassTint, dark: glassTint }),
     { light: null, dark: null },
     { anchor: 'appearance.sidebarFrosting' },
   ),
 
-  // The agents that the host runs on its own for small texts and decisions.
+  // The agents that the host runs on its own for short texts and decisions.
   commitGenProvider: commitGen.provider,
   commitGenModel: commitGen.model,
   commitGenEffort: commitGen.effort,
@@ -85,7 +85,7 @@ export const SETTINGS = {
   conflictResolverEffort: conflictResolver.effort,
   conflictResolverFast: conflictResolver.fast,
   conflictResolverPresentationMode: setting(PresentationModeSchema, 'gui', { desktop: 'shared' }),
-  /** Empty until a judge was chosen: judging has no automatic choice. */
+  /** Empty until the user chooses a judge. There is no automatic choice. */
   experimentJudgeProvider: setting(text, ''),
   experimentJudgeModel: setting(text, ''),
   experimentJudgeEffort: setting(text, ''),
@@ -116,14 +116,14 @@ export const SETTINGS = {
   machineSettings: setting(MachineSettingsSchema, {}),
   hiddenModels: setting(idListsByKind, {}, { desktop: 'shared' }),
   disabledAgents: setting(idList, [], { desktop: 'shared' }),
-  /** Kinds that are not listed follow in the built-in order. */
+  /** Kinds that aren't listed follow in the built-in order. */
   providerOrder: setting(idList, [], { desktop: 'shared' }),
-  /** Where the host reads the list of agents that it can install. Empty for none. */
+  /** The address of the list of agents that the host can install. If it is empty, there are none. */
   acpRegistryUrl: setting(text, 'https://cdn.agentclientprotocol.com/registry/v1/latest/registry.json'),
   acpRegistryInstalledAgents: setting(z.record(text, InstalledAcpAgentSchema), {}),
   acpRegistryAutoInstallOptOuts: setting(idList, []),
   agentInstances: setting(z.record(text, AgentProfileSchema), {}),
-  /** The last launch configuration of each kind. */
+  /** The configuration of the last launch of each agent kind. */
   providerConfigs: setting(z.record(text, ThreadConfigSchema), {}),
   providerModelPreferences: setting(z.record(text, z.record(text, ModelPreferenceSchema)), {}),
   lastPresentationModeByAgent: setting(z.record(text, PresentationModeSchema), {}),
@@ -141,7 +141,7 @@ export const SETTINGS = {
   crews: setting(crewList, [], { desktop: 'optional' }),
   wslCrews: setting(z.record(nonEmpty, crewList), {}, { desktop: 'optional' }),
 
-  /** What a prompt does that is sent while the agent works. */
+  /** What happens to a prompt that the user sends while the agent is working. */
   followUpBehavior: setting(z.enum(['steer', 'queue']), 'steer', {
     anchor: 'threads.followUpBehavior',
     desktop: 'shared',
@@ -168,7 +168,7 @@ export const SETTINGS = {
   terminalPosition: setting(z.enum(['right', 'bottom']), 'bottom', { anchor: 'terminal.terminalPosition' }),
   autoShowTerminalPanel: setting(flag, true, { anchor: 'terminal.autoShowTerminalPanel' }),
   scrollSpeed: setting(z.int().min(1).max(10), 2, { anchor: 'terminal.scrollSpeed' }),
-  /** Empty: the built-in font. */
+  /** Empty for the built-in font. */
   terminalFontFamily: setting(
     textUnits(0, 256).refine(
       (font) => !/[\u0000-\u001f\u007f]/.test(font),
@@ -200,7 +200,7 @@ export const SETTINGS = {
   remoteAccessLanEnabled: setting(flag, false),
   remoteAccessTailscaleHttps: setting(flag, false),
   remoteAccessAdvertisedUrl: setting(text, ''),
-  /** Which of the two the host has found for keys and tokens. Only it knows. */
+  /** Where the host stores keys and tokens. Only the host itself can determine this. */
   hostSecretsPlace: setting(z.enum(['unknown', 'file', 'key-store']), 'unknown', { desktop: 'readOnly' }),
   remotePushEnabled: setting(flag, true),
   remotePushRedactContent: setting(flag, false),
@@ -215,7 +215,7 @@ export const SETTINGS = {
   newsLineActivity: setting(flag, true, { anchor: 'general.newsLineActivity', desktop: 'readOnly' }),
   dismissedPromotions: setting(z.array(textUnits(1, 64)).max(32), []),
   workspaces: setting(z.array(WorkspaceSchema), []),
-  /** "native" or a WSL distribution to the folder in which the user last added a project. */
+  /** The folder in which the user last added a project, by environment: "native" or a WSL distribution. */
   lastUsedProjectDirs: setting(z.record(text, text), {}),
 
   worktreeStorageMode: setting(z.enum(['global', 'project-relative']), 'global', {
@@ -250,7 +250,7 @@ export const SETTINGS = {
     error: true,
   }),
   notifyL2Cli: setting(flag, true, { anchor: 'notifications.notifyL2Cli' }),
-  /** Built-in servers that new threads have on. */
+  /** Built-in servers that are enabled in new threads. */
   enabledMcpServers: setting(flagMap, { crossagents: true }, { desktop: 'shared' }),
   mcpServers: setting(z.array(McpServerConfigSchema), []),
   disabledBuiltInMcpServers: setting(DisabledBuiltInMcpServersSchema, {}, { desktop: 'shared' }),

@@ -2,12 +2,10 @@ import * as z from 'zod'
 import { count, lazy, nonEmpty, text } from '../kit.ts'
 import { SHARED_SETTINGS_KEYS, SharedSettingsSchema } from './sharedSettings.ts'
 
-/*
- * Several writers edit one settings document subject by subject. Each edit names the revision that its writer
- * saw, so that nobody undoes what another has just changed.
- */
+/* Lets several writers edit parts of one settings document, called subjects. Each edit names the revision
+   that its writer saw, so that it can't undo a change that another writer has just made. */
 
-/** Settings whose entries are edited one by one. */
+/** Settings whose entries can be edited separately. */
 export const SETTINGS_ENTRY_FIELDS = [
   'machineSettings',
   'hiddenModels',
@@ -30,7 +28,7 @@ export const SETTINGS_ENTRY_FIELDS = [
   'sidebarGlassTint',
 ] as const
 
-/** Lists whose items have a key of their own. */
+/** Lists whose items have keys and can be edited separately. */
 export const SETTINGS_LIST_ENTRY_FIELDS = [
   'mcpServers',
   'workspaces',
@@ -38,7 +36,7 @@ export const SETTINGS_LIST_ENTRY_FIELDS = [
   'crossagentSelectionUsage',
 ] as const
 
-/** `missing`, or a digest of the subject's value. */
+/** `missing`, or a hash of the subject's value. */
 export const SettingsRevisionSchema = lazy(() => z.string().regex(/^(?:missing|s1:[0-9a-f]{64})$/))
 export type SettingsRevision = z.infer<typeof SettingsRevisionSchema>
 

@@ -4,12 +4,12 @@ import { SETTINGS } from './settingsTable.ts'
 import { SHARED_SETTINGS_KEYS, type SharedSettings } from './sharedSettings.ts'
 
 /**
- * Changed settings, each whole. `changedFrom` has the groups and lists among them as their writer knew them before, so
- * that the host can tell its change from what somebody else has changed in them since.
+ * Changed settings, each with its complete value. For groups and lists, `changedFrom` has the value that the
+ * writer knew before, so that the host can tell the writer's change from changes that others have made since.
  */
 export type SettingsWrite<Settings = Partial<SharedSettings>> = Settings & { changedFrom?: Settings }
 
-/** Agents' credentials stay out of both. */
+/** Removes agents' credentials from the change and from the previous values. */
 export function settingsWrite<Settings extends Partial<SharedSettings>>(
   given: Settings,
   known: Partial<SharedSettings>,
@@ -22,7 +22,7 @@ export function settingsWrite<Settings extends Partial<SharedSettings>>(
   return { ...change, changedFrom: Object.fromEntries(composed.map((key) => [key, before[key]])) as Settings }
 }
 
-/** The change as it is to be stored, now that `stored` may be newer than what its writer knew. */
+/** Returns the change to store. `stored` may be newer than what the writer knew. */
 export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   { changedFrom, ...write }: SettingsWrite<Settings>,
   stored: Partial<SharedSettings>,
@@ -31,7 +31,8 @@ export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   for (const key of SHARED_SETTINGS_KEYS) {
     if (!changedFrom?.[key] || change[key] === undefined) continue
     const rebased = rebaseChange(change[key], changedFrom[key], stored[key])
-    // Two who each add the last entry that a list has room for.
+    // The merged value can be invalid, for example if two writers each add the last entry that a list can
+    // hold.
     if (SETTINGS[key].schema.safeParse(rebased).success) change[key] = rebased
   }
   return change as Partial<SharedSettings>

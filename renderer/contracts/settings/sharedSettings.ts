@@ -8,13 +8,13 @@ export const SHARED_SETTINGS_KEYS = Object.keys(SETTINGS) as readonly SharedSett
 
 type Shape = { [Key in SharedSettingsKey]: (typeof SETTINGS)[Key]['schema'] }
 
-/** The settings document of one host, which the host keeps and every client of it reads and edits. */
+/** The settings document of one host. The host stores it, and all of its clients read and edit it. */
 export const SharedSettingsSchema = z.object(
   Object.fromEntries(SHARED_SETTINGS_KEYS.map((key) => [key, SETTINGS[key].schema])) as Shape,
 )
 export type SharedSettings = z.infer<typeof SharedSettingsSchema>
 
-/** What holds on a host that has stored nothing. Settings without a default are absent. */
+/** The settings of a host that has stored none. Those without a default are absent. */
 export const DEFAULT_SHARED_SETTINGS = Object.fromEntries(
   SHARED_SETTINGS_KEYS.filter((key) => SETTINGS[key].default !== undefined).map((key) => [
     key,

@@ -13,14 +13,17 @@ import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
 import type { SettingsSync } from './settingsSync.ts'
 import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
 
-/** `setThemeMode(mode)` and so on: one for every setting, unless `changes` has one that takes more than the value. */
+/**
+ * A setter for each setting, such as `setThemeMode(mode)`, unless `changes` has one that takes more than the
+ * value.
+ */
 type PlainSetters = {
   [Key in SharedSettingsKey as `set${Capitalize<Key>}`]: (value: SharedSettings[Key]) => void
 }
 
 const changes = { ...agentChanges, ...modelChanges, ...extensionChanges, ...windowChanges }
 
-/** Each change as an action: without the settings, which the store adds. */
+/** Each change as an action. Callers leave out the settings, because the store adds them. */
 type ChangeActions = {
   [Name in keyof typeof changes]: (typeof changes)[Name] extends (
     settings: SharedSettings,
@@ -37,20 +40,20 @@ type GroupSetter<Name extends Group> = <Member extends keyof SharedSettings[Name
 ) => void
 
 interface OtherActions {
-  /** For pages that edit this host and paired ones alike. */
+  /** For pages that can edit this host and paired ones. */
   patchSettings: (patch: DesktopSettingsPatch) => void
   setAudioSetting: GroupSetter<'audio'>
   setBrowserSetting: GroupSetter<'browser'>
   setHostResourceLimit: GroupSetter<'hostResourceAdmission'>
   setPrivacySetting: GroupSetter<'privacy'>
   setUsageSetting: GroupSetter<'usage'>
-  /** An empty text clears the secret. Rejects with the host's error, and then nothing changed. */
+  /** An empty text clears the secret. Rejects with the host's error, in which case nothing has changed. */
   setAgentSecretSetting: (agentKind: string, key: string, value: string) => Promise<void>
   /** Returns whether the model is a favourite now. */
   toggleFavoriteModelAnyMode: (agentKind: string, modelId: string, mode: PresentationMode) => boolean
-  /** Returns whether the theme was stored: it must be sound, and there must be room. */
+  /** Returns whether the theme was stored. It isn't if it is invalid or if there are too many themes. */
   upsertCustomTheme: (theme: CustomTheme) => boolean
-  /** Rejects when the host refuses, and then nothing changed. */
+  /** Rejects if the host refuses, in which case nothing has changed. */
   installPlugin: (plugin: InstallablePlugin) => Promise<void>
 }
 

@@ -21,8 +21,8 @@ const sync = new SettingsSync(
 )
 
 /**
- * The settings of this window's host. An action changes them here at once; the host gets them right after, and what
- * it refuses is undone.
+ * The settings of this window's host. An action changes them here immediately and then writes them to the
+ * host. Changes that the host refuses are undone.
  */
 export const useSharedSettingsStore = create<SharedSettingsState>()(() => ({
   ...DEFAULT_SHARED_SETTINGS,
@@ -30,27 +30,30 @@ export const useSharedSettingsStore = create<SharedSettingsState>()(() => ({
   ...createSharedSettingsActions(sync, readSharedSettings, () => ports.settingsHost),
 }))
 
-/** The settings alone, without the store's actions. */
+/** Returns the settings without the store's actions. */
 export function readSharedSettings(): SharedSettings {
   return pickSettings(useSharedSettingsStore.getState(), () => true) as SharedSettings
 }
 
-/** For start-up, once the host's calls are in `ports`. Resolves when the first read has ended, however it ended. */
+/**
+ * Call at start-up, after the host's calls were added to `ports`. Resolves when the first read has finished,
+ * even if it failed.
+ */
 export function startSharedSettings(): Promise<void> {
   return sync.start()
 }
 
-/** Resolves once the host's settings are here. Rejects when they could not be read; they are read again later. */
+/** Resolves once the host's settings have been read. Never rejects, because a failed read is retried. */
 export function waitForSharedSettingsHydration(): Promise<void> {
   return sync.whenHydrated()
 }
 
-/** Resolves when the host has answered to everything changed so far. */
+/** Resolves when the host has answered to all changes made so far. */
 export function flushSharedSettings(options?: FlushOptions): Promise<void> {
   return sync.flush(options)
 }
 
-/** Takes over settings read from a paired desktop. They are not written back to it. */
+/** Applies settings that were read from a paired desktop, without writing them back to it. */
 export function applyDesktopSettingsPatch(patch: Partial<SharedSettings>): void {
   sync.applyHostValues(patch)
 }
@@ -59,7 +62,7 @@ let settling = false
 useSharedSettingsStore.subscribe((state) => {
   if (!state.sharedSettingsHydrated || settling) return
   settling = true
-  // Several changes in a row become one write.
+  // Combines several changes in a row into one write.
   queueMicrotask(() => {
     settling = false
     writeSettingsCopy(readSharedSettings())

@@ -15,7 +15,7 @@ export function shouldNotify(
 ): boolean {
   if (!settings.notificationsEnabled || !wantsOutcome(settings, outcome)) return false
   if (isTerminal && !settings.notifyL2Cli) return false
-  // Nobody needs to be told of what they are looking at.
+  // The user needs no notification about a thread that is on the screen.
   return !isWindowFocused || (settings.notificationFilter === 'all' && !isThreadShown)
 }
 

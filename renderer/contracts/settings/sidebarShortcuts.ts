@@ -9,7 +9,7 @@ export const SidebarShortcutIdSchema = z.union([
 ])
 export type SidebarShortcutId = z.infer<typeof SidebarShortcutIdSchema>
 
-/** Each shortcut once, and none of the built-in ones missing. */
+/** Removes duplicates and adds missing built-in shortcuts. */
 export function completeSidebarShortcutOrder(order: readonly SidebarShortcutId[]): SidebarShortcutId[] {
   return [...new Set([...order, ...DEFAULT_SIDEBAR_SHORTCUTS])]
 }

@@ -1,9 +1,8 @@
 import { parseJson } from '../helpers/parseJson.ts'
 
-/*
- * Small values that this browser keeps for itself, each as readable text under its own key. Nothing here throws:
- * storage can be absent (workers), forbidden or full, and a forgotten panel width must not break the panel.
- */
+/* Small values that this browser stores for itself, each as readable text under its own key. None of these
+   functions throws: storage can be missing (in workers), blocked or full, and losing a panel's width must
+   not break the panel. */
 
 export function readStoredText(key: string): string | null {
   try {
@@ -25,11 +24,11 @@ export function forgetStored(key: string): void {
   try {
     webStorage()?.removeItem(key)
   } catch {
-    // Forbidden storage holds nothing.
+    // If storage is blocked, nothing is stored.
   }
 }
 
-/** The fallback also stands in for text that is no number. */
+/** Also returns the fallback if the stored text isn't a number. */
 export function readStoredNumber(key: string, fallback: number): number {
   const text = readStoredText(key)?.trim()
   const value = text ? Number(text) : Number.NaN
@@ -49,7 +48,7 @@ export function writeStoredFlag(key: string, value: boolean): void {
   writeStoredText(key, String(value))
 }
 
-/** Undefined when nothing readable is stored. The caller checks the shape. */
+/** Undefined if nothing readable is stored. The caller must validate the result. */
 export function readStoredJson(key: string): unknown {
   const text = readStoredText(key)
   return text === null ? undefined : parseJson(text)
@@ -59,12 +58,12 @@ export function writeStoredJson(key: string, value: unknown): void {
   writeStoredText(key, JSON.stringify(value))
 }
 
-/** Frees at least the asked number of bytes if it can, and returns how many it freed. */
+/** Frees at least the requested number of bytes if possible, and returns how many were freed. */
 export type StorageSpaceReclaimer = (bytes: number) => number
 
 const reclaimers = new Set<StorageSpaceReclaimer>()
 
-/** For caches in web storage, which give way when something worth more no longer fits. */
+/** Registers a cache in web storage, which has to make room when a more important value no longer fits. */
 export function registerStorageSpaceReclaimer(reclaim: StorageSpaceReclaimer): () => void {
   reclaimers.add(reclaim)
   return () => void reclaimers.delete(reclaim)
@@ -95,11 +94,11 @@ function retryWrite(key: string, text: string): void {
   try {
     webStorage()?.setItem(key, text)
   } catch {
-    // Still no room: the value lives on in this window only.
+    // Still not enough space. The value only exists in this window.
   }
 }
 
-/** Reading the property itself throws where the user forbids storage. */
+/** Reading `localStorage` throws if the user blocks storage. */
 function webStorage(): Storage | undefined {
   return globalThis.localStorage
 }

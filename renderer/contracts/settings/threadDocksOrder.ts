@@ -1,4 +1,4 @@
-/** The docks that say something about a thread, in the order in which they stand unless the user moves them. */
+/** The docks with information about a thread, in their default order. */
 export const THREAD_DOCK_IDS = [
   'vision',
   'goal',
@@ -14,7 +14,10 @@ export const THREAD_DOCK_IDS = [
 ] as const
 export type ThreadDockId = (typeof THREAD_DOCK_IDS)[number]
 
-/** Completes a stored order: docks that came later stand beside their relatives, the rest at the end. */
+/**
+ * Completes a stored order. Docks that were added in later versions go beside related ones, and all others to
+ * the end.
+ */
 export function normalizeThreadDocksOrder<Id extends string>(order: readonly Id[]): (Id | ThreadDockId)[] {
   const ids: (Id | ThreadDockId)[] = [...new Set(order)]
   insertBeside(ids, 'artifacts', 'images', 1)

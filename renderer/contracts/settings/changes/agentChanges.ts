@@ -29,7 +29,7 @@ export const agentChanges = {
     agentInstances: { ...settings.agentInstances, [profile.id]: profile },
   }),
 
-  /** Takes along everything that was set for the agent kind that the profile was. */
+  /** Also removes everything that was set for the profile's agent kind. */
   removeAgentInstance(settings: SharedSettings, id: string): Change {
     const profile = settings.agentInstances[id]
     if (!profile) return {}
@@ -50,8 +50,8 @@ export const agentChanges = {
   },
 
   /**
-   * Takes over the host's list of installed registry agents. Answers can overtake each other, so one that says which
-   * agents its operation changed only adds to the others.
+   * Takes over the host's list of installed registry agents. Answers may arrive out of order. With
+   * `changedIds`, the settings therefore keep their entries of all other agents.
    */
   syncAcpRegistryInstalledAgents(
     settings: SharedSettings,
@@ -79,7 +79,7 @@ export const agentChanges = {
     mode: MachineScopeMode,
   ): Change => ({ machineScopeModes: { ...settings.machineScopeModes, [list]: mode } }),
 
-  /** One order for all machines again: the one that this machine showed. */
+  /** Uses the same order for all machines again, taken from this machine. */
   syncProviderOrderFromMachine: (settings: SharedSettings, machineKey: string): Change => ({
     providerOrder: [...providerOrderForMachine(settings, machineKey)],
     machineScopeModes: { ...settings.machineScopeModes, providerOrder: 'synced' },

@@ -11,7 +11,7 @@ export const MAX_RECENT_MODELS = 20
 const MAX_SELECTION_USAGES = 200
 
 export const modelChanges = {
-  /** Remembers a launch: for the recent models, for ranking what is picked often, and for the crew that it used. */
+  /** Records a launch for the recent models, for the ranking by use, and for the crew that was used. */
   pushRecentModel(
     settings: SharedSettings,
     agentKind: string,
@@ -55,7 +55,7 @@ export const modelChanges = {
     return { favoriteModels: wasFavorite ? others : [...others, pick] }
   },
 
-  /** The favourites named take their new order among themselves; any others keep their places. */
+  /** Reorders the given favourites among themselves. All others keep their positions. */
   reorderFavoriteModels(settings: SharedSettings, order: readonly PickKey[]): Change {
     const byKey = new Map(settings.favoriteModels.map((pick) => [modelPickKey(pick), pick]))
     const keys = [...new Set(order.map(modelPickKey))].filter((key) => byKey.has(key))
@@ -69,7 +69,7 @@ export const modelChanges = {
   },
 }
 
-/** For switches that don't tell presentation modes apart: a favourite in any mode counts as one. */
+/** For switches that ignore the presentation mode: a favourite in any mode counts. */
 export function toggleFavoriteInAnyMode(
   favorites: readonly ModelPick[],
   agentKind: string,

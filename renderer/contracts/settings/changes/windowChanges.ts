@@ -16,7 +16,7 @@ export const windowChanges = {
   removeCustomTheme: (settings: SharedSettings, id: string): Change => ({
     customThemes: settings.customThemes.filter((theme) => theme.id !== id),
   }),
-  /** Null: the platform's own frosting. */
+  /** Null selects the platform's own frosting. */
   setSidebarGlassTint: (
     settings: SharedSettings,
     appearance: 'light' | 'dark',
@@ -38,7 +38,7 @@ export const windowChanges = {
   dismissHookInstallProposal: (settings: SharedSettings, proposal: string): Change => ({
     dismissedHookInstallProposals: { ...settings.dismissedHookInstallProposals, [proposal]: true },
   }),
-  /** A longer list would not be read back, so the oldest make room. */
+  /** Drops the oldest ids, because a longer list would be invalid when it is read back. */
   dismissPromotion: (settings: SharedSettings, id: string): Change => ({
     dismissedPromotions: withMembership(settings.dismissedPromotions, id, true).slice(
       -MAX_DISMISSED_PROMOTIONS,
@@ -51,7 +51,7 @@ export const windowChanges = {
   setMemorySettings: (settings: SharedSettings, memory: Partial<MemorySettings>): Change => ({
     memory: { ...settings.memory, ...memory },
   }),
-  /** The user's answer to the consent question. */
+  /** Stores the user's answer to the consent question. */
   decidePrivacyConsent: (
     _settings: SharedSettings,
     answer: Omit<PrivacySettings, 'consentDecided'>,
