@@ -1,10 +1,10 @@
 /**
- * JSON with the members of every object in one order, so that equal values give equal texts. Absent members
- * disappear; an absent element of a list is `null`, as in plain JSON.
+ * Returns JSON with the members of every object in a fixed order, so that equal values give equal texts.
+ * Absent members are left out, and absent elements of a list become `null`, as in plain JSON.
  */
 export function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) {
-    // Array.from also visits holes, which `map` would leave out of the text.
+    // Array.from also visits holes, which `map` would skip.
     return `[${Array.from(value, canonicalJson).join(',')}]`
   }
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null'

@@ -1,6 +1,6 @@
 /**
- * The letter that is pressed with Ctrl or Command. On a keyboard of another alphabet the key's place decides, as it does
- * for the browser's own shortcuts.
+ * Returns the letter that is pressed with Ctrl or Command. If the keyboard has another alphabet, the key's
+ * position determines the letter, as for the browser's own shortcuts.
  */
 export function commandLetter({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   const place = /^\p{ASCII}+$/u.test(key) ? undefined : /^Key(.)$/.exec(code)?.[1]

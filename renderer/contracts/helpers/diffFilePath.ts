@@ -1,7 +1,7 @@
 const NO_FILE = '/dev/null'
 const FILE_HEADER = 'diff --git '
 
-/** The file that a piece of a raw diff is about: its new name, unless it was deleted. */
+/** Returns the path of the file in one part of a raw diff: the new path, unless the file was deleted. */
 export function diffFilePath(piece: string): string | undefined {
   if (!piece.startsWith(FILE_HEADER)) return undefined
   const header = headerLines(piece)
@@ -15,13 +15,16 @@ export function diffFilePath(piece: string): string | undefined {
   return found === NO_FILE ? undefined : found
 }
 
-/** Below the first hunk a removed line may look like any header. */
+/** Returns the lines before the first hunk. Inside a hunk, a removed line may look like a header. */
 export function headerLines(piece: string): string[] {
   const hunksAt = piece.search(/^@@/m)
   return (hunksAt < 0 ? piece : piece.slice(0, hunksAt)).split(/\r?\n/)
 }
 
-/** Names with spaces can only be told apart where both are the same. */
+/**
+ * Reads the path from the `diff --git` line. If names contain spaces, the line can only be split if both
+ * names are the same.
+ */
 function pathOfHeader(names: string): string | undefined {
   const quoted = /^"(?:[^"\\]|\\.)*" (.*)$/.exec(names)
   if (quoted) return withoutStart(unquoteGitPath(quoted[1]!), 'b/')
@@ -37,7 +40,7 @@ const withoutStart = (text: string, start: string) =>
 
 const ESCAPED: Record<string, string> = { n: '\n', r: '\r', t: '\t' }
 
-/** Git puts unusual names in quotes, with the bytes of their letters as octal numbers. */
+/** Git puts unusual names in quotes and escapes their bytes as octal numbers. */
 export function unquoteGitPath(text: string): string {
   if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
   const encoder = new TextEncoder()

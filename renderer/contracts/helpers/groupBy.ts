@@ -1,4 +1,4 @@
-/** Groups in the order of their first members. */
+/** Groups items by key. The groups are in the order of their first items. */
 export function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>()
   for (const item of items) {

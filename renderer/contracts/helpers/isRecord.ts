@@ -1,6 +1,6 @@
 export type Fields = Record<string, unknown>
 
-/** For data that nobody has checked yet: whether it has members by name. A list has none. */
+/** Whether a value that wasn't validated yet is an object with named members. False for lists. */
 export function isRecord(value: unknown): value is Fields {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

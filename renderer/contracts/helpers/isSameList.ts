@@ -1,4 +1,4 @@
-/** Whether two lists hold the very same elements in the same order. */
+/** Whether two lists have identical elements in the same order. Compares objects by identity. */
 export function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
   return a.length === b.length && a.every((element, index) => element === b[index])
 }

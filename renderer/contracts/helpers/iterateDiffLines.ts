@@ -1,6 +1,9 @@
 export type DiffLine = { text: string; hunk: string; oldNumber?: number; newNumber?: number }
 
-/** The lines of a file as its unified diff shows them. Inside a hunk only a line's first character says what it is. */
+/**
+ * Yields the lines of a file that its unified diff contains. Inside a hunk, only the first character of a
+ * line determines its kind.
+ */
 export function* iterateDiffLines(diff: string): Generator<DiffLine> {
   let hunk = ''
   let [oldNumber, newNumber] = [0, 0]

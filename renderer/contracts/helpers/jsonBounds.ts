@@ -1,6 +1,9 @@
 const MAX_DEPTH = 64
 
-/** Throws unless the value is plain JSON data of bounded depth and size. Meant for what others hand us to store or send. */
+/**
+ * Throws unless the value is plain JSON data of limited depth and size. For data from other programs that is
+ * stored or sent.
+ */
 export function assertJsonWithinBounds(value: unknown, maxBytes: number): void {
   checkNode(value, 0, new Set())
   if (new TextEncoder().encode(JSON.stringify(value)).length > maxBytes) {
@@ -8,7 +11,7 @@ export function assertJsonWithinBounds(value: unknown, maxBytes: number): void {
   }
 }
 
-/** `path` holds the containers above the node; the same object twice on different paths is fine. */
+/** `path` has the containers of the node, to detect cycles. The same object may occur on different paths. */
 function checkNode(node: unknown, depth: number, path: Set<object>): void {
   if (depth > MAX_DEPTH) throw new RangeError('JSON data exceeds the nesting bound.')
   if (node === null || typeof node === 'string' || typeof node === 'boolean' || Number.isFinite(node)) return
@@ -18,7 +21,7 @@ function checkNode(node: unknown, depth: number, path: Set<object>): void {
     throw new TypeError('JSON data must contain plain objects.')
   if (Object.getOwnPropertySymbols(node).length > 0) throw new TypeError('Data must contain only JSON keys.')
   path.add(node)
-  // Array.from also visits holes, which would turn into null without a word.
+  // Array.from also visits holes, which JSON would silently turn into null.
   const children: unknown[] = Array.isArray(node) ? Array.from(node) : Object.values(node)
   for (const child of children) checkNode(child, depth + 1, path)
   path.delete(node)

@@ -1,6 +1,6 @@
 export type LineDiffOperation = { kind: 'equal' | 'delete' | 'insert'; text: string }
 
-/** The exact comparison takes time and memory for each pair of lines. */
+/** Maximum number of line pairs for the exact comparison, which takes time and memory for each pair. */
 const CELL_BUDGET = 1_000_000
 
 export function lineDiff(oldLines: readonly string[], newLines: readonly string[]): LineDiffOperation[] {
@@ -21,7 +21,7 @@ export function lineDiff(oldLines: readonly string[], newLines: readonly string[
   return operations
 }
 
-/** Keeps as many lines as possible. Where there is a choice, deletions come before insertions. */
+/** Keeps as many lines as possible. If there are several solutions, deletions come before insertions. */
 export function lcsLineDiff(oldLines: readonly string[], newLines: readonly string[]): LineDiffOperation[] {
   const width = newLines.length + 1
   const common = new Uint32Array((oldLines.length + 1) * width)
@@ -58,7 +58,10 @@ function replacement(oldLines: readonly string[], newLines: readonly string[]): 
 
 type Anchor = readonly [oldIndex: number, newIndex: number]
 
-/** Lines that are surely the same: those at both ends, and those that occur once on each side, in one order. */
+/**
+ * Finds lines that are certainly the same: those at both ends, and those that occur exactly once on each side
+ * in the same order.
+ */
 function findAnchors(oldLines: readonly string[], newLines: readonly string[]): Anchor[] {
   const shorter = Math.min(oldLines.length, newLines.length)
   let start = 0
@@ -94,9 +97,12 @@ function placesOfSingleLines(lines: readonly string[], start: number, end: numbe
   return places
 }
 
-/** The longest selection of pairs, sorted by their old index, whose new indexes rise too. */
+/**
+ * Returns the longest selection of pairs whose new indexes increase. `pairs` must be sorted by the old index.
+ */
 function longestIncreasing(pairs: readonly Anchor[]): Anchor[] {
-  // For each length the position of the pair with the lowest end, and for each pair its predecessor.
+  // `ends` has, for each length, the position of the pair with the lowest new index; `previous` has the
+  // predecessor of each pair.
   const ends: number[] = []
   const previous: number[] = []
   for (const [position, [, newIndex]] of pairs.entries()) {

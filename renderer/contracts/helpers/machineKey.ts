@@ -5,19 +5,22 @@ import {
 } from '../records/agents/agentEnvironment.ts'
 import type { ProjectLocation } from '../records/projects/location.ts'
 
-/** Where a project or an agent lives: this machine or a paired one, natively or inside WSL. */
+/** Where a project is or an agent runs: on this machine or a paired one, natively or inside WSL. */
 export type MachineRef =
   | { host: 'local'; env: AgentEnvironment }
   | { host: 'remote'; desktopId: string; env: AgentEnvironment }
 
-/** A machine as one text: `local`, `remote:<desktop id>`, either followed by `/wsl:<distribution>`. */
+/**
+ * Returns a machine as a string: `local` or `remote:<desktop id>`, each optionally followed by
+ * `/wsl:<distribution>`.
+ */
 export function formatMachineKey(machine: MachineRef): string {
   const host = machine.host === 'remote' ? `remote:${machine.desktopId}` : 'local'
   return machine.env.kind === 'wsl' ? `${host}/${agentEnvironmentKey(machine.env)}` : host
 }
 
 export function parseMachineKey(key: string): MachineRef | undefined {
-  // Desktop ids are free text, so only the last mark can be the environment's.
+  // A desktop id may contain any text, so only the last `/wsl:` can belong to the environment.
   const mark = key.lastIndexOf('/wsl:')
   const distro = key.slice(mark + '/wsl:'.length)
   if (mark >= 0 && !distro) return undefined

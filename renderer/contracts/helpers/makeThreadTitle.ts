@@ -2,7 +2,7 @@ import { plainWords } from './plainWords.ts'
 
 const MAX_TITLE_LENGTH = 60
 
-/** A short title from the first words of a prompt; empty when it has none. */
+/** Returns a short title from the first words of a prompt, or an empty text if it has none. */
 export function makeThreadTitle(prompt: string): string {
   const { prose, code } = splitLines(prompt)
   const firstLine = [...prose, ...code].find((line) => /[\p{L}\p{N}]/u.test(line)) ?? ''
@@ -17,7 +17,10 @@ export function makeThreadTitle(prompt: string): string {
   return `${words.replace(/[\s,;:.]+$/, '')}…`
 }
 
-/** Blocks of code apart, and their fences left out: what is asked about them says more. */
+/**
+ * Separates code blocks from the rest and removes their fences. What the user says about the code makes a
+ * better title.
+ */
 function splitLines(prompt: string): { prose: string[]; code: string[] } {
   const lines = { prose: [] as string[], code: [] as string[] }
   let fence: string | undefined

@@ -1,6 +1,9 @@
 import type { ImportableSession } from '../procedures/groups/sessionImport.ts'
 
-/** The host narrows its list by this, and the client what it has while the host's answer is on its way. */
+/**
+ * Used by the host to filter its list, and by the client to filter its cached list until the host has
+ * answered.
+ */
 export function matchesSessionFilter(
   session: ImportableSession,
   { agentKind, cwd, query = '' }: Partial<Record<'agentKind' | 'cwd' | 'query', string | undefined>>,

@@ -3,8 +3,8 @@ import { isRecord } from './isRecord.ts'
 import { isSameData } from './isSameData.ts'
 
 /**
- * An edit on top of what others have changed since it began with `opened`: only members that it touched win, and of lists
- * of records only the entries.
+ * Applies an edit that started from `opened` to the latest value. Only members that the edit has changed are
+ * replaced, and in lists of records only the changed entries.
  */
 export function mergeEdit<Value extends object>(opened: Value, edited: Value, latest: Value): Value {
   const names = new Set([...Object.keys(edited), ...Object.keys(latest)]) as Set<keyof Value>

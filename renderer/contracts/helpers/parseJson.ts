@@ -1,4 +1,4 @@
-/** The value of a JSON text, or nothing for text that is none. */
+/** Returns undefined if the text isn't valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)

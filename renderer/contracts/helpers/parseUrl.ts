@@ -1,4 +1,4 @@
-/** An absolute URL taken apart, or nothing for text that is none. */
+/** Returns undefined if the text isn't an absolute URL. */
 export function parseUrl(value: string): URL | undefined {
   return URL.canParse(value) ? new URL(value) : undefined
 }

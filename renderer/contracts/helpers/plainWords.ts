@@ -1,4 +1,4 @@
-/** What a line written in Markdown says, for places that show plain text: `**` in a path and `a[0](b)` stay. */
+/** Removes Markdown from a line, for places that show plain text. Keeps `**` in a path and `a[0](b)`. */
 export function plainWords(line: string): string {
   return line
     .replace(LINK, '$1')
@@ -6,6 +6,6 @@ export function plainWords(line: string): string {
     .replace(/(?<!`)`([^`\n]+)`(?!`)/g, '$1')
 }
 
-/** The address of a file may hold blanks. */
+/** The address of a link to a file may contain spaces. */
 const LINK = /(?<![\w)\]])!?\[([^[\]\n]+)\]\((?:(?:[^()\s]|\([^()\s]*\))+|[^()\s]*[/\\][^()\n]*)\)/g
 const BOLD = /(?<![^\s("'“[])\*\*(?=[^\s*/])(.+?)(?<=\S)\*\*(?![\w/*`])/g

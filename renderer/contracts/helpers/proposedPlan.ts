@@ -1,20 +1,20 @@
 import type { RuntimePayload } from '../records/threads/runtimeEvent.ts'
 import { type Fields, isRecord } from './isRecord.ts'
 
-/** The agent shows a plan and asks whether to go on with it. */
+/** Whether the agent shows a plan with this call and asks whether it may carry it out. */
 export function isPlanProposalCall(payload: RuntimePayload): boolean {
   if (typeof payload.name !== 'string' || !/^exit[ _]?plan[ _]?mode$/i.test(payload.name.trim())) return false
   const { status, wasCancelled, wasInterrupted, isUnanswered } = payload
-  // The agent got the call wrong, and nobody was shown the plan. It comes again.
+  // The agent's call was invalid, so the user didn't see the plan. The agent repeats such a call.
   if (status === 'error' && !wasCancelled && !wasInterrupted && !isUnanswered) return false
   return Boolean(planOf(payload) || planFileOf(payload))
 }
 
-/** What the user reads of a proposed plan. One that lies in a file may have no words here. */
+/** The text of a proposed plan, as the user sees it. Can be empty if the plan is in a file. */
 export const proposedPlan = (payload: RuntimePayload): string | undefined =>
   isPlanProposalCall(payload) ? planOf(payload) : undefined
 
-/** The proposed plan and its file, for another agent to read. */
+/** The proposed plan and the path of its file, in a form for another agent. */
 export function planProposalText(payload: RuntimePayload): string | undefined {
   const plan = proposedPlan(payload)
   if (plan === undefined) return undefined

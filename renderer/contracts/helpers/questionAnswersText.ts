@@ -1,6 +1,6 @@
 import { QuestionAnswerRecordSchema } from '../records/threads/threadInput.ts'
 
-/** What the user answered to an agent's questions, for another agent to read. */
+/** The user's answers to an agent's questions, in a form for another agent. */
 export function questionAnswersText(payload: unknown): string | undefined {
   return QuestionAnswerRecordSchema.safeParse(payload)
     .data?.questions.map(({ question, selected, customAnswer }) => {

@@ -1,6 +1,6 @@
 /**
- * Words of other people for an agent, under a heading and in a fence longer than any inside them: no text can end its own
- * quotation and go on as if the user had written it.
+ * Quotes untrusted text for an agent, under a heading. The fence is longer than any in the text, so that the
+ * text can't end the quotation and continue as if the user had written it.
  */
 export function quoteForAgent(heading: string, text: string, limit: number): string {
   const shown = text.length > limit ? `${cutAt(text, limit)}\n[cut after ${limit} characters]` : text
@@ -9,8 +9,8 @@ export function quoteForAgent(heading: string, text: string, limit: number): str
   return `${heading}:\n${fence}text\n${shown}\n${fence}`
 }
 
-/** What the user has written around such quotations, or around others in a fence of the same kind. */
+/** Returns only what the user has written, without such quotations and others with the same kind of fence. */
 export const withoutQuotations = (text: string): string => text.replace(/^(`{3,})text\n[^]*?\n\1$/gm, '')
 
-/** Not through the middle of a character. */
+/** Doesn't cut a surrogate pair in two. */
 const cutAt = (text: string, limit: number) => text.slice(0, limit).replace(/[\uD800-\uDBFF]$/, '')

@@ -1,6 +1,6 @@
 /** The first 32 bits of the fractional parts of the cube roots of the first 64 primes. */
 const roundConstants = new Uint32Array(64)
-/** The same of the square roots of the first 8. */
+/** The first 32 bits of the fractional parts of the square roots of the first 8 primes. */
 const initialHash = new Uint32Array(8)
 
 for (let candidate = 2, found = 0; found < 64; candidate++) {
@@ -10,8 +10,8 @@ for (let candidate = 2, found = 0; found < 64; candidate++) {
 }
 
 /**
- * SHA-256 in lower-case hexadecimal digits. The platform's own digest is asynchronous and missing on pages served
- * over plain HTTP; this one serves short inputs such as cache keys and fingerprints.
+ * Returns the SHA-256 hash in lower-case hexadecimal digits. The platform's own digest is asynchronous, and
+ * missing on pages served over plain HTTP. Use this one for short inputs such as cache keys and fingerprints.
  */
 export function sha256Hex(input: string | Uint8Array): string {
   const bytes = typeof input === 'string' ? new TextEncoder().encode(input) : input
@@ -26,7 +26,7 @@ export function sha256Hex(input: string | Uint8Array): string {
   return Array.from(hash, (word) => word.toString(16).padStart(8, '0')).join('')
 }
 
-/** A one bit, zeros, and the length in bits as the last 64 bits of whole blocks. */
+/** Fills up the last block: a one bit, zeros, and the length in bits as the last 64 bits. */
 function pad(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const message = new Uint8Array(Math.ceil((bytes.length + 9) / 64) * 64)
   message.set(bytes)

@@ -1,6 +1,9 @@
 import { QuestionAnswerRecordSchema } from '../records/threads/threadInput.ts'
 
-/** What the row with the answers to an agent's questions shows, in its order. */
+/**
+ * The text of the timeline row with the answers to an agent's questions, in the order in which the row shows
+ * it.
+ */
 export function shownAnswersText(payload: unknown): string {
   const questions = QuestionAnswerRecordSchema.safeParse(payload).data?.questions ?? []
   const isAnswered = questions.some(({ selected, customAnswer }) => selected.length > 0 || customAnswer)

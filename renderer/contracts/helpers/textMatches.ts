@@ -1,15 +1,24 @@
-/** Where the query stands in the text. Lower-casing would move offsets: some letters get longer by it. */
+/**
+ * Returns the positions of the query in the text. Doesn't convert the text to lower case, because some
+ * letters become longer and the positions would be wrong.
+ */
 export function textMatchOffsets(text: string, query: string, caseSensitive: boolean): number[] {
   if (!query) return []
-  // A line may break where the query has a blank.
+  // The text may have a line break where the query has a space.
   const pattern = query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/\s/g, '\\s')
   return Array.from(text.matchAll(new RegExp(pattern, caseSensitive ? 'g' : 'gi')), ({ index }) => index)
 }
 
-/** Near enough to what markdown shows: the words of links, no marks of emphasis, and blocks of code as they are. */
+/**
+ * Approximates the visible text of Markdown: keeps the text of links and the contents of code blocks, and
+ * removes marks of emphasis.
+ */
 export const withoutMarkup = (markdown: string): string => withProse(markdown, proseWithoutMarkup)
 
-/** The same for what a user wrote: to the letter, but for fences, the marks of bold words and the addresses of links. */
+/**
+ * The same for a message of the user. These are shown as written, except for fences, the marks of bold text
+ * and the addresses of links.
+ */
 export const withoutUsersMarkup = (text: string): string =>
   withProse(text, (prose) =>
     prose.replace(
@@ -18,7 +27,7 @@ export const withoutUsersMarkup = (text: string): string =>
     ),
   )
 
-/** The first choice passes over inline code, which is shown with its backticks. */
+/** The first alternative skips inline code, which is shown with its backticks. */
 const USERS_MARKUP =
   /`+[^\n`]+`+|(?<!(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}])[\p{L}\p{N}*])\*\*(?=[\p{L}\p{N}"'“‘(])([^\n*]*[^\s*])\*\*(?!(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}])[\p{L}\p{N}*])|\[([^\][\n]+)\]\(https?:[^\s()]*\)/gu
 
@@ -28,14 +37,14 @@ function withProse(markdown: string, read: (prose: string) => string): string {
   for (const block of markdown.matchAll(CODE_BLOCK)) {
     const [written, before = '', , code = ''] = block
     shown += read(markdown.slice(end, block.index))
-    // A list's code is shown without the indentation of its item.
+    // Code in a list is shown without the indentation of its list item.
     shown += code.replace(new RegExp(`\\n[ \\t>]{0,${before.length}}`, 'g'), '\n')
     end = block.index + written.length
   }
   return shown + read(markdown.slice(end))
 }
 
-/** What stands before the fence, the fence, and the lines up to the next one like it or the end. */
+/** Matches the text before the fence, the fence, and the lines up to the next such fence or the end. */
 const CODE_BLOCK =
   /^([ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*)(`{3,}|~{3,})[^`\n]*$([\s\S]*?)(?:\n[ \t>]*\2[`~]*[ \t]*$|(?![\s\S]))/gm
 
@@ -49,14 +58,14 @@ function proseWithoutMarkup(markdown: string): string {
   return withoutMarksInWords(text)
 }
 
-/** Not in `__init__`, `src/**` and `2**8`. */
+/** Doesn't match `__init__`, `src/**` and `2**8`. */
 const EMPHASIS =
   /(?<![\p{L}\p{N}\\/*_~])(?!__[\p{L}\p{N}_]+__|_[\p{L}\p{N}]+_[\p{L}\p{N}])(\*{1,3}|_{1,3}|~~)(?=[^\s*_])([^\n]*?[^\s*_])\1(?![\p{L}\p{N}*_])/gu
 
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 
-/** Chinese, Japanese and Korean have no blanks around what they stress. */
+/** Chinese, Japanese and Korean text has no spaces around emphasized words. */
 const withoutMarksInWords = (text: string): string =>
   text.replace(
     /(?<![\\/*])(\*{1,3}|~~)(?=[^\s*])([^\n*]*[^\s*])\1(?!\*)/g,

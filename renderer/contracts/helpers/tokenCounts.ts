@@ -2,7 +2,10 @@ import { parseJson } from './parseJson.ts'
 
 export type TokenCount = { tokens: number }
 
-/** Reads a stored list of token counts, smallest first. What is missing or makes no sense gives the defaults. */
+/**
+ * Reads a stored list of token counts and sorts it in ascending order. Returns the defaults if there is no
+ * valid entry.
+ */
 export function parseTokenCountList(stored: unknown, defaults: readonly TokenCount[]): TokenCount[]
 export function parseTokenCountList<T extends TokenCount>(
   stored: unknown,
@@ -23,7 +26,7 @@ export function parseTokenCountList(
   return byTokens.size > 0 ? [...byTokens.values()].sort((a, b) => a.tokens - b.tokens) : [...defaults]
 }
 
-/** `200000`, `200k` or `1.5M`. */
+/** Accepts `200000`, `200k` or `1.5M`. */
 export function parseTokenCount(entry: string): TokenCount | undefined {
   const [, digits, unit = ''] = /^(\d+(?:\.\d+)?)\s*([km]?)$/i.exec(entry.trim()) ?? []
   const factor = { '': 1, k: 1_000, m: 1_000_000 }[unit.toLowerCase()]

@@ -1,12 +1,15 @@
 import { lineDiff, type LineDiffOperation } from './lineDiff.ts'
 
 const CONTEXT = 3
-/** Changes whose context would touch share a hunk. */
+/** Changes are in the same hunk if their context lines would touch. */
 const MAX_GAP = 2 * CONTEXT + 1
 
 const marks = { equal: ' ', delete: '-', insert: '+' }
 
-/** The hunks of a unified diff, headers and lines. A passage of a file says where it begins there. */
+/**
+ * Returns the hunks of a unified diff, with headers and lines. `firstLine` is needed if the operations only
+ * cover a part of a file.
+ */
 export function unifiedDiffHunks(
   operations: readonly LineDiffOperation[],
   firstLine: { old: number; new: number } = { old: 1, new: 1 },
@@ -45,7 +48,7 @@ export function hunkHeader(oldStart: number, oldCount: number, newStart: number,
   return `@@ -${range(oldStart, oldCount)} +${range(newStart, newCount)} @@`
 }
 
-/** An empty range names the line before it. */
+/** The start of an empty range is the line before it. */
 function range(start: number, count: number): string {
   if (count === 1) return `${start}`
   return `${count === 0 ? start - 1 : start},${count}`
@@ -59,13 +62,13 @@ export function fileDiffHeader(path: string, kind: 'change' | 'create' | 'delete
   ]
 }
 
-/** The diff of one file's text, without a line break at its end; nothing when no line differs. */
+/** Returns the diff of one file's text, without a final line break. Undefined if no line differs. */
 export function fileTextDiff(path: string, oldText: string, newText: string): string | undefined {
   const hunks = unifiedDiffHunks(lineDiff(splitLines(oldText), splitLines(newText)))
   return hunks.length > 0 ? [...fileDiffHeader(path), ...hunks].join('\n') : undefined
 }
 
-/** A line break at the end closes the last line; it doesn't begin another. */
+/** A line break at the end of the text doesn't start another line. */
 export function splitLines(text: string): string[] {
   const lines = text.split(/\r?\n/)
   if (lines.at(-1) === '') lines.pop()

@@ -1,6 +1,6 @@
 import type { WorkflowRun } from '../records/threads/workflowRun.ts'
 
-/** The latest sign of life of a run, in milliseconds. */
+/** Time of the latest activity in a run, in milliseconds. */
 export function latestWorkflowActivityAt(
   run: Pick<WorkflowRun, 'phases' | 'unphasedAgents' | 'startTime' | 'durationMs'>,
 ): number | undefined {
@@ -14,7 +14,7 @@ export function latestWorkflowActivityAt(
   return times.length > 0 ? Math.max(...times) : undefined
 }
 
-/** A run whose manifest gives no end still goes on. */
+/** Whether the run is still active. A manifest without a status belongs to an active run. */
 export function isWorkflowRunActive(run: Pick<WorkflowRun, 'status'>): boolean {
   return run.status === undefined || run.status === 'running'
 }

@@ -3,7 +3,10 @@ export type WorkflowPhase = { title: string; detail?: string }
 export const flatObject = /\{[^{}]*\}/g
 export const textPattern = String.raw`(['"\x60])((?:\\.|(?!\1)[^\\])*)\1`
 
-/** The phases that a workflow's script declares, or those that it enters. The script itself is never run. */
+/**
+ * Returns the phases that a workflow's script declares, or else those that it calls. Only reads the script
+ * and never runs it.
+ */
 export function workflowPhases(script: string): WorkflowPhase[] {
   const list = /\bphases\s*:\s*\[([\s\S]*?)\]/.exec(script)?.[1]
   const declared = (list?.match(flatObject) ?? []).flatMap((object): WorkflowPhase[] => {

@@ -1,9 +1,9 @@
-/** The share through which Windows reaches the files of a WSL distribution. */
+/** The network share through which Windows programs can access the files of a WSL distribution. */
 const SHARE = '\\\\wsl.localhost\\'
-/** Its older name, which Windows still shows in places. */
+/** Also matches the older name of the share, which Windows still uses in some places. */
 const sharePattern = /^[\\/]{2}(?:wsl\.localhost|wsl\$)[\\/]+([^\\/]+)(.*)$/is
 
-/** The path of a Linux folder as Windows programs open it. */
+/** Returns the path with which Windows programs can open a Linux folder. */
 export function wslUncPath(distro: string, linuxPath: string): string {
   return [SHARE + distro, ...linuxPath.split('/').filter(Boolean)].join('\\')
 }

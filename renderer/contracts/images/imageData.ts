@@ -1,10 +1,10 @@
-/** Standard base64 of whatever form came in, with the first bytes of its content. */
+/** Converts any form of base64 to the standard form, and decodes the first bytes. */
 export function decodeBase64Bytes(
   text: string,
 ): { text: string; bytes: Uint8Array<ArrayBuffer> } | undefined {
   const normalized = isStandardBase64(text) ? text : normalizeBase64(text)
   if (normalized === undefined) return undefined
-  // Enough to tell its type.
+  // Enough to determine the type.
   const leading = atob(normalized.slice(0, 44))
   return { text: normalized, bytes: Uint8Array.from(leading, (char) => char.charCodeAt(0)) }
 }
@@ -42,7 +42,7 @@ function isStandardBase64(text: string): boolean {
   return text.length % 4 === 0 && /^[a-z0-9+/]+={0,2}$/i.test(text)
 }
 
-/** Accepts the form for URLs, line breaks and missing padding. */
+/** Accepts the URL-safe form, line breaks and missing padding. */
 function normalizeBase64(text: string): string | undefined {
   const standard = text.replaceAll(/\s+/g, '').replaceAll('-', '+').replaceAll('_', '/')
   let end = standard.length

@@ -5,14 +5,12 @@ import { lazy, nonEmpty } from '../kit.ts'
 import { IMAGE_BASE64_SIGNATURES } from '../wire/timings.ts'
 import { decodeBase64Bytes, parseDataUrl, sniffImageMime, svgMimeOf } from './imageData.ts'
 
-/*
- * Images in the results of tool calls. They stand there as text (a data URL, SVG source or bare base64), or the host
- * has put a reference in their place and serves the bytes itself. Tools agree on no form, so all of this reads
- * whatever it is given and never throws.
- */
+/* Images in the results of tool calls. A result contains an image as text (a data URL, SVG source or plain
+   base64), or a reference if the host serves the image separately. Tools use many different forms, so
+   these functions accept any value and never throw. */
 
 type Value = Readonly<Record<string, unknown>>
-/** Keys of objects and indexes of lists, from the tool call down. */
+/** Object keys and list indexes, starting at the tool call. */
 type Place = (string | number)[]
 
 const ToolImageRefSchema = lazy(() =>
@@ -21,9 +19,9 @@ const ToolImageRefSchema = lazy(() =>
     itemId: nonEmpty,
     mime: z.string().startsWith('image/'),
     bytes: z.number(),
-    /** Where the image stood in the stored item. */
+    /** The image's original position in the stored item. */
     path: z.array(z.union([z.string(), z.number()])).min(1),
-    /** A small stand-in. */
+    /** A small version of the image. */
     preview: z
       .string()
       .regex(/^data:image\//i)
@@ -34,7 +32,7 @@ export type ToolImageRef = z.infer<typeof ToolImageRefSchema>
 
 export function readToolImageRef(value: unknown): ToolImageRef | undefined {
   const ref = isRecord(value) ? value.__quorvaneImageRef : undefined
-  // The object itself, since lists compare references by identity.
+  // Return the same object, because lists compare references by identity.
   return ref !== undefined && ToolImageRefSchema.safeParse(ref).success ? (ref as ToolImageRef) : undefined
 }
 
@@ -46,11 +44,11 @@ export function findToolOutputImage(call: unknown): ToolImageRef | undefined {
   return undefined
 }
 
-// In the order in which they are looked at.
+// In the order in which they are checked.
 const IMAGE_VALUE_KEYS = 'dataUrl data_url image b64_json base64 png data src content text'.split(' ')
 const IMAGE_LIST_KEYS = ['images', 'data', 'content', 'output']
 
-/** All places of a tool call where an image may stand. */
+/** Returns all places in a tool call that can contain an image. */
 export function imageResultPaths(call: unknown): Place[] {
   if (!isRecord(call)) return []
   const { images, result } = call
@@ -68,7 +66,7 @@ export function imageResultPaths(call: unknown): Place[] {
   return places
 }
 
-/** All texts of a result that may be images. */
+/** Returns all texts in a result that can be images. */
 export function resultStringValues(result: unknown): { value: string; path: Place }[] {
   if (isText(result)) return [{ value: result, path: [] }]
   if (!isRecord(result)) return []
@@ -122,7 +120,7 @@ export function firstInlineImage(call: unknown): Omit<InlineImageCandidate, 'pat
   return first && { value: first.value, classification: first.classification }
 }
 
-/** Whether the call brought an image back as text. References are found by `findToolOutputImage`. */
+/** Whether the call returned an image as text. For references, use `findToolOutputImage`. */
 export function toolOutputHasImage(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
   if (isRecord(call) && call.status === 'error') return false
   return !isAttachmentOnlyToolOutput(call, userAttachments) && firstInlineImage(call) !== undefined
@@ -133,7 +131,7 @@ export interface InlineImageClassification {
   mime: string
 }
 
-/** Looks at the beginning only, for texts of any kind and length. */
+/** Only looks at the beginning, because the text can be of any kind and length. */
 export function classifyInlineImage(text: string): InlineImageClassification | undefined {
   const start = text.slice(0, 16).trimStart()
   if (/^data:image\//i.test(start)) {
@@ -147,7 +145,10 @@ export function classifyInlineImage(text: string): InlineImageClassification | u
   return found && { kind: 'base64', mime: found.mimeType }
 }
 
-/** A clean data URL of what the text holds. Its type is that of the bytes, whatever the text says. */
+/**
+ * Returns a normalized data URL for the image in the text. Its type is determined from the bytes, not from
+ * what the text declares.
+ */
 export function toImageDataUrl(
   text: string,
   fallbackMime?: string,
@@ -162,7 +163,7 @@ export function toImageDataUrl(
   const mime = sniffImageMime(decoded.bytes) ?? fallbackMime
   if (!mime?.startsWith('image/')) return undefined
   const head = `data:${mime};base64`
-  // Most are clean already; the copy would be as long as the image.
+  // Most are normalized already. This avoids a copy, which would be as long as the image.
   if (given?.head === head && given.body === decoded.text) return { dataUrl: text.trim(), mime }
   return { dataUrl: `${head},${decoded.text}`, mime }
 }
@@ -179,7 +180,7 @@ const READ_TOOL_NAMES = new Set(
   ).split(' '),
 )
 const IMAGE_PRODUCING_WORDS = /generate|screenshot|capture|render|create|edit|crop|resize|convert|draw|paint/
-/** As in "Viewing image: /tmp/shot.png". */
+/** Matches the start of "Viewing image: /tmp/shot.png". */
 const READ_VERB_PREFIX = /^(?:viewing|reading|view|read)(?:\s+image|\s+file)?(?:\s*:\s*|\s+)/i
 const READ_IMAGE_RESULT_PATTERN = /^Read image file `([^`]+)`/
 
@@ -201,7 +202,10 @@ const PATH_ARG_KEYS =
 const URI_ARG_KEYS = ['source', 'target', 'uri']
 const PATH_LIST_ARG_KEYS = ['paths', 'files']
 
-/** The files that a tool call names. Its title and result are read only when it names none in a proper place. */
+/**
+ * Returns the files that a tool call names. Only searches its title and result if its arguments and locations
+ * name none.
+ */
 export function toolCallImagePaths(call: unknown): string[] {
   if (!isRecord(call)) return []
   const args = isRecord(call.args) ? call.args : {}
@@ -219,12 +223,12 @@ export function toolCallImagePaths(call: unknown): string[] {
   return distinctTexts([looksLikePathText(title) ? title : undefined, resultPath])
 }
 
-/** Anything below the attachments folder of an app's data folder, whichever release channel it belongs to. */
+/** Matches any file in the attachments folder of the app's data folder, for all release channels. */
 const ATTACHMENT_DIR_PATTERN = /(?:^|\/)\.quorvane(?:[-.][a-z0-9._-]+)?\/attachments\/[^/]/i
 
 /**
- * Whether the call only looked at files that the user attached, which the timeline shows already. `userAttachments`
- * holds the keys of further attachments.
+ * Whether the call only read files that the user had attached, which the timeline already shows.
+ * `userAttachments` has the keys of further attachments.
  */
 export function isAttachmentOnlyToolOutput(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
   if (!isReadImageToolCall(call)) return false
@@ -241,14 +245,15 @@ export function isAttachmentOnlyToolOutput(call: unknown, userAttachments?: Read
 const LOCAL_URL = /^quorvane-local:\/\/local(?=\/)/i
 const OTHER_URL = /^[a-z][a-z0-9+.-]*:\/\//i
 
-/** One key for all the ways to write the path of a file. Nothing for a URL of another place. */
+/** Returns the same key for all spellings of a file's path. Undefined for a URL that isn't local. */
 export function normalizeAttachmentPathKey(text: string): string | undefined {
   const path = pathOfLocalText(text.trim())
   if (!path) return undefined
   const key = path
     .replaceAll('\\', '/')
     .replace(/^\/\/\?\/(?:UNC\/)?/, (prefix) => (prefix.endsWith('UNC/') ? '//' : ''))
-    // The share through which Windows sees a Linux distribution: the agent inside knows only the rest.
+    // Removes the share through which Windows accesses a WSL distribution, because an agent inside WSL only
+    // knows the rest of the path.
     .replace(/^\/\/(?:wsl\.localhost|wsl\$)\/[^/]+/i, '')
     .replaceAll(/\/+/g, '/')
     .replace(/(.)\/$/, '$1')
@@ -272,7 +277,7 @@ function decodeUriComponentSafely(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    // A file name may well contain a percent sign.
+    // A file name may contain a percent sign.
     return text
   }
 }

@@ -1,9 +1,9 @@
-/** One blank between fields and none around them. */
+/** Separates the fields by single spaces and removes those around them. */
 export function normalizeCronExpression(expression: string): string {
   return expression.trim().replace(/\s+/g, ' ')
 }
 
-/** Minute, hour, day of month, month, weekday. Sunday is 0 and, as many write it, 7. */
+/** The ranges of minute, hour, day of the month, month and weekday. Sunday can be 0 or 7. */
 const RANGES = [
   [0, 59],
   [0, 23],
@@ -12,7 +12,7 @@ const RANGES = [
   [0, 7],
 ] as const
 
-/** Whether a normalised expression has five fields of numbers, ranges, lists and steps that exist. */
+/** Whether a normalized expression has five fields with valid numbers, ranges, lists and steps. */
 export function isFiveFieldNumericCron(expression: string): boolean {
   const fields = expression.split(' ')
   return (
@@ -21,7 +21,10 @@ export function isFiveFieldNumericCron(expression: string): boolean {
   )
 }
 
-/** The same times with every list written out: parsers refuse one that has a value twice, such as "1-5,3". */
+/**
+ * Writes out every list and removes duplicates, because parsers reject a list that has a value twice, such as
+ * "1-5,3".
+ */
 export function withoutRepeatedValues(expression: string): string {
   const fields = expression.split(' ')
   return RANGES.map(([min, max], index) => {
@@ -52,7 +55,7 @@ function isCronPart(part: string, min: number, max: number): boolean {
 export function isValidIanaTimeZone(timeZone: string): boolean {
   try {
     new Intl.DateTimeFormat('en', { timeZone })
-    // Offsets such as +02:00 are accepted there too, but name no zone.
+    // `Intl` also accepts offsets such as +02:00, which aren't time zones.
     return /^[A-Za-z]/.test(timeZone)
   } catch {
     return false

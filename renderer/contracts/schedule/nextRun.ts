@@ -8,7 +8,8 @@ import {
 import type { ScheduleRecurrence } from '../records/automation/schedule.ts'
 import { firstInstantShowing, wallClockTime } from './wallClock.ts'
 
-/* The host runs by these and the editor previews by them, so the two cannot disagree. */
+/* Calculates when a schedule runs next. The host and the preview in the editor both use this, so that they
+   always agree. */
 
 type Recurrence<Kind> = Extract<ScheduleRecurrence, { kind: Kind }>
 
@@ -16,7 +17,10 @@ const INTERVAL_UNIT_MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 }
 const CRON_SEARCH_YEARS = 10
 const CRON_MAX_CANDIDATES = 2000
 
-/** The first run after `now`, or null when none will come. Fails like `nextCronOccurrence`. */
+/**
+ * Returns the first run after `now`, or null if there is none. Throws in the same cases as
+ * `nextCronOccurrence`.
+ */
 export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): string | null {
   switch (recurrence.kind) {
     case 'once': {
@@ -39,7 +43,9 @@ export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): s
   }
 }
 
-/** The first time after `now` that lies a whole number of periods, at least one, after the anchor. */
+/**
+ * Returns the first time after `now` that is a whole number of periods after the anchor, but at least one.
+ */
 export function nextIntervalRunAfter(
   { every, unit }: Recurrence<'interval'>,
   anchor: number,
@@ -50,10 +56,13 @@ export function nextIntervalRunAfter(
   return new Date(anchor + periods * period).toISOString()
 }
 
-/** A time that the clocks jump over is left out, and one that they pass twice counts the first time. */
+/**
+ * Returns the next run of a cron schedule. When the clocks change, a time that doesn't exist is skipped, and
+ * a time that occurs twice only counts the first time.
+ */
 export function nextCronOccurrence(expression: string, timeZone: string, start: number): string {
   const normal = normalizeCronExpression(expression)
-  // The parser would also take names, four fields and "@daily".
+  // The parser would also accept names, four fields and "@daily".
   if (!isFiveFieldNumericCron(normal)) throw new Error('Cron expressions must contain five numeric fields.')
   if (!isValidIanaTimeZone(timeZone)) throw new Error('Invalid IANA time zone.')
   for (const time of cronMatches(withoutRepeatedValues(normal), wallClockTime(start, timeZone))) {
@@ -64,8 +73,8 @@ export function nextCronOccurrence(expression: string, timeZone: string, start: 
 }
 
 /**
- * Wall-clock times. The parser is not told the zone: it loses runs, or finds none at all, where clocks change at
- * midnight or by half an hour.
+ * Yields the matching wall-clock times. The parser doesn't get the time zone, because it then misses runs, or
+ * finds none at all, if the clocks change at midnight or by half an hour.
  */
 function* cronMatches(expression: string, after: number): Generator<number> {
   const endDate = new Date(after)
@@ -74,11 +83,15 @@ function* cronMatches(expression: string, after: number): Generator<number> {
     const cron = CronExpressionParser.parse(expression, { tz: 'UTC', currentDate: new Date(after), endDate })
     for (let taken = 0; taken < CRON_MAX_CANDIDATES; taken += 1) yield cron.next().getTime()
   } catch {
-    // That is how the parser says that nothing is left before the end, or that a month has no such day.
+    // The parser throws if there are no more matches before the end date, or if a month doesn't have such a
+    // day.
   }
 }
 
-/** By arithmetic: setting the minutes of a date in the hour that comes twice would go back to its first pass. */
+/**
+ * Calculates with timestamps. Setting the minutes of a Date in an hour that occurs twice would return to the
+ * first occurrence.
+ */
 function nextHourlyRun(minute: number, now: number): string {
   const minutesAhead = (minute - new Date(now).getMinutes() + 60) % 60 || 60
   const { minutes } = INTERVAL_UNIT_MS

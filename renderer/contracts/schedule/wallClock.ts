@@ -1,24 +1,24 @@
-/* A wall-clock time is written here as the instant at which clocks in UTC show it. */
+/* Wall-clock times are represented here by the instant at which clocks in UTC show the same time. */
 
 type WallClockParts = Record<'year' | 'month' | 'day' | 'hour' | 'minute' | 'second', number>
 
-/** Further than any zone is from UTC, and nearer than two changes of its clocks are to each other. */
+/** More than the offset of any time zone from UTC, and less than the time between two clock changes. */
 const AROUND_MS = 36 * 3_600_000
 
-/** What the clocks of a zone show at an instant, to the second. */
+/** Returns the time that the clocks of a time zone show at an instant, to the second. */
 export function wallClockTime(instant: number, timeZone: string): number {
   const { year, month, day, hour, minute, second } = zonedWallClockParts(instant, timeZone)
   return Date.UTC(year, month - 1, day, hour, minute, second)
 }
 
-/** When the clocks of a zone first show a time. Nothing for one that they jump over. */
+/** Returns when the clocks of a time zone first show a time. Undefined if they skip it. */
 export function firstInstantShowing(time: number, timeZone: string): number | undefined {
   return [time - AROUND_MS, time + AROUND_MS]
     .map((near) => time - (wallClockTime(near, timeZone) - near))
     .find((instant) => wallClockTime(instant, timeZone) === time)
 }
 
-/** Making one costs far more than using it. */
+/** Cached, because creating a format takes much longer than using it. */
 const formats = new Map<string, Intl.DateTimeFormat>()
 
 function zonedWallClockParts(instant: number, timeZone: string): WallClockParts {

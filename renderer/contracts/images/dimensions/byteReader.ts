@@ -4,12 +4,12 @@ export type ByteReader = {
   u16: (offset: number, littleEndian?: boolean) => number
   u24le: (offset: number) => number
   u32: (offset: number, littleEndian?: boolean) => number
-  /** Whether these characters stand here. */
+  /** Whether the bytes at this position are these characters. */
   has: (offset: number, text: string) => boolean
   from: (offset: number, length?: number) => Uint8Array
 }
 
-/** Bytes beyond the end read as zero: callers check lengths where that matters. */
+/** Bytes after the end are read as zero. Callers check the length where that matters. */
 export function readBytes(bytes: Uint8Array): ByteReader {
   const u8 = (offset: number) => bytes[offset] ?? 0
   const u16 = (offset: number, littleEndian = false) =>

@@ -1,6 +1,9 @@
 export type ImageDimensions = { width: number; height: number }
 
-/** Readers see the beginning of a file. What they know when it isn't enough may still have to do. */
+/**
+ * Readers only get the beginning of a file. `fallback` is the best result so far, which is used if more bytes
+ * don't help.
+ */
 export type DimensionsResult =
   | { state: 'settled'; dimensions: ImageDimensions | undefined }
   | { state: 'need_more'; fallback: ImageDimensions | undefined }
@@ -13,7 +16,7 @@ export function needMore(fallback?: ImageDimensions): DimensionsResult {
   return { state: 'need_more', fallback }
 }
 
-/** As displayed: an orientation above 4 lays the picture on its side. */
+/** Returns the size as displayed. An orientation above 4 means that the image is rotated by 90 degrees. */
 export function orient(
   dimensions: ImageDimensions | undefined,
   orientation: number | undefined,

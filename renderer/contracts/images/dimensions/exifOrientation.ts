@@ -3,7 +3,7 @@ import { readBytes } from './byteReader.ts'
 const ORIENTATION_TAG = 274
 const EXIF_HEADER = 'Exif\0\0'
 
-/** How the camera was held, from 1 to 8. */
+/** Reads the orientation of the camera, from 1 to 8. */
 export function exifOrientation(bytes: Uint8Array): number | undefined {
   const data = readBytes(readBytes(bytes).has(0, EXIF_HEADER) ? bytes.subarray(EXIF_HEADER.length) : bytes)
   const littleEndian = data.has(0, 'II')

@@ -6,7 +6,7 @@ import { svgDimensions } from './svgDimensions.ts'
 import { webpDimensions } from './webpDimensions.ts'
 
 type Format = {
-  /** Enough bytes for most files of the format. */
+  /** Number of bytes that is enough for most files of this format. */
   firstBytes: number
   read: (bytes: Uint8Array, hasMore: boolean) => DimensionsResult
 }
@@ -19,7 +19,10 @@ const formats: Readonly<Record<string, Format>> = {
 }
 const LAST_TRY_BYTES = 32_768
 
-/** The size of a picture that came as text, read from its first bytes so that rows get their height at once. */
+/**
+ * Returns the size of an image in text form. It only decodes the first bytes, so that rows can have their
+ * final height immediately.
+ */
 export function imageDimensionsOf(
   text: string,
   { kind, mime }: { kind: string; mime: string },
@@ -41,7 +44,7 @@ function gifDimensions(bytes: Uint8Array): DimensionsResult {
   return settled(validDimensions(data.u16(6, true), data.u16(8, true)))
 }
 
-/** Where the payload of a data URL begins; nothing for one that isn't base64. */
+/** Returns where the content of a data URL starts, or undefined if it isn't base64. */
 function base64Start(text: string): number | undefined {
   const comma = text.indexOf(',')
   return comma >= 0 && /;base64/i.test(text.slice(0, comma)) ? comma + 1 : undefined
@@ -54,7 +57,7 @@ function decodeFrom(text: string, start: number, byteCount: number): { bytes: Ui
     const bytes = Uint8Array.from(atob(encoded), (char) => char.charCodeAt(0))
     return { bytes, hasMore: end < text.length }
   } catch {
-    // Not base64 after all: no size, and the picture itself will fail to load.
+    // The text isn't base64. There is no size, and the image itself will fail to load.
     return { bytes: new Uint8Array(), hasMore: false }
   }
 }

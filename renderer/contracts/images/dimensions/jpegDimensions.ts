@@ -12,7 +12,7 @@ import { exifOrientation } from './exifOrientation.ts'
 const START_OF_SCAN = 0xda
 const END_OF_IMAGE = 0xd9
 const APP1 = 0xe1
-/** 0xc4, 0xc8 and 0xcc lie among the frame markers but mean other things. */
+/** 0xc4, 0xc8 and 0xcc are in the range of the frame markers but have other meanings. */
 const isFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 const hasNoLength = (marker: number) => marker <= 1 || (marker >= 0xd0 && marker <= 0xd8)
 

@@ -1,6 +1,6 @@
 import { validDimensions, type ImageDimensions } from './dimensions.ts'
 
-/** The size that the picture gives itself: in pixels, or failing that the extent of its drawing. */
+/** Returns the size that the image declares in pixels, or else the size of its `viewBox`. */
 export function svgDimensions(text: string): ImageDimensions | undefined {
   const tag = /<svg\b[^>]*>/i.exec(text)?.[0]
   if (!tag) return undefined

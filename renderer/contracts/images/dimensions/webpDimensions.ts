@@ -31,7 +31,7 @@ export function webpDimensions(bytes: Uint8Array, hasMore: boolean): DimensionsR
   return settled()
 }
 
-/** The orientation stands in a chunk behind the picture. */
+/** The orientation is in a chunk after the image data. */
 function orientedSize(
   data: ByteReader,
   size: ImageDimensions | undefined,
