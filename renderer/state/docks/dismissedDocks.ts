@@ -4,9 +4,12 @@ import { quiet } from '../app/quiet.ts'
 import { dropKey, setKey } from '../app/recordKeys.ts'
 import { goalFingerprint } from './threadGoal.ts'
 
-/* What the user has put away from the docks of each thread. It comes back with news, and with a reload. */
+/*
+ * What the user has dismissed from the docks of each thread. It reappears when it changes, and after a
+ * reload.
+ */
 
-/** The goal as it stood when it was put away. */
+/** The goal as it was when the user dismissed it. */
 export type DismissedGoal = { sourceItemId: string; fingerprint: string }
 
 export const useGoalDockDismissStore = create<{

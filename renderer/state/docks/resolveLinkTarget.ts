@@ -4,37 +4,37 @@ import { isImageFile, pathBaseName } from '../../runtime/values/fileTypes.ts'
 import { isVideoSource } from '../conversation/projection/videos.ts'
 
 export type MessageLinks = {
-  /** The addresses that a text in Markdown links to, in order. */
+  /** Lists the addresses that a Markdown text links to, in order. */
   listAddresses: (markdown: string) => string[]
-  /** Rewrites what an agent writes in its own way; none for most agents. */
+  /** Returns a function that converts an agent's own notation to Markdown. Undefined for most agents. */
   formatterFor: (agentKind: string) => ((markdown: string) => string) | undefined
-  /** Reads the links that we make of paths. None for any other address. */
+  /** Parses the links that this client makes from paths. Undefined for any other address. */
   parseLocalLink: (address: string) => PathReference | 'unreadable' | undefined
-  /** Reads "src/a.ts:12" and the like. */
+  /** Parses references such as "src/a.ts:12". */
   parseProjectPath: (text: string) => PathReference | undefined
 }
 export type PathReference =
   | { kind: 'file'; path: string; line?: number; endLine?: number }
   | { kind: 'folder'; path: string }
 
-/** A file that a thread made or pointed at. */
+/** A file that a message of the thread attaches or links to. */
 export type ThreadFileOutput = {
-  /** A local path, or the address of a file on the web. */
+  /** A local path, or the URL of a file on the web. */
   target: string
   name: string
   external: boolean
-  /** Documents are files; sources, and documents cited at a line, are artifacts. */
+  /** Documents are files. Source files, and documents cited at a line, are artifacts. */
   category: 'file' | 'artifact'
 }
 
 const documents = 'pdf|docx?|xlsx?|pptx?|csv|tsv|zip|gz|tar|7z|rar|mp3|wav|ogg|m4a|flac|epub|rtf'
 const documentPath = new RegExp(`\\.(?:${documents})$`, 'i')
 const webFilePath = new RegExp(`\\.(?:${documents}|json|txt|md|html?)$`, 'i')
-/** Drive letters look like schemes, and file addresses are paths. */
+/** Excludes drive letters, which look like schemes, and `file://` URLs, which are treated as paths. */
 const foreignScheme = /^(?!file:\/\/)(?![a-z]:[/\\])[a-z][a-z0-9+.-]*:/i
 const pathWithExtension = /\.[a-z0-9]{1,12}$/i
 
-/** The file that a link of a message leads to. None for pages, folders, pictures and videos. */
+/** Returns the file that a link in a message leads to. Null for pages, folders, pictures and videos. */
 export function resolveLinkTarget(
   address: string,
   links: Pick<MessageLinks, 'parseLocalLink' | 'parseProjectPath'>,
@@ -68,7 +68,10 @@ function webFile(address: string): ThreadFileOutput | null {
   return { target: address, name: pathBaseName(path), external: true, category: 'file' }
 }
 
-/** None for text that can't be decoded. A file on a share keeps the name of its host. */
+/**
+ * Returns null for text that can't be decoded. The path of a file on a network share includes the share's
+ * host.
+ */
 function pathOf(text: string, decode = (path: string) => path): string | null {
   try {
     if (!/^file:\/\//i.test(text)) return decode(text)

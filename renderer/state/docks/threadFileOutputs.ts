@@ -11,7 +11,10 @@ import type { MessageLinks } from './resolveLinkTarget.ts'
 import { threadsById } from '../selectors/records.ts'
 import { localFile, resolveLinkTarget, type ThreadFileOutput } from './resolveLinkTarget.ts'
 
-/* The files that the finished messages of a thread attach or link to, so that nobody has to look for them. */
+/*
+ * The files that a thread's finished messages attach or link to, so that the user doesn't have to search for
+ * them.
+ */
 
 export type ThreadFileOutputGroups = { files: ThreadFileOutput[]; artifacts: ThreadFileOutput[] }
 type Outputs = ThreadFileOutputGroups & { all: ThreadFileOutput[] }
@@ -23,7 +26,7 @@ type Formatter = ReturnType<MessageLinks['formatterFor']>
 type Cached = { seen: SeenItems; formatter: Formatter; outputs: Outputs }
 const outputsByIds = new WeakMap<readonly string[], Cached>()
 
-/** Newest message first. */
+/** Files of the newest message come first. */
 export function useThreadFileOutputs(threadId: string | null): ThreadFileOutput[] {
   return useAppStore((state) => selectThreadFileOutputs(state, threadId).all)
 }
@@ -54,7 +57,10 @@ export function selectThreadFileOutputs(state: AppState, threadId: string | null
   return outputs
 }
 
-/** Takes the newest message first. The latest mention gives a file its place, an attachment its name. */
+/**
+ * Removes duplicates. Expects the newest message first. The latest mention determines a file's position, and
+ * an attachment its name.
+ */
 export function mergeFileOutputs(found: readonly ThreadFileOutput[]): ThreadFileOutput[] {
   const merged = new Map<string, ThreadFileOutput>()
   for (const output of found) {
@@ -100,7 +106,7 @@ function linkedFiles(item: RuntimeItem, formatter: Formatter): ThreadFileOutput[
   if (item.type !== 'assistant_message') return noOutputs
   const text = assistantItemText(item)
   const markdown = formatter ? formatter(text) : text
-  if (!markdown.includes('[')) return noOutputs // Reading Markdown is the costly part.
+  if (!markdown.includes('[')) return noOutputs // Parsing Markdown is expensive.
   return messageLinks
     .listAddresses(markdown)
     .flatMap((address) => resolveLinkTarget(address, messageLinks) ?? [])

@@ -9,16 +9,16 @@ import type { DismissedGoal } from './dismissedDocks.ts'
 
 export type GoalAction = 'edit' | 'pause' | 'resume' | 'clear'
 
-/** What a thread's agent works towards over many turns. */
+/** The goal that a thread's agent pursues over many turns. */
 export type ThreadGoalSummary = {
   sourceItemId: string
   itemState: RuntimeItem['state']
   objective: string
-  /** `active`, `complete`, `failed`, `cancelled` or another word of the agent's. */
+  /** `active`, `complete`, `failed`, `cancelled` or another status defined by the agent. */
   status: string
-  /** The last thing that happened to it. */
+  /** The latest change of the goal. */
   action?: string
-  /** What the user may do with it now. */
+  /** What the user can do with the goal now. */
   availableActions?: GoalAction[]
   tokenBudget?: number
   tokensUsed?: number
@@ -32,12 +32,14 @@ type CachedGoal = { seen: SeenItems; item: RuntimeItem | undefined; summary: Thr
 
 const cache = createProjectionCache<CachedGoal>(200)
 
-/** The goal since the thread came to its present agent. None once it was cleared. */
+/**
+ * Returns the latest goal since the thread switched to its current agent. Null after the goal was cleared.
+ */
 export function selectThreadGoalSummary(
   state: ThreadRuntimeState,
   threadId: string,
 ): ThreadGoalSummary | null {
-  // The history has a goal of which nobody knows yet where it stands.
+  // The history contains a goal whose position among the items isn't known yet.
   if (hasUnlocatedRuntimeControl(threadId)) return null
   const seen = seenItems(state, threadId)
   const cached = cache.get(threadId)
@@ -47,7 +49,7 @@ export function selectThreadGoalSummary(
     return cached.summary
   }
   const made = item ? summarize(item) : null
-  // Docks compare by identity, and goals are often told again without news.
+  // Docks compare by identity, and agents often report an unchanged goal again.
   const summary = cached && isSameData(cached.summary, made) ? cached.summary : made
   cache.set(threadId, { seen, item, summary })
   return summary
@@ -58,7 +60,7 @@ export function selectThreadGoalItem(state: ThreadRuntimeState, threadId: string
   return (itemId && state.runtimeItemsByIdByThread[threadId]?.[itemId]) || null
 }
 
-/** A goal that the user put away stays away until there is news of it. */
+/** Returns null while the goal is unchanged since the user dismissed it. */
 export function selectVisibleThreadGoal(
   state: ThreadRuntimeState,
   threadId: string,
@@ -81,7 +83,7 @@ export function goalFingerprint(item: RuntimeItem): string {
   return fingerprint
 }
 
-/** Looks only at the items that are new since the last time. */
+/** Searches only the items that are new since the last call. */
 function findLatestGoal(
   state: ThreadRuntimeState,
   threadId: string,

@@ -10,7 +10,7 @@ import { reportPersistenceFailure } from '../persistence/reportPersistenceFailur
 type SavedDock = { collapsed: boolean }
 
 type BackgroundTasksDockStore = SavedDock & {
-  /** Thread id to the list that the user put away, as a key of what it held. */
+  /** Maps a thread id to the key of the task list that the user dismissed. */
   dismissedTasksKeyByThread: Record<string, string>
   setCollapsed: (collapsed: boolean) => void
   dismiss: (threadId: string, tasks: readonly BackgroundTask[]) => void
@@ -53,7 +53,7 @@ export const useBackgroundTasksDockStore = create<BackgroundTasksDockStore>()(
 
 const keys = new WeakMap<readonly BackgroundTask[], string>()
 
-/** Differs as soon as a task starts, ends or becomes another one. */
+/** Returns a key that changes when a task starts, ends or is replaced. */
 export function taskListKey(tasks: readonly BackgroundTask[]): string {
   let key = keys.get(tasks)
   if (key === undefined) {
@@ -71,7 +71,7 @@ export function useThreadBackgroundTasks(threadId: string): BackgroundTask[] {
   return useAppStore((state) => state.runtimeBackgroundTasksByThread[threadId] ?? noTasks)
 }
 
-/** None while the user has put away the very list that there is. */
+/** Returns no tasks while the list is the one that the user dismissed. */
 export function useVisibleBackgroundTasks(threadId: string): BackgroundTask[] {
   const tasks = useThreadBackgroundTasks(threadId)
   const dismissedKey = useBackgroundTasksDockStore((state) => state.dismissedTasksKeyByThread[threadId])

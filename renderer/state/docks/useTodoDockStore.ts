@@ -7,19 +7,19 @@ import { reportPersistenceFailure } from '../persistence/reportPersistenceFailur
 
 type TodoDock = {
   collapsed: boolean
-  /** The item of a plan that the user took off the dock. */
+  /** The item of a plan that the user removed from the dock. */
   retiredSourceItemId?: string
 }
 
 export type SavedTodoDocks = {
-  /** For threads without an entry. */
+  /** Used for threads without an entry. */
   defaultCollapsed: boolean
   byThreadId: Record<string, TodoDock>
 }
 
 type TodoDockStore = SavedTodoDocks & {
   setCollapsed: (threadId: string, collapsed: boolean) => void
-  /** Without an id, a retired plan comes back. */
+  /** Removes a plan from the dock. Without an id, a removed plan reappears. */
   retire: (threadId: string, sourceItemId?: string) => void
 }
 
@@ -61,7 +61,7 @@ export const useTodoDockStore = create<TodoDockStore>()(
   ),
 )
 
-/* Each window writes the whole record, so each must know what the others have changed. */
+/* Each window writes the whole record, so it needs the changes made by the others. */
 
 const channel =
   typeof window === 'undefined' ? undefined : new BroadcastChannel('quorvane-thread-todo-dock-v1')
@@ -76,7 +76,7 @@ function tellOtherWindows(changed: Record<string, TodoDock>): void {
   channel?.postMessage(changed)
 }
 
-/** Reads the docks of any earlier version; the first had one flag for all threads. */
+/** Reads docks in the format of any earlier version. The first one had a single flag for all threads. */
 export function migrateTodoDocks(saved: unknown, version: number): SavedTodoDocks {
   const { collapsed, defaultCollapsed, byThreadId } = (saved ?? {}) as Record<string, unknown>
   if (version < 2) return { defaultCollapsed: collapsed === true, byThreadId: {} }
@@ -97,7 +97,10 @@ export function migrateTodoDocks(saved: unknown, version: number): SavedTodoDock
   }
 }
 
-/** The same record while nothing in it changes: that is how writers tell. */
+/**
+ * Returns a selector for the record to store. While nothing has changed, it returns the same object, which
+ * isn't written again.
+ */
 function selectSaved(): (state: TodoDockStore) => SavedTodoDocks {
   let last: SavedTodoDocks = { defaultCollapsed: false, byThreadId: {} }
   return ({ defaultCollapsed, byThreadId }) => {

@@ -1,10 +1,10 @@
 /** Lines are counted from 1. A range that ends before it starts is empty. */
 export type LineRange = { start: number; end: number }
 
-/** One place where a merge left both sides in a file for somebody to choose. */
+/** A merge conflict in a file, where the user has to choose between both sides. */
 export type ConflictRegion = {
   currentHeaderLine: number
-  /** Only where the file also shows what both sides started from. */
+  /** Null unless the file also shows the common base version. */
   baseHeaderLine: number | null
   separatorLine: number
   incomingFooterLine: number
@@ -37,10 +37,16 @@ export function parseConflictMarkers(text: string): ConflictRegion[] {
   return regions
 }
 
-/** Also where only some are left: half of a conflict is none to choose from, but nothing to commit either. */
+/**
+ * Whether a file has any conflict markers. Incomplete ones count too: they offer nothing to choose, but the
+ * file isn't ready to commit.
+ */
 export const hasConflictMarkers = (text: string): boolean => /^(<{7}|>{7})(\s|$)/m.test(text)
 
-/** Reads on from a start line. A region without its other marks is none; the next one may begin inside it. */
+/**
+ * Reads a region from its start marker on. Returns no region if another marker is missing. `next` is the line
+ * to continue with, where another region may start.
+ */
 function readRegion(lines: readonly string[], start: number): { region?: ConflictRegion; next: number } {
   let base: number | null = null
   let separator: number | null = null
@@ -57,7 +63,7 @@ function readRegion(lines: readonly string[], start: number): { region?: Conflic
   return { next: lines.length }
 }
 
-/** Takes indexes, which are one less than line numbers. */
+/** Takes line indexes, which are one less than line numbers. */
 function createRegion(
   lines: readonly string[],
   { start, base, separator, end }: { start: number; base: number | null; separator: number; end: number },

@@ -5,7 +5,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { isAbsoluteEditorPath } from './editorPaths.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 
-/* Reads and writes files of the editor, wherever the project lives. */
+/* Reads and writes the editor's files, on whichever machine the project is. */
 
 export async function readEditorFile(root: FilesRootContext, path: string): Promise<ProjectFile> {
   const file = await findEditorFile(root, path)
@@ -13,7 +13,7 @@ export async function readEditorFile(root: FilesRootContext, path: string): Prom
   return file
 }
 
-/** Its status tells where it is gone. */
+/** Like `readEditorFile`, but never throws for a missing file. Check the status of the result. */
 export function findEditorFile(root: FilesRootContext, path: string): Promise<ProjectFile> {
   const { projectLocation } = root
   return isAbsoluteEditorPath(path)
@@ -21,7 +21,7 @@ export function findEditorFile(root: FilesRootContext, path: string): Promise<Pr
     : callHost('readProjectFile', { projectLocation, path })
 }
 
-/** An empty one. Outside the project, its folder must still be there. */
+/** Creates an empty file. Outside the project, its folder must exist. */
 export async function createEditorFile(root: FilesRootContext, path: string): Promise<void> {
   const { projectLocation } = root
   const { dirWithSlash, basename } = splitDirAndBasename(path)
@@ -31,7 +31,7 @@ export async function createEditorFile(root: FilesRootContext, path: string): Pr
   await callHost('createProjectEntry', { ...file, type: 'file' })
 }
 
-/** Fails when the file has changed since `baseModifiedAtMs`. */
+/** Rejects if the file has changed since `baseModifiedAtMs`. */
 export function writeEditorFile(
   root: FilesRootContext,
   path: string,

@@ -1,7 +1,9 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { FilesRootContext } from './filesRoot.ts'
 
-/* An open file is known by its path relative to the project, or by its absolute path when it lies outside. */
+/*
+ * An open file is identified by its path relative to the project, or by its absolute path if it is outside.
+ */
 
 export function joinLocationPath(location: ProjectLocation, relativePath?: string | null): string {
   if (location.kind === 'wsl') {
@@ -19,7 +21,7 @@ export function isAbsoluteEditorPath(path: string): boolean {
   return /^(?:\/|[A-Za-z]:[/\\])/.test(path)
 }
 
-/** A path that climbs out of the project becomes an absolute one. */
+/** Converts a path that leads out of the project to an absolute one. */
 export function resolveProjectRelativePath(
   root: Pick<FilesRootContext, 'projectLocation'> | null,
   path: string,

@@ -4,23 +4,25 @@ import type { FilesRootContext } from './filesRoot.ts'
 
 export type EditorOverlayMode = 'modal' | 'fullscreen'
 
-/** The window's one editor session. Another root ends it: nothing of it is kept. */
+/** The window's one editor session. Changing the root ends it and discards its state. */
 export type EditorSession = {
-  /** Its identity tells results of this session from those of earlier ones. */
+  /** Its identity distinguishes results of this session from those of earlier ones. */
   rootContext: FilesRootContext | null
-  /** How the editor covers the window; none while it is closed. */
+  /** How the editor covers the window. Null while it is closed. */
   overlayMode: EditorOverlayMode | null
   tabs: string[]
   activePath: string | null
   /** The one tab that the next preview replaces. */
   previewTab: string | null
-  /** The tab shown as it renders, instead of its source. */
+  /** The tab that shows its file rendered instead of as source. */
   markdownPreviewPath: string | null
   buffers: Record<string, FileEditorBuffer>
-  /** Rises when views must read their listings and files again. */
+  /** Incremented to make views read their listings and files again. */
   refreshToken: number
-  /** The file whose text takes the focus once it shows, and the line to bring into view. */
-  /** `isAside`: the user writes elsewhere by now, and only the line is to be seen. */
+  /**
+   * The file whose text gets the focus once it is shown, and the line to scroll to. `isAside`: the user is
+   * already typing elsewhere, so only scroll.
+   */
   pendingReveal: { path: string; lineNumber?: number; token: number; isAside?: true } | null
 }
 
@@ -41,8 +43,8 @@ export function emptySession(rootContext: FilesRootContext | null, refreshToken:
 }
 
 /**
- * The root's folder has moved, with all that is open and typed. What was on its way from or to the former place no longer
- * counts.
+ * Moves the session to the new location of its folder, with all open files and unsaved text. Loads and saves
+ * that were in progress at the old location are ignored.
  */
 export function moveSession(session: EditorSession, rootContext: FilesRootContext): Patch {
   const isLoading = (path: string) => bufferAt(session.buffers, path)?.isLoading === true
@@ -56,12 +58,12 @@ export function moveSession(session: EditorSession, rootContext: FilesRootContex
   }
 }
 
-/** Files may be named like what every object has: `constructor`, `toString`. */
+/** Looks up a buffer by path. `hasOwn`, because a file may be called `constructor` or `toString`. */
 export function bufferAt(buffers: EditorSession['buffers'], path: string): FileEditorBuffer | undefined {
   return Object.hasOwn(buffers, path) ? buffers[path] : undefined
 }
 
-/** Gives a path its tab: a kept one at the end, or a preview in the place of the last preview. */
+/** Gives a path its tab. A permanent tab is added at the end, and a preview replaces the last preview. */
 export function placeTab(
   { tabs, previewTab, buffers }: EditorSession,
   path: string,
@@ -92,12 +94,12 @@ export function closeTabs(session: EditorSession, isClosing: (path: string) => b
   }
 }
 
-/** Whether a path is another one or lies in it. */
+/** Whether a path is the folder itself or inside it. */
 export function isWithin(folder: string, path: string): boolean {
   return path === folder || path.startsWith(`${folder}/`)
 }
 
-/** What was open under the old name of a file or folder goes on under the new one. */
+/** Updates the paths of open files after a file or folder was renamed. */
 export function renameOpenPaths(session: EditorSession, oldPath: string, newPath: string): Patch {
   const renamed = (path: string) => (isWithin(oldPath, path) ? newPath + path.slice(oldPath.length) : path)
   const renamedOrNone = (path: string | null) => (path === null ? null : renamed(path))

@@ -2,23 +2,23 @@ import type { ProjectFile } from '../../contracts/records/projects/projectFile.t
 
 /** A file open in the editor. */
 export type FileEditorBuffer = {
-  /** Its key: see `editorPaths.ts`. */
+  /** Identifies the file: see `editorPaths.ts`. */
   path: string
   /** `ready` for text; anything else says why the file can't be edited. */
   status: ProjectFile['status']
-  /** As the host told at the last load or save. */
+  /** As reported by the host at the last load or save. */
   modifiedAtMs: number
   content: string
   savedContent: string
   lineEnding: 'lf' | 'crlf'
   hasBom: boolean
   isDirty: boolean
-  /** A placeholder until the first load has ended. */
+  /** Whether this is a placeholder until the first load has ended. */
   isLoading: boolean
-  /** Name the load and the save under way: a result for any other is out of date. */
+  /** Identify the load and the save in progress. Results with another id are outdated. */
   loadId?: string
   saveId?: string
-  /** Went to the host, which may have written it: its answer was lost with the connection. */
+  /** Text that the host may have written: the connection was lost before it answered. */
   unconfirmedContent?: string
   binaryContentBase64?: string
   sizeBytes?: number
@@ -47,7 +47,7 @@ export function createBuffer(path: string, file: ProjectFile, gitDiff?: GitDiff)
   }
 }
 
-/** What the host would answer for a file that is open already. */
+/** Returns an open file in the format in which the host returns files. */
 export function bufferAsFile(buffer: FileEditorBuffer): ProjectFile {
   const { path, status, modifiedAtMs, content, lineEnding, hasBom, binaryContentBase64, sizeBytes } = buffer
   if (status === 'ready') return { path, status, modifiedAtMs, content, lineEnding, hasBom }

@@ -34,7 +34,10 @@ export function makeFilesRootContext(
   }
 }
 
-/** A project that was moved is another root: an editor must not go on saving into the old folder. */
+/**
+ * Whether both roots are the same folder. After a project was moved they aren't, because the editor must not
+ * keep saving to the old folder.
+ */
 export function isSameFilesRoot(a: FilesRootContext | null, b: FilesRootContext | null): boolean {
   if (!a || !b) return a === b
   return (
@@ -45,7 +48,7 @@ export function isSameFilesRoot(a: FilesRootContext | null, b: FilesRootContext 
   )
 }
 
-/** What the files panel is open on; none when its project is gone. */
+/** Returns the folder that the files panel shows. Null if its project no longer exists. */
 export function resolveFilesRootContext(
   context: FilesPanelContext | null,
   projects: readonly Project[],

@@ -1,6 +1,6 @@
 import { useFileEditorStore } from './useFileEditorStore.ts'
 
-/** Ask the user before anything ends the editor's session while this holds. */
+/** Whether ending the editor's session would lose text. Ask the user first if so. */
 export function hasUnsavedFileEditorChanges(): boolean {
   return Object.values(useFileEditorStore.getState().buffers).some(({ isDirty }) => isDirty)
 }

@@ -24,7 +24,10 @@ export type EditorStore = {
 
 let lastRevealToken = 0
 
-/** Shows a file at once and fills it when it has been read. No mode leaves the editor where it is. */
+/**
+ * Shows a file immediately, and fills in the text when it has been read. If `mode` is null, the editor stays
+ * where it is.
+ */
 export async function openEditorFile(
   store: EditorStore,
   path: string,
@@ -48,10 +51,10 @@ export async function openEditorFile(
     activePath: key,
     markdownPreviewPath: markdownPreview ? key : null,
     ...(mode && { overlayMode: mode }),
-    // Who looks through files in the tree goes on there.
+    // A user who browses through files in the tree keeps the focus there.
     ...((hasLine || !isPreview) && { pendingReveal: makeReveal(key, hasLine ? lineNumber : undefined) }),
   })
-  // Whoever is in the middle of the file stays there.
+  // Scrolls to the first conflict, unless a line was requested or the user was already in this file.
   const showConflict = ({ path: openPath, content = '' }: Pick<ProjectFile, 'path' | 'content'>) => {
     const [first] = hasLine || session.activePath === key ? [] : parseConflictMarkers(content ?? '')
     const reveal = first && makeReveal(openPath, first.currentHeaderLine)
@@ -60,7 +63,7 @@ export async function openEditorFile(
   }
   if (!buffer.isLoading) {
     showConflict(buffer)
-    // Nothing tells of changes in folders that git ignores, nor outside the project.
+    // Changes aren't reported for files that git ignores or that are outside the project.
     void refreshEditorFiles(store, key)
     return bufferAsFile(buffer)
   }
@@ -78,7 +81,7 @@ export function makeReveal(path: string, lineNumber?: number): EditorSession['pe
   return { path, token: ++lastRevealToken, ...(lineNumber !== undefined && { lineNumber }) }
 }
 
-/** Reads the file of a placeholder, which may be renamed, closed or opened anew meanwhile. */
+/** Reads the file of a placeholder, which may be renamed, closed or reopened in the meantime. */
 async function load(
   store: EditorStore,
   root: FilesRootContext,
@@ -105,7 +108,7 @@ async function load(
         store.set((session) => closeTabs(session, (path) => path === reading.path))
         throw error
       }
-      reading = current // It was renamed while it was read under its old name.
+      reading = current // The file was renamed while it was read under its old name.
     }
   }
 }

@@ -3,14 +3,15 @@ import { readEditorFile } from './editorHost.ts'
 import { createBuffer, type FileEditorBuffer } from './fileEditorBuffer.ts'
 import type { EditorStore } from './openEditorFile.ts'
 
-/** Reads all open files again that nobody has edited, or only one, and shows what changed in one step. */
+/** Reloads all open files without unsaved changes, or only one of them, and shows all changes at once. */
 export async function refreshEditorFiles(store: EditorStore, onlyPath?: string): Promise<void> {
   const { rootContext: root, buffers } = store.get()
   const isMeant = ({ path }: FileEditorBuffer) => onlyPath === undefined || path === onlyPath
   const candidates = Object.values(buffers).filter((buffer) => isMeant(buffer) && mayRefresh(buffer))
   if (!root || candidates.length === 0) return
   const reads = candidates.map(async (buffer) => {
-    const file = await readEditorFile(root, buffer.path).catch(() => null) // The buffer stays as it is.
+    // On failure, the buffer stays as it is.
+    const file = await readEditorFile(root, buffer.path).catch(() => null)
     return { buffer, file }
   })
   const results = await Promise.all(reads)
@@ -18,7 +19,7 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
   store.set((session) => {
     if (session.rootContext !== root) return {}
     const refreshed = results.flatMap(({ buffer, file }) => {
-      // Whoever edited, saved or renamed the file meanwhile knows better.
+      // Skip files that the user has edited, saved or renamed in the meantime.
       if (!file || session.buffers[buffer.path] !== buffer) return []
       const next = refreshBuffer(buffer, file)
       return next === buffer ? [] : [[buffer.path, next] as const]
@@ -26,12 +27,16 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
     return refreshed.length > 0 ? { buffers: { ...session.buffers, ...Object.fromEntries(refreshed) } } : {}
   })
   if (store.get().rootContext !== root) return
-  // Files may change twice in a row, and an earlier look that ended meanwhile has shown the state in between.
+  // Another refresh changed these buffers in the meantime, but may have read an older version of the file.
+  // Read them again.
   const overtaken = results.filter(({ buffer }) => shown[buffer.path] && shown[buffer.path] !== buffer)
   await Promise.all(overtaken.map(({ buffer }) => refreshEditorFiles(store, buffer.path)))
 }
 
-/** Also what could not be shown: a file that was gone for a moment, as when branches are switched, comes back. */
+/**
+ * Includes files that couldn't be shown: one that was missing for a moment, as while switching branches, may
+ * be back.
+ */
 function mayRefresh({ isDirty, isLoading }: FileEditorBuffer): boolean {
   return !isDirty && !isLoading
 }

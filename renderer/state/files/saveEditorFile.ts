@@ -13,10 +13,13 @@ import type { FilesRootContext } from './filesRoot.ts'
 import type { EditorStore } from './openEditorFile.ts'
 import { bufferAt } from './editorSession.ts'
 
-/** `overwrites` is the file as the user has seen it on disk, if it may go. */
+/** `overwrites`: the version on disk that the user has seen and allows to be replaced. */
 export type SaveOptions = { overwrites?: ProjectFile | undefined }
 
-/** Text typed while the file is being written stays unsaved. Fails when the file on disk is one that the user hasn't seen. */
+/**
+ * Saves a file. Text typed during the save stays unsaved. Rejects if the file on disk is a version that the
+ * user hasn't seen.
+ */
 export async function saveEditorFile(
   store: EditorStore,
   path: string,
@@ -27,7 +30,7 @@ export async function saveEditorFile(
   if (!root || start?.status !== 'ready' || start.isLoading || start.saveId || !start.isDirty) return
   const { content, modifiedAtMs, savedContent } = start
   const saveId = crypto.randomUUID()
-  /** Changes the buffer that is being saved, wherever a rename has put it. */
+  /** Changes the buffer being saved, even if the file was renamed since. */
   const update = (change: (buffer: FileEditorBuffer) => FileEditorBuffer) => {
     store.set((session) => {
       const buffer = Object.values(session.buffers).find((each) => each.saveId === saveId)
@@ -66,7 +69,10 @@ export async function saveEditorFile(
   }
 }
 
-/** What an earlier save has written without our hearing of it is no change of somebody else's. */
+/**
+ * Returns the version that this save replaces. If an earlier save has reached the disk although its answer
+ * was lost, that version counts as the user's own, not as a conflicting change.
+ */
 async function lastOwnVersion(
   root: FilesRootContext,
   { path, modifiedAtMs, unconfirmedContent }: FileEditorBuffer,
@@ -76,19 +82,22 @@ async function lastOwnVersion(
   return isOwn ? present.modifiedAtMs : modifiedAtMs
 }
 
-/** A deleted file is made anew, to be written to. */
+/** Returns the version to overwrite. A deleted file is created again first. */
 async function versionToReplace(root: FilesRootContext, path: string, seen: ProjectFile): Promise<number> {
   if (seen.status !== 'missing') return seen.modifiedAtMs
   await createEditorFile(root, path)
   return (await readEditorFile(root, path)).modifiedAtMs
 }
 
-/** Whose conflicts a save has settled since the last commit, unless the merge was given up. */
+/**
+ * Files whose conflicts were resolved by saving them, until the next commit or until the merge is aborted.
+ */
 const settled = new Set<string>()
 
 /**
- * Saving a file without its conflict markers settles the conflict, as staging it would. What is saved later belongs to the same
- * commit, which takes only what is staged: often a hook has refused what was there before.
+ * Stages a conflicting file that is saved without conflict markers, because that resolves the conflict. Later
+ * saves are staged too: they belong to the same commit, which takes only what is staged, and often follow a
+ * hook that has rejected the earlier version.
  */
 function stageResolvedFile(root: FilesRootContext, path: string): void {
   const git = useGitStatusStore.getState()

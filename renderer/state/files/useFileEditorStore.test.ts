@@ -29,7 +29,7 @@ const file = (path: string, content: string, modifiedAtMs = 1): ProjectFile => (
   modifiedAtMs,
   content,
 })
-/** The oldest call that nobody has answered. */
+/** The oldest unanswered call. */
 const nextCall = () => calls.shift()!
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 
@@ -94,7 +94,7 @@ it('keeps what is typed while a file is saved', async () => {
   await open('a.ts', 'one')
   editor().updateBuffer('a.ts', 'two')
   const saved = editor().saveFile('a.ts')
-  await editor().saveFile('a.ts') // Already on its way.
+  await editor().saveFile('a.ts') // Ignored, because a save is in progress.
   editor().updateBuffer('a.ts', 'three')
   expect(calls).toMatchObject([
     { name: 'writeProjectFile', payload: { content: 'two', baseModifiedAtMs: 1 } },
@@ -158,7 +158,7 @@ it('refreshes what nobody has touched, also what it has just written', async () 
   editor().updateBuffer('a.ts', 'typed')
   nextCall().resolve(file('a.ts', 'from disk', 9))
   nextCall().resolve(file('b.ts', 'b', 9))
-  // An agent was quick.
+  // As if an agent had changed the file right after it was saved.
   nextCall().resolve(file('c.ts', 'formatted', 3))
   await refreshed
   expect(editor().buffers).toMatchObject({

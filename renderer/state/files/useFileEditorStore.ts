@@ -23,10 +23,10 @@ import { refreshEditorFiles } from './refreshEditorFiles.ts'
 import { saveEditorFile, type SaveOptions } from './saveEditorFile.ts'
 
 type EditorActions = {
-  /** Another root drops all tabs and unsaved text: ask the user first. */
+  /** Changing the root discards all tabs and unsaved text: ask the user first. */
   setRootContext: (root: FilesRootContext | null) => void
   clearSession: () => void
-  /** Where the project's folder has moved, all that is open goes on there. */
+  /** If the project's folder has moved, all open files continue at the new location. */
   followProject: (project: Project) => void
   openFile: (
     path: string,
@@ -36,10 +36,10 @@ type EditorActions = {
   ) => Promise<ProjectFile>
   saveFile: (path: string, options?: SaveOptions) => Promise<void>
   refreshOpenBuffers: () => Promise<void>
-  /** Gives the focus to its text, now or once it shows. */
+  /** Focuses the file's text, now or once it is shown. */
   focusFile: (path: string) => void
   consumeReveal: (token: number) => void
-  /** Shows the line still, but leaves the focus where it is. */
+  /** Still scrolls to the line, but leaves the focus where it is. */
   revealAside: (token: number) => void
   pinTab: (path: string) => void
   setOverlayMode: (mode: EditorOverlayMode | null) => void
@@ -115,7 +115,7 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
   }),
 )
 
-/** Host calls go to the host that the location names. */
+/** Adds the paired host to the location, which determines where host calls are sent. */
 function withOwningHost(root: FilesRootContext): FilesRootContext {
   const { remoteServerId, projectLocation } = root
   return remoteServerId ? { ...root, projectLocation: { ...projectLocation, remoteServerId } } : root

@@ -3,17 +3,22 @@ import type { ProjectTreeEntry } from '../../contracts/records/projects/projectF
 import { quiet } from '../app/quiet.ts'
 import { dropKeys, setKey } from '../app/recordKeys.ts'
 
-/** Paths are relative to the root, whose own path is "". A folder without a flag is closed and not loading. */
+/**
+ * Paths are relative to the root, whose own path is "". A folder without an entry is collapsed and not
+ * loading.
+ */
 type ProjectTreeState = {
-  /** Rises with every root: listings that were asked for under an earlier one are out of date. */
+  /** Incremented with every new root. Listings requested for an earlier root are outdated. */
   generation: number
   rootKey: string
   expandedPaths: Record<string, boolean>
   loadingPaths: Record<string, boolean>
   directoryEntries: Record<string, ProjectTreeEntry[]>
-  /** The folder over which something is dragged. */
+  /** The folder that something is being dragged over. */
   dropTargetPath: string | null
-  /** The tree scrolls to it once it is listed, unless the user goes on in the tree before. */
+  /**
+   * The tree scrolls to this path once it is listed, unless the user does something else in the tree first.
+   */
   wantedPath: string | null
   committedSearchQuery: string
 }
@@ -30,7 +35,10 @@ type ProjectTreeActions = {
   collapseAll: () => void
   setDropTargetPath: (path: string | null) => void
   setWantedPath: (path: string | null) => void
-  /** For a time when all folders were read: what is listed some day later must not move the tree under the user. */
+  /**
+   * Call when all folders have been read. A path that is listed much later must not move the tree under the
+   * user.
+   */
   forgetUnlistedPath: () => void
   setCommittedSearchQuery: (query: string) => void
 }

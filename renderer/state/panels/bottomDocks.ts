@@ -8,7 +8,7 @@ import {
 } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
 
-/** What stands in the places under the panes. They exist only where the terminal has its room there. */
+/** Returns the tabs docked under the panes. There are none unless the terminal is at the bottom. */
 export function useBottomPanelDockSlots(): BottomPanelDocks {
   const isAtBottom = useSharedSettingsStore((state) => state.terminalPosition === 'bottom')
   return usePanelStore(

@@ -15,9 +15,9 @@ import type { RightPanelTab } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/* Panels that are open on a project or worktree move along with the focused thread, unless the user pinned them. */
+/* Panels that show a project or worktree follow the focused thread, unless the user has pinned them. */
 
-/** Points the panel of a tab at the focused thread's folder, or at a draft's project. */
+/** Switches a tab's panel to the folder of the focused thread, or to the project of a draft. */
 export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
   const panels = usePanelStore.getState()
   if (!panels.rightPanelFollowsThread) return
@@ -42,8 +42,8 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
 }
 
 /**
- * Beside a draft, nobody expects to commit, edit or type commands in another project. A worktree of its own project stays: the draft
- * may be about it.
+ * For a focused draft. Nobody expects to commit, edit or run commands in another project next to it. A
+ * worktree of the draft's own project stays, because the draft may be about it.
  */
 function leaveOtherProjects(tab: RightPanelTab): void {
   const projectId = selectFocusedProjectId(useAppStore.getState())
@@ -61,7 +61,10 @@ function leaveOtherProjects(tab: RightPanelTab): void {
   }
 }
 
-/** Keeps a terminal at the bottom on the folder of the focused thread, if it has one there. */
+/**
+ * Switches a terminal at the bottom to the folder of the focused thread, if there is a terminal for that
+ * folder.
+ */
 export function useRightPanelThreadLock(): void {
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
   const paneId = useFocusedPaneId()
@@ -87,7 +90,10 @@ export function useRightPanelThreadLock(): void {
   }, [followsThread, paneId, projectId, worktreePath])
 }
 
-/** A review over the window or on a phone's page goes along when its thread moves, also when that was done elsewhere. */
+/**
+ * When a thread moves to another folder, a review of it that covers the window or fills a phone's page
+ * follows. This includes moves made on another device.
+ */
 export function useReviewThreadLock(): void {
   const focusedId = useFocusedPaneId()
   const originId = usePanelStore((state) => state.gitReviewContext?.originComposerId)
@@ -116,7 +122,10 @@ export function useReviewThreadLock(): void {
 
 type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>
 
-/** A worktree that was tidied away has left the panel empty. Its thread may name it for a while. */
+/**
+ * Whether the thread's folder still exists. Removing a worktree leaves the panel empty, and its thread may
+ * still refer to it for a while.
+ */
 export function isFolderThere(
   { projectId, worktreePath }: ThreadFolder,
   { worktreeStatuses } = useGitStatusStore.getState(),
@@ -130,7 +139,7 @@ export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder)
   setGitReviewAsPanel(true)
 }
 
-/** The editor works in the folder that the panel shows. */
+/** Shows a folder in both the files panel and the editor. */
 function showFilesPanelFor(folder: ThreadFolder & Partial<Pick<Thread, 'worktreeBranch'>>): void {
   const { projectId, worktreePath, worktreeBranch } = folder
   const project = getProject(projectId)

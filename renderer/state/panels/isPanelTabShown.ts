@@ -1,7 +1,7 @@
 import { isDocked } from './panelRules.ts'
 import type { PanelState, RightPanelTab } from './panelState.ts'
 
-/** These take the place of git review where the terminal has its own room at the bottom. */
+/** Tabs that replace git review in the right panel while the terminal is at the bottom. */
 const besideGitReview: ReadonlySet<RightPanelTab> = new Set([
   'files',
   'browser',
@@ -10,7 +10,7 @@ const besideGitReview: ReadonlySet<RightPanelTab> = new Set([
   'subagent',
 ])
 
-/** Whether a tab would be seen if its panel is open. */
+/** Whether a tab is visible when its panel is open. */
 export function isPanelTabShown(
   state: Pick<PanelState, 'rightPanelTab' | 'rightPanelSplit' | 'bottomPanelDocks'>,
   terminalPosition: 'right' | 'bottom',

@@ -12,7 +12,7 @@ it('keeps a part of a store in the browser, and writes only what changed', () =>
   expect(setItem).not.toHaveBeenCalled()
   store.setState({ width: 2 })
   expect(readPersistedState('panel')).toEqual({ width: 2, order: 'manual' })
-  stored.set('panel', '{"width":2,"order":"created"}') // By another window.
+  stored.set('panel', '{"width":2,"order":"created"}') // Written by another window.
   store.setState({ width: 3 })
   expect(readPersistedState('panel')).toEqual({ width: 3, order: 'created' })
 

@@ -7,15 +7,15 @@ type StoredRecord = Record<string, unknown>
 const asRecord = (value: unknown): StoredRecord | null =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as StoredRecord) : null
 
-/** Reads what a store has kept in this browser, with or without the envelope of its persistence layer. */
+/** Reads what a store has saved in this browser, with or without the envelope of its persistence layer. */
 export function readPersistedState(key: string): StoredRecord | null {
   const stored = asRecord(readStoredJson(key))
   return asRecord(stored?.state) ?? stored
 }
 
 /**
- * Keeps a part of a store in this browser from now on, one member at a time: another window may have changed the others.
- * Returns the end of that.
+ * Saves part of a store in this browser whenever it changes. Writes only the changed fields, because another
+ * window may have changed the others. Returns a function that stops this.
  */
 export function mirrorStoreToLocalStorage<State>(
   store: Pick<StoreApi<State>, 'getState' | 'subscribe'>,

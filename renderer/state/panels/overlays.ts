@@ -9,7 +9,7 @@ export function isPullRequestsOverlayOpen(
   return state.pullRequestsOverlayOpen || state.prReviewContext !== null
 }
 
-/** Whether something covers the panes, so that what opens now must come on top of it. */
+/** Whether something covers the panes, so that anything opened now must appear on top of it. */
 export function isAnyOverlayOpen(): boolean {
   const panels = usePanelStore.getState()
   return (

@@ -24,7 +24,7 @@ import {
   type SubAgentPanelContext,
 } from './panelState.ts'
 
-/** Passing none as a context closes its panel. */
+/** Setting a context to null closes its panel. */
 export type PanelActions = {
   setGitReviewContext: (context: GitReviewContext | null) => void
   setGitReviewAsPanel: (asPanel: boolean) => void
@@ -62,7 +62,7 @@ export type PanelActions = {
   returnToThreadDocksPanel: (threadId: string) => void
   setDeviceWorkspaceThreadId: (threadId: string | null) => void
   openAdoptedDeviceWorkspace: (threadId: string, session: unknown) => void
-  /** Hands a waiting session out once, and only to its own thread. */
+  /** Returns a pending session only once, and only to its own thread. */
   consumePendingAdoptedDeviceSession: (threadId: string) => unknown
   setDeviceWorkspaceDetached: (detached: boolean) => void
 }
@@ -78,7 +78,8 @@ export const createPanelActions = (set: SetPanels, get: () => PanelState): Panel
         'originComposerId',
       ])
       if (isSame) return {}
-      // A phone's page of the folder would stay and show nothing, such as after another device has deleted the worktree.
+      // A phone's page for the folder would otherwise stay open and empty, for instance after another device
+      // has deleted the worktree.
       const isPageLost = !context && state.mobileUtilityPage === 'workspace'
       return {
         gitReviewContext: context,

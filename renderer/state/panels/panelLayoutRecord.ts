@@ -19,11 +19,12 @@ export function normalizeToolRailOffset(offset: unknown): number {
   return isFiniteNumber(offset) ? Math.max(Math.round(offset), 0) : TOOL_RAIL_OFFSET
 }
 
-/** Reads what this browser kept, also in the forms that earlier versions wrote. */
+/** Reads the layout saved in this browser, in the format of any version. */
 export function readPanelLayout(): PanelLayoutRecord {
   const record = readPersistedState(PANEL_LAYOUT_KEY)
   const isCurrent = typeof record?.version === 'number' && record.version >= VERSION
-  // Records without a version are older than following: what they say of it was never the user's choice.
+  // Records without a version are from before panels could follow the thread, so their value was never the
+  // user's choice.
   const rightPanelFollowsThread = isCurrent ? record.rightPanelFollowsThread !== false : true
   if (record && (record.version !== VERSION || record.rightPanelFollowsThread !== rightPanelFollowsThread)) {
     writeStoredJson(PANEL_LAYOUT_KEY, { ...record, version: VERSION, rightPanelFollowsThread })
@@ -38,7 +39,10 @@ export function readPanelLayout(): PanelLayoutRecord {
   }
 }
 
-/** Makes the record to store. Its git context stays the same object while it names the same folder. */
+/**
+ * Returns a selector for the record to store. The git context keeps its identity while it refers to the same
+ * folder.
+ */
 export function createPanelLayoutSelector(): (layout: PanelLayoutRecord) => Record<string, unknown> {
   let gitReviewContext: GitReviewContext | null = null
   return (layout) => {
@@ -61,7 +65,7 @@ export function createPanelLayoutSelector(): (layout: PanelLayoutRecord) => Reco
   }
 }
 
-/** The composer that asked for the review is gone after a reload. */
+/** Drops the composer that requested the review, which no longer exists after a reload. */
 function readGitContext(stored: unknown): GitReviewContext | null {
   const { projectId, worktreePath } = (stored ?? {}) as Partial<Record<keyof GitReviewContext, unknown>>
   if (typeof projectId !== 'string' || !projectId) return null
@@ -73,7 +77,7 @@ function readOldDrawerWidth(): number | undefined {
   return Number.isNaN(width) ? undefined : width
 }
 
-/** The first value stands in for one that this version doesn't know. */
+/** Returns the first value if this version doesn't know the stored one. */
 function oneOf<Value extends string>(values: [Value, ...Value[]], stored: unknown): Value {
   return values.find((value) => value === stored) ?? values[0]
 }

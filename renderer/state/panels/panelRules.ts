@@ -10,7 +10,7 @@ import {
 
 type Patch = Partial<PanelState>
 
-/** Whether two contexts agree on these fields. Two absent ones do. */
+/** Whether two contexts have the same values in these fields. Two null contexts are the same. */
 export function isSameContext<Context extends object>(
   a: Context | null,
   b: Context | null,
@@ -20,7 +20,7 @@ export function isSameContext<Context extends object>(
   return fields.every((field) => a[field] === b[field])
 }
 
-/** A panel that closes leaves the place to which it was dragged. */
+/** Removes a tab from wherever it was dragged to, because its panel is closing. */
 export function undock(state: PanelState, tab: RightPanelTab): Patch {
   return {
     ...undockFromBottom(state, tab),
@@ -53,7 +53,7 @@ export function isDocked(
   return bottomPanelDocks.left === tab || bottomPanelDocks.right === tab
 }
 
-/** Closes what the right panel shows; what was dragged to the bottom stays open. */
+/** Closes everything in the right panel. Tabs docked at the bottom stay open. */
 export function closeAllPanels(state: PanelState): Patch {
   return {
     ...(!isDocked(state, 'git') && { gitReviewContext: null }),
@@ -89,8 +89,9 @@ export function showDeviceWorkspace(state: PanelState, threadId: string | null):
 }
 
 /**
- * On a phone a page stands for the panel of the wide layout. The CI runs would come back as an overlay over the next
- * page if they stayed open behind it, and so would a pull request that has led to them. Only the way back shows it again.
+ * On a phone, a page replaces the panel of the wide layout. Leaving the page of CI runs also closes them and
+ * the pull request that led to them, which would otherwise reappear as an overlay over the next page. Only
+ * going back shows the pull request again.
  */
 export function showPhonePage(state: PanelState, page: MobileUtilityPage | null): Patch {
   const leavesCiRuns = state.mobileUtilityPage === 'githubActions' && page !== 'githubActions'
@@ -119,7 +120,7 @@ export const noProjectSettings = {
   activeProjectSettingsSection: null,
 } satisfies Patch
 
-/** The paired host is told by the thread, so it isn't compared. */
+/** Ignores the paired host, which is determined by the thread. */
 function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {
   return a && b ? projectLocationsEqual(a, b) : a === b
 }

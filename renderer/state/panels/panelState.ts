@@ -13,7 +13,7 @@ export type RightPanelTab =
   | 'subagent'
   | 'sideChat'
 
-/** Only these can be dragged out of the right panel. */
+/** Tabs that can be dragged out of the right panel. */
 export const DOCKABLE_PANEL_TABS: ReadonlySet<RightPanelTab> = new Set([
   'git',
   'files',
@@ -24,7 +24,7 @@ export const DOCKABLE_PANEL_TABS: ReadonlySet<RightPanelTab> = new Set([
 ])
 
 export type BottomDockSlot = 'left' | 'right'
-/** The places under the thread panes. A tab takes one of them at most. */
+/** The tabs docked under the thread panes. A tab can only be in one of the two docks. */
 export type BottomPanelDocks = Record<BottomDockSlot, RightPanelTab | null>
 export const EMPTY_BOTTOM_PANEL_DOCKS: BottomPanelDocks = { left: null, right: null }
 
@@ -34,7 +34,7 @@ export type RightPanelSplit = { tab: RightPanelTab; placement: 'top' | 'bottom' 
 export type GitReviewContext = {
   projectId: string
   worktreePath?: string
-  /** The composer that asked for the review: line comments go there. */
+  /** The composer that requested the review. Line comments are added to it. */
   originComposerId?: string
 }
 export type PrReviewContext = {
@@ -54,19 +54,19 @@ export type FilesPanelContext = {
 }
 export type SubAgentPanelContext = {
   threadId: string
-  /** The item of the call that runs the sub-agent. */
+  /** The tool call that runs the sub-agent. */
   parentItemId: string
-  /** Offers a way back to the thread's docks. */
+  /** Whether to offer a way back to the thread's docks. */
   returnToThreadInfo?: boolean
   projectLocation: ProjectLocation | null
 }
-/** The session is the device workspace's own; nobody else looks inside. */
+/** Only the device workspace knows the type of the session. */
 export type AdoptedDeviceSession = { threadId: string; session: unknown }
 
 export type ThreadSortMode = 'updated' | 'created' | 'manual'
 export type ThreadListLayout = 'grouped' | 'flat'
 
-/** A phone shows one of these instead of a panel; the phone layout defines further ones. */
+/** A phone shows one of these pages instead of a panel. The phone layout defines further ones. */
 export type MobileUtilityPage = 'settings' | 'projectSettings' | 'githubActions' | 'subagent' | (string & {})
 
 /** What survives a reload. */
@@ -74,7 +74,7 @@ export type PanelLayoutRecord = {
   gitReviewContext: GitReviewContext | null
   /** Pixels. */
   browserOverlayDrawerWidth: number
-  /** The open panel follows the focused thread. */
+  /** Whether the open panel follows the focused thread. */
   rightPanelFollowsThread: boolean
   /** Pixels. */
   threadToolRailOffset: number
@@ -84,7 +84,7 @@ export type PanelLayoutRecord = {
 
 /** Everything that opens around the thread panes. A context that is set means that its panel is open. */
 export type PanelState = PanelLayoutRecord & {
-  /** Git review shows as a tab of the right panel instead of an overlay. */
+  /** Whether git review is a tab of the right panel instead of an overlay. */
   gitReviewAsPanel: boolean
   gitOverlayOpen: boolean
   prReviewContext: PrReviewContext | null
@@ -100,29 +100,31 @@ export type PanelState = PanelLayoutRecord & {
   usagePanelOpen: boolean
   notesPanelOpen: boolean
   deviceWorkspaceThreadId: string | null
-  /** The device workspace is in a window of its own. */
+  /** Whether the device workspace is in its own window. */
   deviceWorkspaceDetached: boolean
   pendingAdoptedDeviceSession: AdoptedDeviceSession | null
   portsPanelOpen: boolean
   sideChatPanelOpen: boolean
   threadDocksPanelOpen: boolean
-  /** The thread whose docks were left for its sub-agent. */
+  /**
+   * The thread whose docks the user has returned to from a sub-agent. They stay open even if they are empty.
+   */
   threadDocksReturnThreadId: string | null
-  /** The dock to bring into view. */
+  /** The dock to scroll to. */
   threadDocksFocus: string | null
   browserOverlayOpen: boolean
   browserOverlayMaximized: boolean
   settingsOpen: boolean
-  /** The section asked for last, and the one in view. */
+  /** The section that was last requested, and the one that is visible. */
   settingsSection: string | null
   activeSettingsSection: string | null
   /** "<section>.<setting>", to scroll to. */
   settingsAnchor: string | null
   settingsMachineId: string | null
-  /** On a phone that comes back to the settings: through how many of their lists the way back leads. */
+  /** After a phone returns to the settings: how many of their lists the way back leads through. */
   settingsLevel: number | null
   projectSettingsId: string | null
-  /** The section asked for last, and the one in view. */
+  /** The section that was last requested, and the one that is visible. */
   projectSettingsSection: string | null
   activeProjectSettingsSection: string | null
   createProjectModalOpen: boolean

@@ -12,7 +12,10 @@ import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 import { useSideChatPanelStore } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
 
-/* Which areas around the panes are open. A panel may be open and have nothing to show for the focused thread. */
+/*
+ * Which areas around the panes are visible. A panel may be open but have nothing to show for the focused
+ * thread.
+ */
 
 export function useThreadDocksHaveContent(): boolean {
   const paneId = useFocusedPaneId()
@@ -24,7 +27,7 @@ export function useThreadDocksHaveContent(): boolean {
   })
 }
 
-/** A terminal that follows the threads hides while the focused one has no terminal. */
+/** A terminal that follows the threads is hidden while the focused thread has none. */
 export function useTerminalPanelVisible(): boolean {
   const paneId = useFocusedPaneId()
   const thread = useThread(paneId)
@@ -52,7 +55,7 @@ export function isTerminalVisible(
 }
 
 export type PanelVisibility = {
-  /** With the terminal at the bottom, this is the area under the panes. */
+  /** If the terminal is at the bottom, this is the area under the panes. */
   rightPanelOpen: boolean
   gitPanelOpen: boolean
   sidePanelOpen: boolean
@@ -85,12 +88,12 @@ export function usePanelVisibility(): PanelVisibility {
   )
 }
 
-/** The terminal shares the right panel with all others. */
+/** The terminal shares the right panel with all other tabs. */
 function visibilityOnTheRight(isOpen: boolean): PanelVisibility {
   return { rightPanelOpen: isOpen, gitPanelOpen: false, sidePanelOpen: isOpen }
 }
 
-/** The terminal has the room under the panes, together with the tabs that were dragged there. */
+/** The terminal is in the area under the panes, together with the tabs docked there. */
 export function visibilityAtTheBottom(
   open: readonly RightPanelTab[],
   bottomPanelDocks: BottomPanelDocks,
@@ -107,7 +110,7 @@ export function visibilityAtTheBottom(
 
 type ShownContent = Record<'docksHaveContent' | 'hasOutputs' | 'hasSideChat' | 'hasSubAgent', boolean>
 
-/** The tabs with something to show, apart from the terminal. */
+/** Returns the tabs that have something to show, except the terminal. */
 export function listOpenPanels(state: PanelState, shown: ShownContent): RightPanelTab[] {
   const isOpen: Partial<Record<RightPanelTab, boolean>> = {
     git: state.gitReviewAsPanel && state.gitReviewContext !== null,

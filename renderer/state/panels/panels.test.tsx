@@ -103,7 +103,7 @@ it('opens the areas that have something to show', async () => {
   await expect.poll(areas).toBe('git side')
   await act(() => panels.setThreadDocksPanelOpen(false))
 
-  // A terminal of another folder hides, unless it is pinned.
+  // A terminal of another folder is hidden, unless it is pinned.
   await act(() => terminal.setState({ isOpen: true, activeProjectId: 'p1' }))
   expect(areas()).toBe('')
   await act(() => useAppStore.getState().setFocusedPane('a'))
@@ -202,7 +202,8 @@ it.each([
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
   terminal.setState({ isOpen: true, activeProjectId: 'p1' })
   const { act } = await renderHook(() => useRightPanelThreadLock())
-  await expect.poll(() => scopes.length).toBe(1) // It waits for a frame, and forgets a folder that is left before.
+  // It waits for a frame, and skips a folder that is left before.
+  await expect.poll(() => scopes.length).toBe(1)
   await act(() => useAppStore.getState().setFocusedPane('b'))
   await expect
     .poll(() => scopes)

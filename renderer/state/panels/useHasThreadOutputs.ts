@@ -7,10 +7,13 @@ import type { hasThreadOutputs } from './hasThreadOutputs.ts'
 
 const useSearch = create<{ hasThreadOutputs?: typeof hasThreadOutputs }>()(() => ({}))
 
-// Brings the markdown parser along, which no window needs before its first paint.
+// Loaded on demand, because it includes the Markdown parser, which no window needs for its first paint.
 const loadSearch = () => import('./hasThreadOutputs.ts')
 
-/** Give a thread only where its outputs decide something. */
+/**
+ * Whether the thread has images, videos or files to show. Pass null if that doesn't matter, to avoid loading
+ * the search.
+ */
 export function useHasThreadOutputs(threadId: string | null): boolean {
   const search = useSearch((state) => state.hasThreadOutputs)
   const isSearchMissing = threadId !== null && !search

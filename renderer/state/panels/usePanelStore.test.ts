@@ -21,7 +21,7 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals()
 })
 
-/** A window that starts now. */
+/** Simulates a window that has just started. */
 async function openPanels(record?: object) {
   if (record) texts.set('quorvane-panel', JSON.stringify(record))
   vi.resetModules()

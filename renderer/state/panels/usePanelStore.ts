@@ -8,7 +8,7 @@ import { createSettingsActions, type SettingsActions } from './settingsActions.t
 
 export type PanelStoreState = PanelState & PanelActions & SettingsActions
 
-/** Must not import the application store, which opens panels itself. */
+/** This store must not import the application store, which opens panels itself. */
 export const usePanelStore = create<PanelStoreState>()(
   quiet((set, get) => ({
     ...initialPanelState(readPanelLayout()),

@@ -6,17 +6,20 @@ import { quiet } from '../app/quiet.ts'
 
 type SidebarState = {
   isCollapsed: boolean
-  /** What the user chose last; narrow windows collapse the sidebar without asking. */
+  /** What the user last chose. Narrow windows collapse the sidebar automatically. */
   userCollapsed: boolean
   isAutoCollapsed: boolean
-  /** The window has no room for the sidebar beside the content: expanded, it covers it. */
+  /**
+   * Whether the window has no room for the sidebar beside the content. An expanded sidebar then covers the
+   * content.
+   */
   isNarrow: boolean
   closingOverlay: boolean
   /** The shell's own copy of whether the overlay is open, for its entrance. */
   overlayReady: boolean
   /** Pixels. */
   shellWidth: number
-  /** Keeps the width from being animated for a frame. */
+  /** Disables the transition of the width for one frame. */
   skipTransition: boolean
 }
 
@@ -50,7 +53,8 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
 
       setCollapsed: (collapsed) =>
         set(({ isNarrow }) =>
-          // It only comes out to choose something: a window that gets wide again has the sidebar that it had.
+          // In a narrow window the sidebar is only expanded to choose something. The user's choice for wide
+          // windows stays.
           isNarrow
             ? { isCollapsed: collapsed, isAutoCollapsed: true }
             : { isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false },
@@ -86,7 +90,9 @@ export function expandSidebar(): void {
   useSidebarOverlayStore.getState().setCollapsed(false)
 }
 
-/** An overlay fades out first, and then takes its collapsed width at once. */
+/**
+ * Collapses the sidebar. An overlay fades out first, and then gets its collapsed width without a transition.
+ */
 export function collapseSidebar(): void {
   const sidebar = useSidebarOverlayStore.getState()
   if (!isSidebarOverlayOpen(sidebar)) return sidebar.setCollapsed(true)
@@ -108,7 +114,10 @@ function savedChoice(isCollapsed: boolean) {
   return { version: VERSION, isCollapsed }
 }
 
-/** A browser starts with the sidebar open unless this version of it stored otherwise. */
+/**
+ * Whether the sidebar starts collapsed. In a browser it starts expanded, unless this version has stored
+ * otherwise.
+ */
 function readCollapsed(): boolean {
   const record = readPersistedState(STORAGE_KEY)
   if (record?.version === VERSION) return record.isCollapsed === true

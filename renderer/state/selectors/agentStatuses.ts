@@ -10,7 +10,7 @@ export type ProjectAgentStatuses = Pick<HostFileAccess, 'pickFiles' | 'importFil
   isDetectingAgents: boolean
 }
 
-/** The agents on the project's own machine, and how a composer gets at files there. */
+/** The agents on the project's own machine, and how a composer accesses files there. */
 export function useProjectAgentStatuses(project: Project): ProjectAgentStatuses {
   const hostId = remoteOwnerOf(project)?.desktopId
   const { location } = project

@@ -7,7 +7,7 @@ import { usePanelStore } from '../panels/usePanelStore.ts'
 import type { ShellTab } from '../../terminal/shell/shellTabs.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/* Which panels show a project or one of its worktrees. Without a path there is no worktree to show. */
+/* Whether panels show a project or one of its worktrees. Without a worktree path, none is shown. */
 
 type Path = string | null | undefined
 type Folder = { projectId?: string | null; worktreePath?: Path }
@@ -97,13 +97,13 @@ function isOfProjectRoot(tab: ShellTab, projectId: string): boolean {
   return tab.projectId === projectId && !tab.worktreePath
 }
 
-/** Another machine may have a worktree of the same path. */
+/** Compares keys instead of paths, because another machine may have a worktree with the same path. */
 function showsWorktree(shown: Folder | null, projectId: string, worktreePath: Path): boolean {
   if (!worktreePath || !shown?.projectId || shown.worktreePath !== worktreePath) return false
   return worktreeKey(shown.projectId, worktreePath) === worktreeKey(projectId, worktreePath)
 }
 
-/** The panes of a split share one sign of life. */
+/** Whether the tab's terminal is producing output. The panes of a split share this state. */
 function isStreaming({ streamingTabs }: ShellTabs, { id, splitId }: ShellTab): boolean {
   return Boolean(streamingTabs[id] || (splitId && streamingTabs[splitId]))
 }

@@ -19,7 +19,7 @@ export function selectFocusedPaneId({
   return view.kind === 'thread' ? resolveFocusedPane(view.panes, focusedPaneId) : null
 }
 
-/** The project that the window shows; of several panes, that of the first. */
+/** The project that the window shows. With several panes, that of the first one. */
 export function selectActiveProjectId({ view, threads }: ViewState): string | null {
   if (view.kind === 'draft' || view.kind === 'experiment') return view.projectId
   const paneId = view.kind === 'thread' ? view.panes[0] : undefined
@@ -27,7 +27,7 @@ export function selectActiveProjectId({ view, threads }: ViewState): string | nu
   return getDraftPaneProjectId(paneId) ?? threadsById(threads).get(paneId)?.projectId ?? null
 }
 
-/** That of the pane with the keys, where there are several. */
+/** The project of the focused pane, if there are panes. */
 export function selectFocusedProjectId(state: ViewState & Pick<AppState, 'focusedPaneId'>): string | null {
   const paneId = selectFocusedPaneId(state)
   const projectId =
@@ -35,7 +35,10 @@ export function selectFocusedProjectId(state: ViewState & Pick<AppState, 'focuse
   return projectId || selectActiveProjectId(state)
 }
 
-/** While a navigation is on its way, its thread already counts as shown, and the first pane as gone. */
+/**
+ * Whether the thread is on screen. During a navigation, its target already counts as shown, and the first
+ * pane as closed.
+ */
 export function selectIsThreadShown(
   { view, pendingActiveThreadId }: Pick<AppState, 'view' | 'pendingActiveThreadId'>,
   threadId: string,
@@ -51,7 +54,7 @@ export function selectIsProjectDraftShown(state: ViewState, projectId: string): 
   return view.kind === 'thread' && view.panes.length === 0 && selectActiveProjectId(state) === projectId
 }
 
-/** Of the first pane that runs in a worktree. */
+/** The worktree of the first pane that runs in one. */
 export function selectActiveWorktreePath({ view, threads }: ViewState): string | null {
   if (view.kind !== 'thread') return null
   for (const paneId of view.panes) {

@@ -2,7 +2,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../app/store.ts'
 
-/** The threads of a list by id. Made once for each list. */
+/** Maps the threads of a list by id. The map is built once per list. */
 export const threadsById = byId<Thread>()
 export const projectsById = byId<Project>()
 
@@ -18,7 +18,7 @@ export function getThread(threadId: string): Thread | undefined {
   return threadsById(useAppStore.getState().threads).get(threadId)
 }
 
-/** A thread of a paired host goes by another id here than the one that it was launched with. */
+/** Finds a thread by the id it was launched with. A thread of a paired host has another id here. */
 export function getLaunchedThread(launchId: string): Thread | undefined {
   return useAppStore.getState().threads.find(({ id, remoteId }) => id === launchId || remoteId === launchId)
 }

@@ -13,7 +13,7 @@ import { useAppStore } from '../app/store.ts'
 import type { AppState } from '../app/types.ts'
 import { threadsById } from './records.ts'
 
-/* Agents that a thread's own agent has set to work. They may go on after its turn has ended. */
+/* Sub-agents, started by a thread's own agent. They may continue after its turn has ended. */
 
 type ItemsState = Pick<
   ThreadRuntimeState,
@@ -24,12 +24,15 @@ type SubAgents = { itemIds: string[]; hasNative: boolean }
 const noSubAgents: SubAgents = { itemIds: [], hasNative: false }
 const cache = createProjectionCache<{ seen: SeenItems; subAgents: SubAgents }>(200)
 
-/** The calls that run them, in the order of the timeline. */
+/** The tool calls that run the sub-agents, in the order of the timeline. */
 export function selectSubAgentItemIds(state: ItemsState, threadId: string): string[] {
   return selectSubAgents(state, threadId).itemIds
 }
 
-/** Whether one runs inside the agent itself. A workflow runs beside it, and is watched by other means. */
+/**
+ * Whether a sub-agent is running inside the agent itself. Workflows run outside it, and are tracked
+ * separately.
+ */
 export function selectThreadHasActiveNativeSubAgent(state: ItemsState, threadId: string): boolean {
   return selectSubAgents(state, threadId).hasNative
 }
@@ -60,7 +63,7 @@ export function useThreadHasActiveSubAgent(threadId: string): boolean {
   return useThreadHasLiveWorkflow(threadId) || hasNative
 }
 
-/** Whether a thread still works though its turn is over, and nothing in it waits for the user. */
+/** Whether the thread is still working although its turn is over, and isn't waiting for the user. */
 export function useThreadWorkingInBackground(threadId: string): boolean {
   const hasSubAgent = useThreadHasActiveSubAgent(threadId)
   return useAppStore((state) => selectIsWorkingInBackground(state, threadId, hasSubAgent))
@@ -82,7 +85,10 @@ export function selectIsWorkingInBackground(
 type ThreadIds = { index: object; versions: object; ids: string[] }
 const idsByList = new WeakMap<readonly Thread[], ThreadIds>()
 
-/** Keeps its answer while it is the same: it is asked at every change of the store, about all threads. */
+/**
+ * Returns the same array while its content is the same, because this runs for all threads on every change of
+ * the store.
+ */
 export function selectThreadIdsWithActiveNativeSubAgent(
   state: ItemsState,
   threads: readonly Thread[],
@@ -100,7 +106,7 @@ export function useThreadIdsWithActiveNativeSubAgent(threads: readonly Thread[])
   return useAppStore(useShallow((state) => selectThreadIdsWithActiveNativeSubAgent(state, threads)))
 }
 
-/** The threads with a live workflow, and those of the list with a live sub-agent. */
+/** Returns all threads with a live workflow, and those of the list with a live sub-agent. */
 export function useLiveThreadIds(threads: readonly Thread[]): ReadonlySet<string> {
   const workflows = useThreadLiveWorkflowStore((state) => state.liveThreadIds)
   const subAgents = useThreadIdsWithActiveNativeSubAgent(threads)

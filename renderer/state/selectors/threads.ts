@@ -8,7 +8,7 @@ import { type DraftContent, isEmptyDraft } from '../drafts/draftContent.ts'
 const noThreads: Thread[] = []
 const threadsByProject = new WeakMap<readonly Thread[], ReadonlyMap<string, Thread[]>>()
 
-/** The project's threads without archived ones. All projects are sorted out once for each list. */
+/** Returns the project's threads without archived ones. Each list is grouped by project only once. */
 export function selectProjectThreads(threads: readonly Thread[], projectId: string): Thread[] {
   let byProject = threadsByProject.get(threads)
   if (!byProject) threadsByProject.set(threads, (byProject = groupByProject(threads)))
@@ -38,7 +38,7 @@ export function selectPendingThreadLaunch(state: AppState, threadId: string): Pe
   }
 }
 
-/** What the thread's pane is to launch, without taking it. */
+/** Returns what the thread's pane should launch, without consuming it. */
 export function usePendingThreadLaunch(threadId: string): PendingLaunchView {
   return useAppStore(useShallow((state) => selectPendingThreadLaunch(state, threadId)))
 }

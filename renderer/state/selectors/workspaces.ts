@@ -21,14 +21,14 @@ function knownWorkspaceIds(workspaces: readonly Workspace[]): ReadonlySet<string
 
 const useKnownWorkspaceIds = () => useSharedSettingsStore(({ workspaces }) => knownWorkspaceIds(workspaces))
 
-/** None shows everything. */
+/** Undefined if all workspaces are shown. */
 function useShownWorkspaceId(): string | undefined {
   const boundId = useBoundWorkspaceId()
   const activeId = useActiveWorkspaceId()
   return isCompactBrowserClient() ? boundId : activeId
 }
 
-/** Whether a project belongs to what the window shows. */
+/** Returns a predicate for the projects in the workspace that the window shows. */
 export function useActiveWorkspaceProjectFilter(): (project: Pick<Project, 'workspaceId'>) => boolean {
   const workspaceId = useShownWorkspaceId()
   const known = useKnownWorkspaceIds()
@@ -47,7 +47,7 @@ export function useHiddenWorkspaceProjectIds(): ReadonlySet<string> {
   return useMemo(() => new Set(ids), [ids])
 }
 
-/** The home project belongs to no workspace, and is in no list of projects. */
+/** Excludes the home project, which belongs to no workspace and isn't in any list of projects. */
 function useProjectIds(isIncluded: (project: Project) => boolean): string[] {
   return useAppStore(
     useShallow(({ projects }) =>

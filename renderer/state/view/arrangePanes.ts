@@ -23,11 +23,17 @@ import { withShownThreads } from './shownThreads.ts'
 import { removeViewPane, replaceViewPane, shownPanes, withPaneLayout } from './viewPanes.ts'
 import type { ThreadView } from './workspaceView.ts'
 
-/* What drag and drop, and the commands for it, make of the panes on screen. Nothing to do is an empty patch. */
+/*
+ * How drag and drop, and the equivalent commands, change the panes on screen. Each function returns an empty
+ * patch if there is nothing to do.
+ */
 
 type Patch = Partial<AppState>
 
-/** Shows a thread in panes that don't have it yet; where there are none, it gets the view for itself. */
+/**
+ * Applies a change that adds a thread, unless a pane already shows it. If there are no panes, the thread is
+ * shown alone.
+ */
 function showInView(
   state: AppState,
   threadId: string,
@@ -60,7 +66,7 @@ export function replacePaneById(state: AppState, threadId: string, targetPaneId:
   )
 }
 
-/** For a pane whose content got another id, such as a thread that goes on with another agent. */
+/** For a pane whose content gets another id, such as a thread that continues with another agent. */
 export function replacePaneId(state: AppState, oldPaneId: string, newPaneId: string): Patch {
   const { view } = state
   if (view.kind !== 'thread' || !view.panes.includes(oldPaneId) || oldPaneId === newPaneId) return {}
@@ -68,7 +74,7 @@ export function replacePaneId(state: AppState, oldPaneId: string, newPaneId: str
     ? removeViewPane(view, oldPaneId)
     : replaceViewPane(view, oldPaneId, newPaneId)
   const lastDraftProjectId = getDraftPaneProjectId(newPaneId) ?? state.lastDraftProjectId
-  // A phone shows only this one, and would go to another pane.
+  // A phone shows only the focused pane, and would otherwise switch to another one.
   const focusedPaneId = state.focusedPaneId === oldPaneId ? newPaneId : state.focusedPaneId
   return withShownThreads(state, { view: next, lastDraftProjectId, focusedPaneId }, [newPaneId])
 }
@@ -155,7 +161,7 @@ export function swapPanes(state: AppState, paneId: string, otherPaneId: string):
   return { view: withPaneLayout(view, swapLayoutPanes(layout, paneId, otherPaneId)) }
 }
 
-/** Changes the order of the panes only; a tree keeps its arrangement. */
+/** Changes only the order of the panes. A tree keeps its arrangement. */
 export function reorderPanes(
   state: AppState,
   paneId: string,

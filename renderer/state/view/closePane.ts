@@ -3,7 +3,10 @@ import type { AppState } from '../app/types.ts'
 import { getDraftPaneProjectId } from '../drafts/draftPaneId.ts'
 import { removeViewPane } from './viewPanes.ts'
 
-/** Closing a thread in a group's view takes it out of the group; a group of one is none. */
+/**
+ * Closes a pane. In a group's view, this also removes its thread from the group. A group with one thread left
+ * is dissolved.
+ */
 export function closePane(state: AppState, paneId: string): Partial<AppState> {
   const { view } = state
   if (view.kind !== 'thread' || !view.panes.includes(paneId)) return {}

@@ -14,7 +14,7 @@ export function listGroupMembers(threads: readonly Thread[], groupId: string): T
   return threads.filter((thread) => thread.groupId === groupId && !thread.done && !thread.archived)
 }
 
-/** Keeps the arrangement of the group on screen, for the next time it is opened. */
+/** Saves the layout of the group on screen, for the next time it is opened. */
 export function saveActiveGroupLayout({
   view,
   groupLayouts,
@@ -24,7 +24,10 @@ export function saveActiveGroupLayout({
   return { ...groupLayouts, [activeGroupId]: { panes, ...(paneLayout && { paneLayout }) } }
 }
 
-/** A group's view as it last stood, without threads that left the group and with those that joined it. */
+/**
+ * Restores the last layout of a group, without threads that have left the group and with those that have
+ * joined it.
+ */
 export function rebuildGroupView(
   groupId: string,
   members: readonly Pick<Thread, 'id'>[],

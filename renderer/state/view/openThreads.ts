@@ -6,14 +6,14 @@ import { markShownThreadsSeen, withShownThreads } from './shownThreads.ts'
 import { addPaneColumn, appendPane, replaceViewPane, shownPanes } from './viewPanes.ts'
 import type { WorkspaceView } from './workspaceView.ts'
 
-/* What the view becomes when the user opens a thread, a group, or a draft beside them. */
+/* How the view changes when the user opens a thread, a group, or a draft beside them. */
 
 export function openThread(state: AppState, threadId: string): Partial<AppState> {
   const patch = { ...viewOfThread(state, threadId), focusedPaneId: threadId }
   return withShownThreads(state, patch, [threadId])
 }
 
-/** Whether the group on screen is the thread's own, so that opening the thread adds it there. */
+/** Whether the thread belongs to the group on screen, so that opening it adds it there. */
 export function isOfShownGroup({ view, threads }: AppState, threadId: string): boolean {
   if (view.kind !== 'thread' || !view.activeGroupId) return false
   return threads.find(({ id }) => id === threadId)?.groupId === view.activeGroupId
@@ -28,7 +28,7 @@ function viewOfThread(state: AppState, threadId: string): Partial<AppState> {
   }
   const groupId = threads.find(({ id }) => id === threadId)?.groupId
   const members = groupId ? listGroupMembers(threads, groupId) : []
-  // A thread that is done or archived is no member: its group would open without it.
+  // A thread that is done or archived isn't a member, so the group would open without it.
   if (groupId && members.length > 1 && members.some(({ id }) => id === threadId)) {
     return { view: rebuildGroupView(groupId, members, groupLayouts[groupId]) ?? view }
   }
@@ -68,7 +68,7 @@ export function openDraftSideBySide(state: AppState, projectId: string): Partial
   return { ...visit, view: appendPane(view, focusedPaneId), focusedPaneId }
 }
 
-/** The group as it was last arranged. */
+/** Opens the group in its last layout. */
 export function openGroupView(state: AppState, groupId: string): Partial<AppState> {
   const groupLayouts = saveActiveGroupLayout(state)
   const members = listGroupMembers(state.threads, groupId)
@@ -76,7 +76,7 @@ export function openGroupView(state: AppState, groupId: string): Partial<AppStat
   return view ? withShownThreads(state, { groupLayouts, view }, view.panes) : {}
 }
 
-/** The group in one row, or in two when it has more than three threads. */
+/** Opens the group in one row, or in two if it has more than three threads. */
 export function openGroupGrid(state: AppState, groupId: string): Partial<AppState> {
   const panes = listGroupMembers(state.threads, groupId).map(({ id }) => id)
   const upper = Math.ceil(panes.length / 2)

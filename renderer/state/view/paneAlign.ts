@@ -1,9 +1,11 @@
 import { findPanePath, type PaneLayout } from './paneLayout.ts'
 
-/** Where a pane's column of text stands when the pane is wider. */
+/** The position of a pane's text column if the pane is wider. */
 export type PaneAlign = 'left' | 'center' | 'right'
 
-/** The outer panes of a row lean towards its middle, so that on a wide screen they are read together. */
+/**
+ * The outer panes of a row align towards its middle, so that they are easy to read together on a wide screen.
+ */
 export function paneAlignIn(layout: PaneLayout, paneId: string): PaneAlign {
   let align: PaneAlign = 'center'
   let node = layout

@@ -108,7 +108,7 @@ function listTargets(layout: PaneLayout, path: number[] = []): PaneLayoutTarget[
   return [...own, ...children.flatMap((child, index) => listTargets(child, [...path, index]))]
 }
 
-/** Columns inside columns look like columns. */
+/** Merges columns inside columns, and rows inside rows, because they look the same. */
 function flatten(layout: PaneLayout): PaneLayout {
   if (layout.kind === 'leaf') return layout
   const children = layout.children

@@ -1,9 +1,9 @@
-/** One pane. Its slot names the place where its surface stays mounted; without one the pane's id does. */
+/** One pane. `slotId` identifies the place where its surface stays mounted, and defaults to the pane's id. */
 export type PaneLeaf = { kind: 'leaf'; paneId: string; slotId?: string }
 /** `vertical` puts the children side by side as columns, `horizontal` stacks them as rows. */
 export type PaneAxis = 'vertical' | 'horizontal'
 export type PaneSplit = { kind: 'split'; axis: PaneAxis; children: PaneLayout[] }
-/** A split has at least two children. A pane takes its slot along wherever it goes, so slots stay unique. */
+/** A split has at least two children. A pane keeps its slot when it moves, so slots stay unique. */
 export type PaneLayout = PaneLeaf | PaneSplit
 
 /** An insertion point: the node at `path` (child indexes from the root) and a place among its children. */
@@ -19,7 +19,7 @@ export function findPaneSlotId(layout: PaneLayout, paneId: string): string | und
   return listLeaves(layout).find((leaf) => leaf.paneId === paneId)?.slotId
 }
 
-/** The child indexes that lead from the root to the pane's leaf. */
+/** Returns the child indexes that lead from the root to the pane's leaf. */
 export function findPanePath(layout: PaneLayout, paneId: string): number[] | undefined {
   if (layout.kind === 'leaf') return layout.paneId === paneId ? [] : undefined
   for (const [index, child] of layout.children.entries()) {
@@ -35,14 +35,17 @@ export function findLayoutNode(layout: PaneLayout, path: readonly number[]): Pan
   return node
 }
 
-/** Rewrites leaves; a split keeps its identity when none of its children changed. */
+/** Replaces leaves. A split keeps its identity if none of its children changed. */
 export function mapLeaves(layout: PaneLayout, change: (leaf: PaneLeaf) => PaneLeaf): PaneLayout {
   if (layout.kind === 'leaf') return change(layout)
   const children = layout.children.map((child) => mapLeaves(child, change))
   return children.every((child, index) => child === layout.children[index]) ? layout : { ...layout, children }
 }
 
-/** Without the pane's leaf; a split left with one child gives way to it. None when it was the only leaf. */
+/**
+ * Removes the pane's leaf. A split with one child left is replaced by that child. Returns null if it was the
+ * only leaf.
+ */
 export function removePaneFromLayout(layout: PaneLayout, paneId: string): PaneLayout | null {
   if (layout.kind === 'leaf') return layout.paneId === paneId ? null : layout
   const children = layout.children.flatMap((child) => removePaneFromLayout(child, paneId) ?? [])
@@ -55,7 +58,7 @@ export function removePaneFromLayout(layout: PaneLayout, paneId: string): PaneLa
   return children.length > 1 ? { ...layout, children } : (children[0] ?? null)
 }
 
-/** The panes change places and keep their surfaces. */
+/** Swaps two panes, which keep their surfaces. */
 export function swapLayoutPanes(layout: PaneLayout, paneId: string, otherPaneId: string): PaneLayout {
   const leaves = listLeaves(layout)
   const pane = leaves.find((leaf) => leaf.paneId === paneId)
@@ -64,7 +67,10 @@ export function swapLayoutPanes(layout: PaneLayout, paneId: string, otherPaneId:
   return mapLeaves(layout, (leaf) => (leaf === pane ? other : leaf === other ? pane : leaf))
 }
 
-/** Two leaves with one slot would fight over one mounted surface, so stored trees are repaired when read. */
+/**
+ * Gives each leaf its own slot. Two leaves with the same slot would compete for one mounted surface, so
+ * stored trees are repaired when they are read.
+ */
 export function repairDuplicatePaneSlots(layout: PaneLayout): PaneLayout {
   const taken = new Set(listLeaves(layout).map(slotKey))
   const seen = new Set<string>()

@@ -8,7 +8,10 @@ import {
   type PaneLeaf,
 } from './paneLayout.ts'
 
-/** Puts a new leaf among the children of a split of the target's axis; any other node is split for it. */
+/**
+ * Inserts a new leaf. If the target is a split with the target's axis, the leaf becomes one of its children.
+ * Any other node is split.
+ */
 export function insertPaneAtTarget(
   layout: PaneLayout,
   target: PaneLayoutTarget,
@@ -25,7 +28,7 @@ export function insertPaneAtTarget(
   })
 }
 
-/** Shares a pane's place between it and a new one. */
+/** Splits the place of a pane between it and a new one. */
 export function splitPaneAtEdge(
   layout: PaneLayout,
   targetPaneId: string,
@@ -40,13 +43,13 @@ export function splitPaneAtEdge(
   return insertPaneAtTarget(layout, { path, axis, index }, paneId, slotId)
 }
 
-/** Where a pane joins that was given no place: to the right of all others. */
+/** The target for a pane without a given place: to the right of all others. */
 export function rightmostColumn(layout: PaneLayout): PaneLayoutTarget {
   const isRowOfColumns = layout.kind === 'split' && layout.axis === 'vertical'
   return { path: [], axis: 'vertical', index: isRowOfColumns ? layout.children.length : 1 }
 }
 
-/** Where a pane joins to come right before another one in the order of the tree. */
+/** The target for a pane that should come right before another one in the order of the tree. */
 export function placeBefore(layout: PaneLayout, paneId: string): PaneLayoutTarget {
   const path = findPanePath(layout, paneId) ?? []
   const parent = findLayoutNode(layout, path.slice(0, -1))
@@ -55,8 +58,8 @@ export function placeBefore(layout: PaneLayout, paneId: string): PaneLayoutTarge
 }
 
 /**
- * A drop point is found while the dragged pane still stands in the tree. This names the same place once the pane has
- * been taken out, with all that its removal moved.
+ * Adjusts a drop target, which was found while the dragged pane was still in the tree. Returns the target for
+ * the same place after that pane was removed.
  */
 export function adjustTargetAfterRemoval(
   layout: PaneLayout,
@@ -71,7 +74,7 @@ export function adjustTargetAfterRemoval(
   const isInParent = parentPath.every((step, depth) => step === target.path[depth])
   if (parent?.kind !== 'split' || !isInParent) return target
 
-  // A parent of two gives way to the child that stays.
+  // A parent with two children is replaced by the remaining one.
   const heir = parent.children.length === 2 ? parent.children[1 - removedIndex] : undefined
   const [childIndex, ...rest] = target.path.slice(parentPath.length)
 
@@ -79,7 +82,7 @@ export function adjustTargetAfterRemoval(
     const shifted = heir ? [] : [childIndex - (removedIndex < childIndex ? 1 : 0)]
     return { ...target, path: [...parentPath, ...shifted, ...rest] }
   }
-  // A pane dropped on its own edge goes back to where it was.
+  // A pane dropped on its own edge returns to where it was.
   const { axis, index } =
     childIndex === removedIndex ? { axis: parent.axis, index: removedIndex } : { ...target }
   const isAmongChildren = axis === parent.axis

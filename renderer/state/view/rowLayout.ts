@@ -2,15 +2,15 @@ import type { PaneLayout } from './paneLayout.ts'
 import type { ThreadView } from './workspaceView.ts'
 
 /*
- * A view that nobody has split has no tree, only its panes and, perhaps, how many of them stand in each row.
+ * A view that was never split has no tree, only its list of panes and perhaps the number of panes per row.
  */
 
-/** The tree that a view shows. None without panes. */
+/** Returns the tree that a view shows. Null without panes. */
 export function resolvePaneLayout(view: ThreadView): PaneLayout | null {
   return view.paneLayout ?? buildPaneLayoutFromRows(view.panes, view.rowLayout)
 }
 
-/** All panes side by side, or the given rows of them from top to bottom. */
+/** Arranges panes side by side, or in rows of the given lengths from top to bottom. */
 export function buildPaneLayoutFromRows(
   paneIds: readonly string[],
   rowCounts?: readonly number[],
@@ -26,8 +26,8 @@ export function buildPaneLayoutFromRows(
 }
 
 /**
- * The panes per row once one more stands at this index; none for a view without rows. Between two rows the pane could
- * belong to either: the hint names its row, otherwise it ends the upper one.
+ * Returns the panes per row after inserting a pane at this index. Undefined for a view without rows. At the
+ * border of two rows, `rowHint` selects one of them. By default the pane joins the upper row.
  */
 export function insertIntoRowLayout(
   rowCounts: readonly number[] | undefined,
@@ -47,7 +47,7 @@ export function insertIntoRowLayout(
   return rows.map((count, row) => (row === chosen ? count + 1 : count))
 }
 
-/** The panes per row once the panes at these places are gone; none for a view without rows. */
+/** Returns the panes per row after removing the panes at these indexes. Undefined for a view without rows. */
 export function removeFromRowLayout(view: ThreadView, indexes: ReadonlySet<number>): number[] | undefined {
   if (!view.rowLayout) return undefined
   let next = 0
@@ -60,7 +60,7 @@ export function removeFromRowLayout(view: ThreadView, indexes: ReadonlySet<numbe
   return kept.length > 0 ? kept : undefined
 }
 
-/** Row counts that add up: panes without a row join the last one, and empty rows vanish. */
+/** Makes the row counts add up: panes without a row join the last one, and empty rows are removed. */
 function fillRows(paneCount: number, rowCounts: readonly number[] = []): number[] {
   const rows: number[] = []
   let left = paneCount

@@ -1,7 +1,7 @@
 import type { AppState } from '../app/types.ts'
 import { dropKey, setKey } from '../app/recordKeys.ts'
 
-/* How other screens ask a conversation to scroll. Its timeline answers, and clears what it has done. */
+/* How other screens ask a conversation to scroll. Its timeline performs each request and then clears it. */
 
 export function requestScrollToBottom(state: AppState, threadId: string): Partial<AppState> {
   const tokens = state.chatScrollToBottomTokens
@@ -15,7 +15,9 @@ export function forgetPromptRequest(state: AppState, threadId: string): Partial<
   return { chatScrollToPromptRequests: dropKey(state.chatScrollToPromptRequests, threadId) }
 }
 
-/** Brings the next new prompt to the top of the conversation, or several prompts one after another. */
+/**
+ * Asks to scroll the next new prompt to the top of the conversation, or several prompts one after another.
+ */
 export function requestScrollToPrompt(
   state: AppState,
   threadId: string,

@@ -4,7 +4,7 @@ import { seenThread } from '../threads/threadStatus.ts'
 
 /* What the store does whenever threads come on screen. */
 
-/** Adds to a patch that brings threads on screen what goes with it. */
+/** Completes a patch that brings threads on screen: marks them as seen, and keeps their panes mounted. */
 export function withShownThreads(
   state: AppState,
   patch: Partial<AppState>,
@@ -15,7 +15,7 @@ export function withShownThreads(
   return { ...shown, ...keepShownPanesAlive({ ...state, ...shown }, shownIds) }
 }
 
-/** None when no thread changes. */
+/** Returns null if no thread changes. */
 export function markShownThreadsSeen(threads: Thread[], shownIds: readonly string[]): Thread[] | null {
   const seen = threads.map((thread) => (shownIds.includes(thread.id) ? seenThread(thread) : thread))
   return seen.some((thread, index) => thread !== threads[index]) ? seen : null
@@ -24,7 +24,10 @@ export function markShownThreadsSeen(threads: Thread[], shownIds: readonly strin
 /** Enough to switch between a few terminals without redrawing them, few enough to keep in memory. */
 const MAX_KEPT_PANES = 8
 
-/** Puts the shown terminals first among the panes that stay mounted, and lets go of those that no longer may. */
+/**
+ * Puts the shown terminals first among the panes that stay mounted, and drops those that are done or
+ * archived.
+ */
 export function keepShownPanesAlive(
   { threads, keepAlivePaneIds }: Pick<AppState, 'threads' | 'keepAlivePaneIds'>,
   shownIds: readonly string[],

@@ -8,19 +8,19 @@ import { listStorageKeys } from '../storageKeys.ts'
 import { listLayoutPaneIds, type PaneAxis, type PaneLayout, type PaneSplit } from './paneLayout.ts'
 
 /*
- * How a split shares its room among its children is kept in the browser under the panes it holds, so an arrangement
- * that returns finds its sizes again. Sizes are percentages in the order of the children.
+ * The sizes of a split's children are stored in the browser under the ids of its panes, so that an
+ * arrangement gets its sizes back when it returns. Sizes are percentages, in the order of the children.
  */
 
 const KEY_PREFIX = 'quorvane-pane-sizes:'
-/** No id holds this character. */
+/** A character that no id contains. */
 const ID_SEPARATOR = '\u001F'
 
 export function splitSizesKey(split: PaneSplit, axis: PaneAxis = split.axis): string {
   return `${KEY_PREFIX}${axis}:${listLayoutPaneIds(split).join(ID_SEPARATOR)}`
 }
 
-/** Equal shares unless sizes for this many children are stored. */
+/** Returns equal sizes unless some are stored for this number of children. */
 export function readSplitSizes(key: string, childCount: number): number[] {
   const stored = readStoredJson(key)
   const isFitting =
@@ -43,7 +43,9 @@ export function splitEntry(split: PaneSplit): SplitEntry {
   return { split, children: split.children.map(listLayoutPaneIds) }
 }
 
-/** The sizes of a split that goes on with other children: those that stay keep their proportions. */
+/**
+ * Returns the sizes of a split after its children have changed. The remaining ones keep their proportions.
+ */
 export function redistributeSplitSizes(before: SplitEntry, after: SplitEntry): number[] {
   const oldSizes = readSplitSizes(splitSizesKey(before.split), before.children.length)
   const count = after.children.length
@@ -56,7 +58,7 @@ export function redistributeSplitSizes(before: SplitEntry, after: SplitEntry): n
   return inherited.map((size) => (size === null ? share : (size * room) / total))
 }
 
-/** Hands the sizes of a tree on to the tree that follows it. */
+/** Transfers the sizes of a tree to the tree that replaces it. */
 export function carrySplitSizes(before: PaneLayout | null, after: PaneLayout | null): void {
   const oldSplits = listSplits(before).map(splitEntry)
   const carried = listSplits(after).flatMap((split) => {
@@ -64,14 +66,14 @@ export function carrySplitSizes(before: PaneLayout | null, after: PaneLayout | n
     const origin = findOrigin(oldSplits, entry)
     return origin ? { key: splitSizesKey(split), sizes: redistributeSplitSizes(origin, entry) } : []
   })
-  // All are read before the first is written: one split's new key may be the old key of another.
+  // Read all sizes before writing the first, because one split's new key may be another's old key.
   for (const { key, sizes } of carried) {
     const held = readSplitSizes(key, sizes.length)
     if (sizes.some((size, index) => Math.abs(size - held[index]!) > 1e-6)) writeSplitSizes(key, sizes)
   }
 }
 
-/** Lets sizes follow panes that change their ids. */
+/** Moves stored sizes to the new ids of their panes. */
 export function renamePaneSizeKeys(newIds: ReadonlyMap<string, string>): void {
   const moved = listSizeKeys().flatMap((key) => {
     const idsStart = key.indexOf(':', KEY_PREFIX.length) + 1
@@ -81,12 +83,12 @@ export function renamePaneSizeKeys(newIds: ReadonlyMap<string, string>): void {
     const value = readStoredText(key)
     return newKey === key || value === null ? [] : { key, newKey, value }
   })
-  // When two panes exchange their ids, the new key of one split can be the old key of another.
+  // Remove all old keys first: when two panes swap their ids, one split's new key can be another's old key.
   for (const { key } of moved) removeStoredKey(key)
   for (const { newKey, value } of moved) writeStoredText(newKey, value)
 }
 
-/** The split that this one continues: of the same direction, with at least two children in common. */
+/** Finds the split that this one continues. It has the same axis and at least two children in common. */
 function findOrigin(oldSplits: readonly SplitEntry[], entry: SplitEntry): SplitEntry | undefined {
   let origin: SplitEntry | undefined
   let most = 1
@@ -101,7 +103,9 @@ function findOrigin(oldSplits: readonly SplitEntry[], entry: SplitEntry): SplitE
   return origin
 }
 
-/** For each new child the old one that shares the most panes with it. No old child is taken twice. */
+/**
+ * For each new child, finds the old one that shares the most panes with it. Each old child is used only once.
+ */
 function matchChildren(before: SplitEntry, after: SplitEntry): (number | null)[] {
   const taken = new Set<number>()
   return after.children.map((paneIds) => {
@@ -143,6 +147,6 @@ function removeStoredKey(key: string): void {
   try {
     globalThis.localStorage.removeItem(key)
   } catch {
-    // The list came from this storage; if it is gone by now, so are the sizes.
+    // The keys came from this storage. If it is no longer available, neither are the sizes.
   }
 }

@@ -3,12 +3,12 @@ import { insertPaneAtTarget, rightmostColumn } from './placePane.ts'
 import { insertIntoRowLayout, removeFromRowLayout, resolvePaneLayout } from './rowLayout.ts'
 import type { ThreadView, WorkspaceView } from './workspaceView.ts'
 
-/** The panes on screen; none unless the view shows threads. */
+/** Returns the panes on screen. Empty unless the view shows threads. */
 export function shownPanes(view: WorkspaceView): string[] {
   return view.kind === 'thread' ? view.panes : []
 }
 
-/** The view with its panes arranged by a tree. */
+/** Returns the view with its panes arranged by a tree. */
 export function withPaneLayout(view: ThreadView, paneLayout: PaneLayout): ThreadView {
   const { rowLayout: _rows, ...rest } = view
   return { ...rest, panes: listLayoutPaneIds(paneLayout), paneLayout }
@@ -21,7 +21,7 @@ export function addPaneColumn(view: ThreadView, paneId: string): ThreadView {
   return withPaneLayout(view, insertPaneAtTarget(layout, rightmostColumn(layout), paneId))
 }
 
-/** Adds a pane after all others; a view without a tree stays without one. */
+/** Adds a pane after all others. A view without a tree stays without one. */
 export function appendPane(view: ThreadView, paneId: string): ThreadView {
   if (view.paneLayout) return addPaneColumn(view, paneId)
   const { panes } = view
@@ -29,7 +29,7 @@ export function appendPane(view: ThreadView, paneId: string): ThreadView {
   return { ...view, panes: [...panes, paneId], ...(rowLayout && { rowLayout }) }
 }
 
-/** Puts a pane into another one's place, in the list and in the tree. It brings its own surface. */
+/** Replaces a pane by another one, in the list and in the tree. The new pane gets its own slot. */
 export function replaceViewPane(view: ThreadView, oldPaneId: string, newPaneId: string): ThreadView {
   const panes = view.panes.map((paneId) => (paneId === oldPaneId ? newPaneId : paneId))
   if (!view.paneLayout) return { ...view, panes }
@@ -39,7 +39,7 @@ export function replaceViewPane(view: ThreadView, oldPaneId: string, newPaneId: 
   return { ...view, panes, paneLayout }
 }
 
-/** The same view when it doesn't show the pane. */
+/** Returns the same view if it doesn't show the pane. */
 export function removeViewPane(view: ThreadView, paneId: string): ThreadView {
   const index = view.panes.indexOf(paneId)
   if (index === -1) return view
@@ -54,7 +54,7 @@ export function removeViewPane(view: ThreadView, paneId: string): ThreadView {
   }
 }
 
-/** Removes panes from whatever view is shown; other views and views without them stay the same object. */
+/** Removes panes from any view. Returns the same view if it shows none of them. */
 export function removePanes(view: WorkspaceView, paneIds: Iterable<string>): WorkspaceView {
   if (view.kind !== 'thread') return view
   let next = view

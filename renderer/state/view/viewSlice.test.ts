@@ -41,7 +41,7 @@ it('opens the group of a thread, as it was last arranged', async () => {
   expect(store.getState().view).toEqual({ ...threadView('a', 'b'), activeGroupId: 'g' })
   splitPaneById('x', 'b', 'top')
   openThreadSideBySide('lonely')
-  openThread('x') // Not of the group, though shown beside it.
+  openThread('x') // Shown beside the group, but not a member.
   expect(store.getState().view).toEqual(threadView('x'))
   openThread('b')
   expect(panesOf(store.getState())).toEqual(['a', 'b'])
@@ -247,7 +247,7 @@ function slotsOf(layout: PaneLayout | null): string[] {
   return layout.kind === 'leaf' ? [layout.slotId ?? layout.paneId] : layout.children.flatMap(slotsOf)
 }
 
-/** A place where the shell could offer to drop a pane. */
+/** Returns a random place where the shell could offer to drop a pane. */
 function randomTarget(layout: PaneLayout | null, random: () => number): PaneLayoutTarget {
   const path: number[] = []
   let node = layout
@@ -267,7 +267,7 @@ function freeze(value: unknown): void {
   Object.values(value).forEach(freeze)
 }
 
-/** mulberry32: small, and the same numbers on every machine. */
+/** mulberry32: a small generator that returns the same numbers on every machine. */
 function seededRandom(seed: number): () => number {
   let state = seed
   return () => {

@@ -13,7 +13,7 @@ import { requestScrollToBottom, requestScrollToPrompt } from './scrollRequests.t
 import { carrySplitSizes, renamePaneSizeKeys } from './splitSizes.ts'
 import { homeView, type SavedGroupLayout, type WorkspaceView } from './workspaceView.ts'
 
-/** A conversation's wish to bring the next new prompts to its top. */
+/** A request to scroll the next new prompts to the top of a conversation. */
 export type ChatScrollToPromptRequest = {
   /** The newest top-level user message when the request was made. */
   afterItemId: string | null
@@ -22,13 +22,13 @@ export type ChatScrollToPromptRequest = {
 
 export type ViewState = {
   view: WorkspaceView
-  /** Project of the draft opened most recently. */
+  /** The project whose draft was opened most recently. */
   lastDraftProjectId: string | null
   focusedPaneId: string | null
-  /** Counts openings of a draft view. */
+  /** Incremented whenever a draft view is opened. */
   draftVisit: number
   pendingComposerFocusThreadId: string | null
-  /** A timeline scrolls to its bottom whenever its number rises. */
+  /** A timeline scrolls to its bottom whenever its number increases. */
   chatScrollToBottomTokens: Record<string, number>
   chatScrollToPromptRequests: Record<string, ChatScrollToPromptRequest>
   /** The user message that a timeline keeps anchored at its top. */
@@ -38,7 +38,7 @@ export type ViewState = {
   groupLayouts: Record<string, SavedGroupLayout>
 }
 
-/** Selects which row of a view without a tree takes the pane. */
+/** Selects the row that a pane joins, in a view without a tree. */
 export type RowHint = number
 
 export type ViewSlice = ViewState & {
@@ -96,13 +96,13 @@ function initialViewState(): ViewState {
 }
 
 export const createViewSlice: Slice<ViewSlice> = (set, get) => {
-  /** For changes after which the panes that stay should keep their proportions. */
+  /** For changes after which the remaining panes should keep their proportions. */
   const setKeepingSizes = (patch: Partial<AppState>) => {
     if (patch.view) carrySplitSizes(layoutOf(get().view), layoutOf(patch.view))
     set(patch)
   }
 
-  /** A group that leaves the screen comes back as the user has arranged it. */
+  /** Saves the layout of the group on screen, before something else is shown. */
   const leaveFor = (patch: Partial<AppState>) =>
     set((state) => ({ groupLayouts: saveActiveGroupLayout(state), ...patch }))
 
@@ -171,7 +171,8 @@ export const createViewSlice: Slice<ViewSlice> = (set, get) => {
       setKeepingSizes(arrange.movePaneToLayoutTarget(get(), paneId, target)),
     swapPanes: (paneId, otherPaneId) => {
       const patch = arrange.swapPanes(get(), paneId, otherPaneId)
-      // Sizes belong to places here, so they follow the names of the panes that change places.
+      // Sizes belong to positions but are stored by pane id, so rename their keys when two panes swap
+      // positions.
       if (patch.view) {
         renamePaneSizeKeys(
           new Map([

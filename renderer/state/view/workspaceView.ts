@@ -2,9 +2,9 @@ import type { PaneLayout } from './paneLayout.ts'
 
 export type ThreadView = {
   kind: 'thread'
-  /** Every pane once: thread ids, and draft pane ids for new threads. */
+  /** Each pane once: thread ids, and draft pane ids for new threads. */
   panes: string[]
-  /** Decides the arrangement when present; `panes` are then its leaves in tree order. */
+  /** Determines the arrangement, if present. `panes` are then its leaves in tree order. */
   paneLayout?: PaneLayout
   /** Panes per row, top to bottom, for a view without a tree. Absent means one row. */
   rowLayout?: number[]
@@ -21,12 +21,12 @@ export type WorkspaceView =
   | { kind: 'pullRequests' }
   | { kind: 'schedules' }
 
-/** A thread group's arrangement as it last stood. */
+/** The last layout of a thread group. */
 export type SavedGroupLayout = { panes: string[]; paneLayout?: PaneLayout }
 
 export const homeView: WorkspaceView = { kind: 'home' }
 
-/** Whether nobody has opened anything yet; only such a view gives way to a stored one. */
+/** Whether the user hasn't opened anything yet. Only then is the view replaced by a stored one. */
 export function isUntouchedHome(view: WorkspaceView): boolean {
   return view.kind === 'home' && Object.keys(view).length === 1
 }
@@ -40,7 +40,7 @@ const kinds: Record<WorkspaceView['kind'], true> = {
   schedules: true,
 }
 
-/** A stored view may be of a newer version, which shows things that this one doesn't know. */
+/** Whether this version knows the kind of view. A newer version may have stored another one. */
 export function isKnownView(view: { kind: string }): view is WorkspaceView {
   return Object.hasOwn(kinds, view.kind)
 }
