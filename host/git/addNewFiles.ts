@@ -1,28 +1,34 @@
 import type { Stats } from 'node:fs'
 import { git, LITERAL } from './git.ts'
 
-/** A repository with fewer new files is read anew in no time. */
+/** Repositories with fewer new files need no cache, since reading them again is fast. */
 const MANY_FILES = 200
 const MOST_REPOSITORIES = 4
-/** What was written at about the time of the look may change again without a trace in the file's times. */
+/**
+ * A file that changed right before the check may change again without a new timestamp, so it isn't cached.
+ */
 const SETTLED_MS = 2000
 
-/** With this setting, users keep mixed ones out of their commits. What is only kept for them has to be taken all the same. */
+/**
+ * Overrides a setting with which users refuse to commit files with mixed line endings. The host's private
+ * copies must include these files.
+ */
 export const ANY_LINE_ENDS = ['-c', 'core.safecrlf=false'] as const
 
 type Known = { mark: string; entry: string }
 
-/** By folder, with the one that was used last at the end. */
+/** The known new files by folder, with the most recently used folder last. */
 const knownFiles = new Map<string, ReadonlyMap<string, Known>>()
 const underWay = new Map<string, Promise<unknown>>()
 
 /**
- * Puts new files into a private index. Git knows no new file from the last time, and reading ten thousands, such as
- * packages that nobody has ignored yet, takes ten seconds: too long for each message.
+ * Adds new files to a private index. Tens of thousands of them, such as packages that aren't ignored yet,
+ * take Git ten seconds to read. That is too long for each message, so their ids are cached here.
  */
 export async function addNewFiles(...[folder, files, env]: Parameters<typeof add>): Promise<void> {
   if (files.size === 0) return
-  // Who looks meanwhile waits for what the first look finds out: side by side, each would take twice as long.
+  // Run one at a time, so that later calls can use the results of the first. In parallel, each would take
+  // twice as long.
   const own = (underWay.get(folder) ?? Promise.resolve()).then(() => add(folder, files, env))
   const ended = own.catch(() => undefined)
   underWay.set(folder, ended)
@@ -44,14 +50,14 @@ async function add(
     if (known?.mark === markOf(stats)) unchanged.set(path, known)
   }
   if (unchanged.size > 0) {
-    // This form alone takes paths from the top of the repository, which the folder may lie in.
+    // `--index-info` expects paths from the top of the repository, while the folder may be a part of it.
     const prefix = (await git(folder, ['rev-parse', '--show-prefix'])).replace(/\n$/, '')
     const input = Array.from(unchanged, ([path, { entry }]) => `${entry}\t${prefix}${path}\0`).join('')
     await git(folder, ['update-index', '-z', '--index-info'], { env, input })
   }
   const others = [...files.keys()].filter((path) => !unchanged.has(path))
   if (others.length > 0) {
-    // Some have gone since they were listed.
+    // `--remove` tolerates files that were deleted since they were listed.
     const args = [LITERAL, ...ANY_LINE_ENDS, 'update-index', '--add', '--remove', '-z', '--stdin']
     await git(folder, args, { env, input: others.join('\0') })
   }
@@ -71,7 +77,10 @@ async function add(
   if (knownFiles.size > MOST_REPOSITORIES) knownFiles.delete(oldest!)
 }
 
-/** Whether anything was known. What nothing refers to is cleaned away by git some day. */
+/**
+ * Clears the cache, and returns whether there was one. Call when Git may have deleted the cached objects,
+ * which nothing refers to.
+ */
 export const forgetNewFiles = (folder: string): boolean => knownFiles.delete(folder)
 
 const markOf = ({ ino, mode, size, mtimeMs, ctimeMs }: Stats) => [ino, mode, size, mtimeMs, ctimeMs].join(' ')

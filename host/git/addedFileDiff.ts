@@ -3,10 +3,13 @@ import { join } from 'node:path'
 import { readForeignFile } from '../files/readForeignFile.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 
-/** Larger files would only stall the viewer. */
+/** Larger files would make the viewer hang. */
 const MAX_SHOWN_BYTES = 5 * 1024 * 1024
 
-/** The diff of a file that git doesn't follow yet, as if it had been added. Git itself could only make one at a time. */
+/**
+ * Returns the diff of an untracked file, as if it had been added. Git itself could only diff one such file
+ * per command.
+ */
 export async function addedFileDiff(folder: string, path: string, maxBytes = Infinity): Promise<string> {
   const place = join(folder, path)
   const found = await lstat(place).catch(() => undefined)
@@ -18,7 +21,7 @@ export async function addedFileDiff(folder: string, path: string, maxBytes = Inf
   const unreadable = `${header}Binary files /dev/null and ${to} differ\n`
   if (!isLink && (!found.isFile() || found.size > Math.min(maxBytes, MAX_SHOWN_BYTES))) return unreadable
 
-  // One file of another user, or one that has just gone, must not hide all other changes.
+  // A file that is unreadable or was just deleted must not prevent the diff of all others.
   const bytes = isLink
     ? Buffer.from(await readlink(place))
     : await readForeignFile(place).catch(() => undefined)
@@ -35,7 +38,7 @@ export async function addedFileDiff(folder: string, path: string, maxBytes = Inf
 
 const ESCAPES: Record<string, string> = { '\t': '\\t', '\n': '\\n', '\r': '\\r', '"': '\\"', '\\': '\\\\' }
 
-/** Git puts names in quotes that would break the form of a diff. */
+/** Quotes a name like Git does, if it would break the format of the diff. */
 function quoteName(name: string): string {
   if (!/[\0-\x1f\x7f"\\]/.test(name)) return name
   const octal = (character: string) => `\\${character.charCodeAt(0).toString(8).padStart(3, '0')}`

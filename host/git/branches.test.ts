@@ -19,7 +19,7 @@ function commit(folder: TestFolder, files: Record<string, string>) {
   folder.git('commit', '--quiet', '--message=more')
 }
 
-/** Two clones of one remote, the first of which has made it. */
+/** Creates two clones of one remote. The first has pushed the initial commit. */
 function twoClones(files: Record<string, string>) {
   const remote = testFolder()
   remote.git('init', '--quiet', '--bare', '--initial-branch=main')
@@ -127,7 +127,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     const fetchedFor = await fetchForPull(mine.path, undefined)
     rmSync(remote.path, { recursive: true })
-    // Nor itself, which git refuses in the folder of another user.
+    // The pull must not fetch from the repository itself either, which Git refuses if it belongs to another
+    // user.
     mine.git('config', 'protocol.file.allow', 'never')
     await pull(mine.path, { rebase, fetchedFor })
     expect(mine.read('b')).toBe('1')
@@ -228,7 +229,7 @@ describe('with a remote', () => {
     commit(theirs, { b: '1' })
     await call('gitPush', { projectLocation: theirs.location, setUpstream: true })
     await call('gitFetch', { projectLocation: mine.location, remote: 'origin', prune: true })
-    // A pull that runs meanwhile keeps there what it is about to merge.
+    // A pull may be running, and uses FETCH_HEAD for the commits that it is about to merge.
     expect(mine.read('.git/FETCH_HEAD')).toBeUndefined()
     const { branches, current } = await call('gitListBranches', {
       projectLocation: mine.location,
@@ -333,7 +334,7 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     mine.git('pull', '--quiet')
     const status = () => call('getGitStatus', { projectLocation: mine.location })
-    // What the fork lacks of the original is no work of the user's.
+    // Commits that the fork lacks from the original aren't the user's own work.
     expect(await status()).toMatchObject({ ahead: 0 })
     commit(mine, { c: '1' })
     expect(await status()).toMatchObject({ ahead: 1 })
@@ -403,7 +404,7 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     mine.write({ a: 'one\nmine\n', b: 'mine\n', new: 'mine\n' })
     const projectLocation = mine.location
-    // The client recognises this by "git pull" and "would be overwritten".
+    // Clients recognise this error by "git pull" and "would be overwritten".
     await expect(call('gitPull', { projectLocation, remote: 'origin' })).rejects.toMatchObject({
       message: expect.stringMatching(/^git pull origin\/main .* would be overwritten/) as string,
     })
@@ -447,7 +448,7 @@ describe('with a remote', () => {
     await expect(call('gitPull', { projectLocation })).rejects.toMatchObject(named('Some conflicts'))
     const finish = () => call('gitCommit', { projectLocation, message: 'Merge', addAll: false })
     await expect(finish()).rejects.toMatchObject({ code: 'open_conflicts', ...named('[^]*') })
-    // An agent resolves them without a word to git.
+    // Agents often resolve conflicts in the files only, without staging them.
     mine.write({ 'lib/ä [1]': 'both\n' })
     await finish()
     expect(mine.git('show', 'HEAD:lib/ä [1]')).toBe('both\n')
@@ -465,7 +466,7 @@ describe('with a remote', () => {
     })
     const { keptStash } = await call('gitAbortMerge', { worktreeLocation: projectLocation })
     expect(mine.git('status', '--porcelain')).toBe('')
-    // By an agent in another worktree, which has the same list.
+    // An agent in another worktree stashes changes as well. All worktrees share one list of stashes.
     mine.write({ a: "an agent's\n" })
     mine.git('stash', 'push', '--quiet')
     expect(() => mine.git('stash', 'apply', keptStash!)).toThrow()
@@ -498,7 +499,7 @@ describe('with a remote', () => {
         )
     const push = () => call('gitPush', { projectLocation: mine.location })
 
-    // Work on another branch there is nobody's business.
+    // Unpushed commits on another branch of the submodule don't matter.
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     lib.git('switch', '--quiet', '--detach', 'origin/main')
     commit(mine, {})
@@ -507,7 +508,7 @@ describe('with a remote', () => {
     commit(mine, {})
     await push()
     await expect.poll(told).toEqual([['my lib']])
-    // It was told once.
+    // The missing commit was already reported.
     commit(mine, { a: '2' })
     await push()
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=y')
@@ -539,7 +540,7 @@ describe('with a remote', () => {
     await expect(fetched).rejects.toMatchObject({
       message: expect.stringMatching(/could not sign in/) as string,
     })
-    // Clients say "origin" for the usual remote, whatever it is called here.
+    // Clients use "origin" for the default remote, even if it has another name here.
     folder.git('remote', 'rename', 'origin', 'work')
     const again = call('gitFetch', { projectLocation: folder.location, remote: 'origin', prune: true })
     await expect(again).rejects.toMatchObject({
@@ -1038,7 +1039,8 @@ describe('worktrees', () => {
 
     for (const name of ['edited', 'generated', 'stashed', 'tagged'])
       rmSync(join(worktree.path, name), { recursive: true })
-    // Git takes only a link to it, and lists nothing once the repository is none any more.
+    // Git only commits a link to the repository, and lists none of its files even after its .git folder is
+    // gone.
     worktree.git('add', 'committed')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
     expect(await merge()).toMatchObject(refused('committed'))
@@ -1061,7 +1063,7 @@ describe('worktrees', () => {
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
     worktree.git(...allowed, 'update', '--init')
     const lib = testFolder(join(worktree.path, 'lib'))
-    // As in a shallow clone: git keeps no note of other branches.
+    // As in a shallow clone, Git only tracks one branch of the remote.
     lib.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--all', '--message=x')
@@ -1070,7 +1072,7 @@ describe('worktrees', () => {
     lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/more')
     expect(await merge()).toEqual({ merged: true })
 
-    // Fetched alone, it is on no branch that is known here once the library has moved on.
+    // A commit that was fetched on its own is on no known branch once the library has moved on.
     commit(library, { a: '2' })
     lib.git('fetch', '--quiet', '--depth=1', `file://${library.path}`, 'main')
     lib.git('switch', '--quiet', '--detach', 'FETCH_HEAD')
@@ -1184,7 +1186,7 @@ describe('worktrees', () => {
     expect(await merge()).toEqual({ merged: true })
     expect(folder.read('a')).toBe('feature\n')
 
-    // Also when the source branch is checked out nowhere.
+    // This must also work if the source branch isn't checked out anywhere.
     folder.git('switch', '--quiet', '--create', 'elsewhere')
     commit(worktree, { b: 'late\n' })
     expect(await merge()).toEqual({ merged: true })
@@ -1211,7 +1213,7 @@ describe('worktrees', () => {
     const worktreeLocation = worktree.location
     const fromSource = { worktreeLocation, sourceBranch: 'main', preserveLocalChanges: false }
     await expect(call('gitPullFromSource', fromSource)).rejects.toMatchObject(refused)
-    // Another message may be all that it takes.
+    // The merge stays open, since another message may satisfy the hook.
     expect(await call('getGitStatus', { projectLocation: worktreeLocation })).toMatchObject({
       unfinishedCommand: 'merge',
     })
@@ -1298,7 +1300,7 @@ describe('worktrees', () => {
     await expect(remove({ path: folder.path })).rejects.toMatchObject({ code: 'main_worktree' })
     await remove({ expectedBranch: 'mine', expectedOwnerToken: 'token' })
     expect(folder.git('branch', '--list', 'mine')).toBe('')
-    // Clients take "not found" for a success.
+    // Clients treat an error with "not found" as a success.
     await expect(remove({})).rejects.toMatchObject({ message: expect.stringMatching(/not found/i) as string })
     const gone = call('gitDeleteBranch', { projectLocation, branch: 'mine', force: true })
     await expect(gone).rejects.toMatchObject({ message: expect.stringMatching(/not found/i) as string })

@@ -14,7 +14,7 @@ import { takeBranch } from './takeBranch.ts'
 import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
 import { requireOwner } from './worktreeOwner.ts'
 
-/** Local branches first, each kind with its latest work on top. */
+/** Lists local branches, then remote ones, each starting with the most recent commits. */
 export async function listBranches(folder: string, options: { includeRemote: boolean }): Promise<BranchList> {
   const repository = await requireRepository(folder)
   const format = ['refname', 'objectname', 'HEAD', 'symref'].map((field) => `%(${field})`).join('%00')
@@ -34,7 +34,7 @@ export async function listBranches(folder: string, options: { includeRemote: boo
       const path = withoutStart(ref, 'refs/remotes/')
       const remote = remotes.find(({ name }) => path?.startsWith(`${name}/`))?.name
       if (path === undefined || remote === undefined) return []
-      // `origin/HEAD` is no branch: it says which one the remote shows first.
+      // `origin/HEAD` isn't a branch, but names the remote's default branch.
       if (target !== '') {
         const shown = withoutStart(target, `refs/remotes/${remote}/`) ?? ''
         if (remote === 'origin' || defaultBranch === '') defaultBranch = shown
@@ -51,8 +51,8 @@ export const hasBranch = (folder: string, branch: string) =>
   gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
 
 /**
- * What a remote last showed of a branch that is nowhere else, as in the clone of a single other branch: `origin/main`. The
- * copies in the user's own fork stay behind while others go on in `upstream`, and then its branch is meant.
+ * Returns the remote branch to use if there is no local one, such as `origin/main`. If `origin` is the user's
+ * fork, its copy may be outdated, and the branch in `upstream` is returned instead.
  */
 export async function findRemoteBranch(folder: string, branch: string): Promise<string | undefined> {
   const places = ['refs/remotes/origin/', 'refs/remotes/*/'].map((place) => `${place}${branch}`)
@@ -62,7 +62,7 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
     .map((line) => line.split(' ') as [commit: string, ref: string])
   const usual = found.find(([, ref]) => ref === `refs/remotes/origin/${branch}`) ?? found[0]
   if (!usual) return undefined
-  // Any other remote may be somebody's fork, whose work nobody has looked at.
+  // Other remotes don't count: they may be anyone's forks, whose commits nobody has reviewed.
   const original = found.find(([, ref]) => ref === `refs/remotes/upstream/${branch}`)
   const hasMore =
     original !== undefined &&
@@ -73,8 +73,9 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
 }
 
 /**
- * Runs a command that needs a branch, also where only remotes have it. One that begins at the original's still follows the copy
- * in the user's fork: a push to the original would be refused, or come between everybody's work.
+ * Runs a command that needs a branch, even if only remotes have it. A branch created from `upstream` tracks
+ * the copy in the user's fork instead: a push to the original would be refused, or mix with the work of
+ * others.
  */
 export async function takeWithRemotes(
   folder: string,
@@ -91,8 +92,9 @@ export async function takeWithRemotes(
 }
 
 /**
- * What the forge last showed of the branch that a pull request is to go to, in all its repositories. A remote elsewhere may run
- * whatever is pushed there as its main branch, and so may a fork: one that has all of the change tells nothing of its start.
+ * Returns the target branch of a pull request on all remotes of the same forge. Other remotes, such as a
+ * deployment server, may use any branch as their main one. Branches that already contain the whole change are
+ * left out, since they don't show where it started.
  */
 export async function findPullRequestBases(
   folder: string,
@@ -128,7 +130,7 @@ export async function switchBranch(
   const take = () =>
     takeBranch(folder, [...named, ...command]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
-      // Other remotes have it too, as in the clone of a fork.
+      // Several remotes have the branch, as in the clone of a fork.
       return takeWithRemotes(folder, name, command)
     })
   const to = (await hasBranch(folder, name))
@@ -141,7 +143,10 @@ export async function switchBranch(
   return { branch, tracking, ahead, behind }
 }
 
-/** Who works on a part of the repository is shown no changes but those there, and would read that some are in the way. */
+/**
+ * Explains which changes outside the project prevent a switch. In a project that is a part of its repository,
+ * users don't see these changes.
+ */
 async function describeChangesOutside(folder: string, error: unknown): Promise<Error | undefined> {
   if (!(error instanceof GitFailure)) return undefined
   const conflicts = / needs merge$/m.test(error.printed) && (await describeConflictsOutside(folder))
@@ -155,7 +160,9 @@ async function describeChangesOutside(folder: string, error: unknown): Promise<E
   return new HostError(409, 'changes_outside', sentence)
 }
 
-/** Nothing but git's own log would lead back to what was committed while no branch was checked out. */
+/**
+ * Throws if the current commits are on no branch. After a switch, only Git's reflog would lead back to them.
+ */
 async function refuseToLeaveCommits(folder: string): Promise<void> {
   if ((await currentBranch(folder)) !== '' || (await unfinishedCommand(folder))) return
   if (await isOnAnyRef(folder, 'HEAD')) return
@@ -181,7 +188,7 @@ export async function deleteBranch(
   if (expectedOwnerToken !== undefined && (await hasBranch(folder, branch))) {
     await requireOwner(folder, branch, expectedOwnerToken)
   }
-  // Git itself only asks whether the branch is merged into the one that happens to be checked out.
+  // Git itself only checks whether the branch is merged into the one that is checked out.
   if (!force && (await hasBranch(folder, branch)) && !(await isKeptElsewhere(folder, branch))) {
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`
     const commits = await listOwnCommits(folder, branch)
@@ -195,7 +202,7 @@ export async function deleteBranch(
 
 const MAX_NAMED_COMMITS = 20
 
-/** The newest commits that no other branch or tag leads to, with their subjects. */
+/** Lists the newest commits that are on no other branch or tag, with their subjects. */
 async function listOwnCommits(folder: string, branch: string): Promise<string[]> {
   const others = [`--exclude=${branch}`, '--branches', '--remotes', '--tags']
   const args = ['log', '--format=%h %s', `--max-count=${MAX_NAMED_COMMITS + 1}`, `refs/heads/${branch}`]
@@ -203,7 +210,7 @@ async function listOwnCommits(folder: string, branch: string): Promise<string[]>
   return commits.length > MAX_NAMED_COMMITS ? [...commits.slice(0, MAX_NAMED_COMMITS), '…'] : commits
 }
 
-/** Only as it was last seen here: others may have pushed to it since. */
+/** Deletes a remote branch, unless others have pushed to it since the last fetch. */
 async function deleteRemoteBranch(folder: string, remote: string, branch: string): Promise<void> {
   const known = `refs/remotes/${remote}/${branch}`
   const isKnown = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', known])

@@ -15,15 +15,15 @@ import {
 type Options = {
   keepInSource: boolean
   /**
-   * The folder of the checkout whose changes are wanted. Those beside a project that is a part of its repository are nowhere
-   * to be seen there, and somebody may be at work on them.
+   * The subfolder whose changes to carry. If a project is a part of its repository, its user doesn't see the
+   * changes outside, which somebody may be working on.
    */
   part?: string | undefined
 }
 
 /**
- * Brings the uncommitted changes of one checkout into another. Says whether they arrived; when they don't fit
- * there, both checkouts stay as they were.
+ * Brings the uncommitted changes of one checkout into another. Returns whether that succeeded. If the changes
+ * don't apply there, both checkouts stay as they were.
  */
 export async function carryChanges(
   from: string,
@@ -35,7 +35,7 @@ export async function carryChanges(
 
 async function copyChanges(from: string, to: string, part: string): Promise<boolean> {
   const snapshot = await snapshotFolder(join(from, part))
-  // What is staged beside the part is in it, too.
+  // The snapshot also contains staged changes from outside the part.
   const tree = part === '' ? snapshot.tree : await takeOnlyPart(from, snapshot.tree, part)
   const commit = await git(
     from,
@@ -48,7 +48,7 @@ async function copyChanges(from: string, to: string, part: string): Promise<bool
     await clear(to)
     return false
   }
-  // The changes were not ready to be committed there either.
+  // Cherry-pick stages the changes, but they aren't ready to be committed.
   await git(to, ['reset', '--quiet'])
   return true
 }
@@ -64,12 +64,14 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
   const { stashReapplied, leftInStash } = await putChangesBack(from, stash)
   await clear(to)
   if (stashReapplied) return false
-  // Somebody has gone on there meanwhile.
+  // The source checkout has changed meanwhile.
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', sentence)
 }
 
-/** Only for a checkout that was made a moment ago and holds nothing of the user yet. */
+/**
+ * Discards everything in a checkout. Only use it for one that was just created, without any work of the user.
+ */
 async function clear(folder: string): Promise<void> {
   await git(folder, ['reset', '--hard', '--quiet'])
   await git(folder, ['clean', '--force', '-d', '--quiet'])

@@ -9,7 +9,7 @@ import { hostForFolders, testFolder, testRepository, type TestFolder } from './t
 
 const { call } = hostForFolders()
 
-/** One word for each change: its letters, path and line counts. */
+/** Describes each change in a short text: its status letters, path and line counts. */
 async function status(folder: TestFolder) {
   const {
     staged,
@@ -139,7 +139,7 @@ describe('status', () => {
       hasRemote: true,
       remoteInfo: { url: 'https://github.com/owner/repo', platform: 'github', owner: 'owner', repo: 'repo' },
     })
-    // A tracked branch that is gone leaves nothing to track.
+    // Once the tracked branch is deleted, the status reports none.
     folder.git('update-ref', '-d', 'refs/remotes/origin/main')
     expect(await call('getGitStatus', { projectLocation: folder.location })).toMatchObject({
       tracking: '',
@@ -188,7 +188,7 @@ describe('staging and reverting', () => {
       /submodule/,
     )
     expect(folder.read('inner/a')).toBe('2')
-    // Another commit there is something to commit here, too.
+    // A new commit in the submodule is a change that can be committed here.
     const { git: gitInside } = testFolder(join(folder.path, 'inner'))
     const moveOn = async () => {
       const identity = ['-c', 'user.name=x', '-c', 'user.email=x']
@@ -198,7 +198,7 @@ describe('staging and reverting', () => {
     const moved = await moveOn()
     expect(moved).toMatchObject({ path: 'inner', isRepository: true })
     expect(moved).not.toHaveProperty('hasOnlyOwnChanges')
-    // What windows show of it is another commit then.
+    // After another commit, windows must load the diff again.
     expect((await moveOn())?.revision).not.toBe(moved?.revision)
     rmSync(join(folder.path, 'inner'), { recursive: true })
     await call('gitRevert', { projectLocation, filePath: 'inner' })
@@ -254,7 +254,7 @@ describe('staging and reverting', () => {
   })
 
   it.each(NASTY)('touches only the file that is named %j', async (name) => {
-    // Read as a pattern, `[id]` would also mean `i`.
+    // As a pattern, `[id]` would also match `i`.
     const folder = testRepository({ [name]: 'old\n', i: 'old\n' })
     const projectLocation = folder.location
     const file = { projectLocation, filePath: name }
@@ -286,7 +286,7 @@ describe('staging and reverting', () => {
       message: refused,
     })
     expect(folder.read(added)).toBe('mine')
-    // Of all changes, those are thrown away that the status lists.
+    // Discarding all changes only deletes files that the status lists.
     const all = call('gitRevertAll', { projectLocation })
     if (added.endsWith('.env')) await expect(all).rejects.toMatchObject({ message: refused })
     else await all
@@ -412,7 +412,7 @@ describe('diffs', () => {
       diff: staged.arrived,
     })
 
-    // What is made up for a file that git doesn't know yet is what git would print, but for the hash.
+    // The diff generated for an untracked file must equal Git's own, except for the hash.
     const comparable = (text: string) => text.replace(/^index .*\n/m, '').replace(/\t$/gm, '')
     folder.git('add', '--intent-to-add', 'untracked "file"')
     const { diff } = await call('getGitDiff', {
@@ -496,7 +496,7 @@ describe('commits', () => {
     const shown = unstaged.map(({ path }) => path)
     expect(shown).toEqual(['a', 'moved', 'Brötchen', 'Körbe [1]', 'b2'])
 
-    // An agent goes on, and one of the files is gone again.
+    // Meanwhile, an agent writes more files, and one of the listed files is deleted.
     folder.write({ b: '2\n', '.env': 'secret\n', staged: 'secret\n' })
     folder.git('add', 'staged')
     rmSync(join(folder.path, 'Körbe [1]'))
@@ -533,7 +533,7 @@ describe('commits', () => {
   it('tells a hook that refused, with all it printed', async () => {
     const folder = testRepository({ a: '1' })
     const hook = join(folder.path, '.git/hooks/pre-commit')
-    // Long lines must not hold up the host.
+    // Long lines must not block the host.
     writeFileSync(hook, '#!/bin/sh\necho "line 1: missing semicolon"\nprintf %01000000d 0\nexit 1\n')
     chmodSync(hook, 0o755)
     folder.write({ a: '2' })
@@ -553,7 +553,7 @@ describe('commits', () => {
     const refused = call('gitCommit', { projectLocation, message: 'x', addAll: true, requestId: 'mine' })
     await expect(refused).rejects.toThrow('The pre-commit hook failed')
     expect(folder.git('status', '--porcelain')).toBe('A  b\n?? a\n')
-    // For a page that was loaded anew meanwhile.
+    // A page that was reloaded meanwhile can still ask for the outcome.
     const ask = (requestId: string) => call('gitCommitOutcome', { projectLocation, requestId })
     await expect(ask('mine')).rejects.toThrow('The pre-commit hook failed')
     expect(await ask('unknown')).toEqual({})
@@ -563,7 +563,7 @@ describe('commits', () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     const after = folder.git('rev-parse', 'HEAD').trim()
-    // Like lint-staged, it leaves the mark of the request also where it only resets.
+    // Like lint-staged, this hook runs a reset, which leaves the request's mark in the reflog as well.
     const hook = '#!/bin/sh\ngit reset --quiet --soft HEAD\ntest -e ready\n'
     writeFileSync(join(folder.path, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
     const rename = '#!/bin/sh\necho "SHOP-7 $(cat "$1")" >"$1"\n'

@@ -10,7 +10,7 @@ import { findInTheWay, refuseOver, removeFiles } from './restoreFiles.ts'
 import { stage } from './stage.ts'
 import { listConflicts, listOpenConflicts, refuseMarkers } from './unfinished.ts'
 
-/* Moving changes between the folder, the index and nowhere. Clients name a renamed file by its new path only. */
+/* Stages, unstages and discards changes. Clients identify a renamed file by its new path only. */
 
 export async function stageFile(folder: string, path: string): Promise<void> {
   await refuseMarkers(folder, checkPath(folder, path))
@@ -18,15 +18,16 @@ export async function stageFile(folder: string, path: string): Promise<void> {
 }
 
 /**
- * An agent may be writing at the same moment, so whoever names what the user was shown leaves all else alone. Other repositories
- * in the folder stay out too: git would commit mere links to them, and nobody else could follow those.
+ * Stages all changes, or only the files in `shown`: an agent may be writing others at the same moment, which
+ * the user hasn't seen. Nested repositories are left out, because Git would only commit links to them that
+ * nobody else could follow.
  */
 export async function stageAll(
   folder: string,
   shown?: readonly string[],
   env?: { GIT_INDEX_FILE: string },
 ): Promise<void> {
-  // Staging them would call them resolved.
+  // Staging files with open conflicts would mark these as resolved.
   const open = await listOpenConflicts(folder)
   if (!shown) {
     const leftOut = [...open, ...(await listInnerRepositories(folder))]
@@ -38,7 +39,7 @@ export async function stageAll(
   const args = ['ls-files', '--others', '--modified', '--exclude-standard', '-z']
   const listed = await runGit(folder, args, { env })
   if (listed.exitCode !== 0) throw new GitFailure(args, listed)
-  // As bytes: a name may be in an old encoding.
+  // Keep names as bytes, since they may be in other encodings.
   const names = listed.output.toString('latin1').split('\0')
   const paths = names
     .filter((name) => !name.endsWith('/'))
@@ -49,13 +50,13 @@ export async function stageAll(
   await stage(folder, [LITERAL, 'add', '--all', ...FROM_INPUT], { input, env })
 }
 
-/** Those that git doesn't follow as submodules. */
+/** Lists nested repositories that aren't submodules. */
 export async function listInnerRepositories(folder: string): Promise<string[]> {
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   return added.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1))
 }
 
-/** A command has room for some hundred names only. */
+/** Reads paths from stdin, because a command line only has room for a few hundred. */
 export const FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'] as const
 
 export async function unstageFile(folder: string, path: string): Promise<void> {
@@ -64,7 +65,7 @@ export async function unstageFile(folder: string, path: string): Promise<void> {
 }
 
 export async function unstageAll(folder: string, except: readonly string[] = []): Promise<void> {
-  // Git would take them for plain changes, and their markers could be committed.
+  // Git would turn conflicts into ordinary changes, whose markers could then be committed.
   const conflicts = await listConflicts(folder)
   const input = ['.', ...[...conflicts, ...except].map(allBut)].join('\0')
   await git(folder, ['reset', '--quiet', ...FROM_INPUT], { input })
@@ -72,21 +73,21 @@ export async function unstageAll(folder: string, except: readonly string[] = [])
 
 const allBut = (path: string) => `:(exclude,literal)${path}`
 
-/** Unlike `restore --staged`, this also works before the first commit. */
+/** Unstages files. Unlike `restore --staged`, this also works before the first commit. */
 async function reset(folder: string, paths: readonly string[]): Promise<void> {
   await git(folder, [LITERAL, 'reset', '--quiet', '--', ...paths])
 }
 
-/** How the index marks a repository in the repository, which git doesn't restore with the files around it. */
+/** The mode of submodules in the index. Git doesn't restore their files together with those around them. */
 const SUBMODULE = '160000 '
 
-/** Throws away what is not staged. A file that git doesn't follow is deleted, unless it is ignored. */
+/** Discards a file's unstaged changes. Deletes untracked files, unless they are ignored. */
 export async function revertFile(folder: string, path: string): Promise<void> {
   const [announced] = await forgetAnnounced(folder, checkPath(folder, path))
   if (announced !== undefined) return removeFiles(folder, [announced])
   const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', path])
   const isThere = async () => (await lstat(join(folder, path)).catch(() => undefined)) !== undefined
-  // A submodule whose folder was deleted gets that back, though empty.
+  // If a submodule's folder was deleted, Git restores it as an empty folder.
   if (followed !== '' && !(followed.startsWith(SUBMODULE) && (await isThere()))) {
     await restore(folder, [path])
     return
@@ -99,14 +100,18 @@ export async function revertFile(folder: string, path: string): Promise<void> {
 export const leftAlone = (path: string) =>
   `"${path}" is ignored or a repository of its own, so it was left alone.`
 
-/** Like `stageAll`, and all the more: what is thrown away here doesn't come back. */
+/**
+ * Discards all unstaged changes, or only those of the files in `shown`. Others must stay, since discarded
+ * changes can't be recovered.
+ */
 export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {
   const among = shown && new Set(shown)
   const isMeant = (path: string) => path !== '' && (!among || among.has(path))
-  // Exactly what the status lists. With an ignore file restored, git would call more files new than the user saw.
+  // List new files before restoring any: a restored ignore file could turn further files into new ones that
+  // the user didn't see.
   const added = (await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   const announced = await forgetAnnounced(folder, '.')
-  // Other repositories in the folder end with a slash.
+  // Paths of nested repositories end with a slash.
   await removeFiles(
     folder,
     [...added, ...announced].filter((path) => isMeant(path) && !path.endsWith('/')),
@@ -116,7 +121,10 @@ export async function revertAll(folder: string, shown?: readonly string[]): Prom
   await restore(folder, changed.split('\0').filter(isMeant))
 }
 
-/** Git would empty files of which it was only told that they will come (`git add -N`). They are as new as others. */
+/**
+ * Unstages files that were only announced with `git add -N`, and returns them. They count as new files, but
+ * `git restore` would empty them.
+ */
 export async function forgetAnnounced(folder: string, path: string): Promise<string[]> {
   const args = [LITERAL, 'diff', '--name-only', '--relative', '--diff-filter=A', '-z', '--', path]
   const announced = (await git(folder, args)).split('\0').filter(Boolean)
@@ -133,7 +141,10 @@ async function restore(folder: string, paths: readonly string[]): Promise<void> 
   refuseOver(inTheWay)
 }
 
-/** Git itself takes any path in the repository, of which the project may be only a part. */
+/**
+ * Throws if the path is outside the folder. Git accepts any path in the repository, of which the project may
+ * be only a part.
+ */
 function checkPath(folder: string, path: string): string {
   requireInside(folder, resolve(folder, path))
   return path

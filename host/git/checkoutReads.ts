@@ -13,10 +13,10 @@ import { readFollowed } from './worktreeOwner.ts'
 import { listWorktrees } from './worktrees.ts'
 
 type StatusOptions = Parameters<typeof readStatus>[1] & Patience
-/** For what windows ask on their own clock, whenever something has changed somewhere in a project. */
+/** Set `isPatient` for automatic refreshes by windows, which may get older answers. */
 type Patience = { isPatient?: boolean }
 
-/** Long enough for the start of a window, which reads all anew after its first fetch. */
+/** Covers the start of a window, which reads everything again after its first fetch. */
 const LIFETIME_MS = 6_000
 const lifetimeOf = ({ isPatient = false }: Patience) => (isPatient ? 10 * LIFETIME_MS : LIFETIME_MS)
 
@@ -27,8 +27,8 @@ const aboutFiles = (name: string, patience: Patience): Question => ({
 })
 
 /**
- * What clients and the host's own watches read of checkouts. After a change every window asks for all of the project,
- * mostly for what was just read, so git is asked only for what may have changed since.
+ * Caches what clients and the host read about checkouts. After a change, every window requests everything
+ * about the project again, so Git only runs for what may have changed.
  */
 export class CheckoutReads {
   readonly #checkoutsAt: (folder: string) => readonly WatchedCheckout[]
@@ -42,20 +42,21 @@ export class CheckoutReads {
     const question = (name: string) => aboutFiles(name, options)
     const answers = await this.#answersAt(folder, [question('full'), question(detail)])
     if (!answers) return readStatus(folder, { detail, signal })
-    // Who asks for a summary is content with more.
+    // A full status also answers a request for a summary.
     const full = answers.find<GitStatusEntry>(question('full'))
     const earlier = this.#checkoutsAt(folder)[0]?.status
     return full ?? answers.read(question(detail), () => readStatus(folder, { detail, earlier }))
   }
 
   /**
-   * The folders that git ignores, for a watch that begins. It gets them with the status that everybody wants to know then.
+   * Returns the ignored folders for a watch that is starting. Git lists them together with the status, which
+   * is needed at the same time anyway.
    */
   async ignoredFolders(folder: string, answers: HeldAnswers | undefined): Promise<string[]> {
     const ignored = await new Promise<string[] | undefined>((resolve) => {
       const read = () => readStatus(folder, { tellIgnored: resolve })
       const status = answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
-      // There may be no repository, and git may fail.
+      // Don't wait forever if there is no repository or Git fails.
       const giveUp = () => resolve(undefined)
       status.then(giveUp, giveUp)
     })
@@ -66,7 +67,7 @@ export class CheckoutReads {
     return this.#readShared(folder, 'branches', patience, () => listBranches(folder, { includeRemote: true }))
   }
 
-  /** Never patient: no watch sees worktrees come and go. */
+  /** Always uses the short lifetime, because no watch notices when worktrees are added or removed. */
   worktrees(folder: string): Promise<WorktreeInfo[]> {
     return this.#readShared(folder, 'worktrees', {}, async () => {
       const found = await listWorktrees(folder)
@@ -86,7 +87,7 @@ export class CheckoutReads {
 
   async #readShared<T>(folder: string, name: string, patience: Patience, read: () => Promise<T>): Promise<T> {
     const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(patience) }
-    // Worktrees have no watch over the branches.
+    // Only the watch of the main checkout follows the branches.
     const answers = await this.#answersAt(
       folder,
       [question],
@@ -101,7 +102,8 @@ export class CheckoutReads {
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    // What was read while the watch began will mostly do, but only the complete one knows.
+    // Answers that were read while the watch was starting may still be valid, which is only known once it has
+    // started.
     if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }

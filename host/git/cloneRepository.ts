@@ -13,12 +13,12 @@ import { hasOnlyHookFailed } from './takeBranch.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 
-/** By folder. */
+/** Running clones, by target folder. */
 const underWay = new Map<string, { url: string; done: Promise<void> }>()
 
 /**
- * Clones into a new folder and answers its path. A clone that fails leaves nothing behind. Who asks again for one that is
- * under way waits for it, like a window that was loaded anew meanwhile.
+ * Clones a repository into a new folder and returns its path. A failed clone leaves nothing behind. Repeating
+ * the request while the clone is running, for example after a page reload, waits for it.
  */
 export async function cloneRepository(
   host: HostContext,
@@ -57,10 +57,12 @@ async function cloneInto(parentPath: string, name: string, url: string, env: Rec
     code === 'ENOENT' ? undefined : ['a file'],
   )
   if (content?.length) throw new HostError(422, 'project_folder_exists', `${folder} already exists.`)
-  // Killed by force, git leaves half a repository: it must not stand in the way of the next try, nor look like a whole one.
+  // Clone into a temporary folder. A killed Git leaves an incomplete repository, which must not block the
+  // next attempt or look complete.
   const half = `.${name}.cloning`
   await rm(join(parentPath, half), { recursive: true, force: true })
-  // A large repository over a slow line takes hours, and only its progress shows that it still arrives.
+  // A large repository can take hours on a slow connection. Only its progress output shows that Git isn't
+  // stuck.
   await git(parentPath, ['clone', '--progress', '--', url, half], { env }).catch(async (error: unknown) => {
     const isThere = error instanceof GitFailure && (await hasOnlyHookFailed(join(parentPath, half), error))
     if (!isThere) throw error
@@ -74,8 +76,9 @@ type ForgeSource = Extract<Source, { kind: 'github' }>
 const MAX_SSH_SILENCE_MS = 15_000
 
 /**
- * Who told `gh` to use SSH often has no other way to push from a terminal. The key is mostly that of the active account, and may
- * want a password that nobody can be asked for here.
+ * Returns the SSH URL if the user has configured `gh` for SSH and it works without a prompt. These users
+ * often have no other way to push from a terminal. The key usually belongs to the active account, and may
+ * need a passphrase that can't be entered here.
  */
 async function findSshUrl(gh: string, folder: string, source: ForgeSource): Promise<string | undefined> {
   const { host, login } = source.account

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { forEachLimited } from '../../renderer/contracts/helpers/forEachLimited.ts'
 import { git } from './git.ts'
 
-/** Somebody's dependencies are fifty thousand files. */
+/** Limits open files, since installed dependencies can have fifty thousand. */
 const FILES_AT_ONCE = 16
 
 /**
@@ -22,7 +22,7 @@ export async function copyIgnoredFiles(
     .flatMap((pattern) => pathspecsOf(pattern, prefix))
   if (pathspecs.length === 0) return
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '-z', '--', ...pathspecs]
-  // Other repositories and worktrees in the folder end with a slash.
+  // Nested repositories and worktrees end with a slash.
   const files = (await git(from, args)).split('\0').filter((file) => file !== '' && !file.endsWith('/'))
   const folders = new Set(files.map((file) => dirname(join(to, file))))
   for (const folder of folders) await mkdir(folder, { recursive: true })
@@ -37,18 +37,18 @@ export async function copyIgnoredFiles(
 async function copyNew(from: string, to: string): Promise<void> {
   try {
     if ((await lstat(from)).isSymbolicLink()) await symlink(await readlink(from), to)
-    // Large files cost nothing where the disk can share them.
+    // Where the file system supports it, the copies share their data with the originals.
     else await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
   } catch (error) {
-    // The branch has a file of its own there, or a running program has just removed this one. What a container keeps to
-    // itself, nobody could read in the worktree either.
+    // Skip files that the new branch has itself, that a running program has just deleted, or that the user
+    // can't read, such as a container's.
     if (!['EEXIST', 'ENOENT', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
   }
 }
 
 /**
- * As in ignore files: a bare name is looked for in every folder, and a folder means all that is in it. A path may begin
- * at the project or at the repository that it is a part of.
+ * Converts a pattern to Git's pathspecs, with the rules of ignore files: a bare name matches in every folder,
+ * and a folder includes its contents. Paths may be relative to the project or to its repository.
  */
 function pathspecsOf(pattern: string, prefix: string): string[] {
   const path = pattern.replace(/^\/|\/$/g, '')

@@ -4,8 +4,9 @@ import { readChanges } from './readChanges.ts'
 type Counting = (files: readonly GitFileChange[]) => Promise<GitFileChange[]>
 
 /**
- * Git's start is most of what counting lines takes. So what had changed at an earlier look is counted while git still looks
- * for what has changed by now, and then only the rest.
+ * Counts the changed lines of files. Most of the time goes into starting Git. Therefore, files that had
+ * changed at an earlier check are counted while Git still looks for the current changes, and only the others
+ * afterwards.
  */
 export function countChanges(
   folder: string,
@@ -15,7 +16,7 @@ export function countChanges(
   const begin = (staged: boolean, expected: readonly GitFileChange[] = []): Counting => {
     const read = async (among: readonly GitFileChange[]) =>
       among.length > 0 ? (await readChanges(folder, { staged, among, signal })).files : []
-    // What fails here is read once more below.
+    // If this fails, the files are read again below.
     const counting = read(expected.filter(({ status }) => status !== '?')).catch(() => [])
     return async (files) => {
       const counted = new Map((await counting).map((file) => [stateOf(file), file]))
@@ -28,6 +29,8 @@ export function countChanges(
   return { staged: begin(true, earlier?.staged), unstaged: begin(false, earlier?.unstaged) }
 }
 
-/** As git's index has it. Who writes the file meanwhile has it read again. */
+/**
+ * Identifies the version of a file that Git compared. If the file has changed meanwhile, it is counted again.
+ */
 const stateOf = ({ path, oldPath = '', status, revision }: GitFileChange) =>
   [path, oldPath, status, revision].join('\0')

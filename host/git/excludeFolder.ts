@@ -3,7 +3,7 @@ import { join, relative, sep } from 'node:path'
 import { readForeignText } from '../files/readForeignFile.ts'
 import type { Repository } from './repository.ts'
 
-/** Hides a folder from git on this machine only, without a change to the project's own ignore files. */
+/** Hides a folder from Git on this machine only, without changing the project's ignore files. */
 export async function excludeFolder(repository: Repository, folder: string): Promise<void> {
   const { file, pattern } = exclusionOf(repository, folder)
   const present = await readForeignText(file).catch(() => '')
@@ -12,7 +12,10 @@ export async function excludeFolder(repository: Repository, folder: string): Pro
   await appendFile(file, `${present === '' || present.endsWith('\n') ? '' : '\n'}${pattern}\n`)
 }
 
-/** Once the folder is gone: all checkouts share the list, and a new folder of this name would be hidden in each. */
+/**
+ * Reverts `excludeFolder` after the folder was deleted. All checkouts share the list, so a new folder with
+ * the same name would be hidden everywhere.
+ */
 export async function includeFolder(repository: Repository, folder: string): Promise<void> {
   const { file, pattern } = exclusionOf(repository, folder)
   const lines = (await readForeignText(file).catch(() => '')).split('\n')

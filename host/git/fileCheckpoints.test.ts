@@ -51,7 +51,7 @@ it('gives files back as they were at a message, and touches nothing else', async
   expect(read).toEqual(['before\n', 'one\n', 'before\n', undefined, 'one\n', 'after\n'])
   expect(folder.git('rev-parse', 'HEAD')).toBe(head)
   expect(folder.git('log', '--all', '--format=%s').trim().split('\n')).toEqual(['by the agent', 'first'])
-  // Git must not clean them up while the thread exists.
+  // Git's garbage collection must keep them while the thread exists.
   folder.git('gc', '--quiet', '--prune=now')
   await call('restoreFileCheckpoint', { ...at, checkpointItemId: 'answer 1' })
   expect(folder.read('other/new')).toBe('after\n')
@@ -83,7 +83,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
     await checkpoints.create(folder.path, threadId, message)
     folder.write(files)
     const end = checkpoints.endTurn(folder.path, threadId)
-    await wait(20) // The clock of files may be a little behind.
+    await wait(20) // File timestamps may lag slightly behind the clock.
     folder.write({ 'mine/at once': 'mine\n' })
     await end
   }
@@ -104,7 +104,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
     ' D gone\n M "my notes"\n?? "mine/at once"\n?? mine/last\n?? mine/too\n',
   )
 
-  // What somebody has changed since then is theirs.
+  // Files that were changed since then stay as they are.
   folder.write({ code: 'mine by now\n' })
   const broughtBack = checkpoints.restore(folder.path, threadId, reverted!.copyItemId!)
   await expect(broughtBack).rejects.toThrow(/left as they are:\ncode$/)
@@ -163,7 +163,7 @@ it("keeps the lines that others have written into the agent's files, where both 
     folder.write(files)
     await checkpoints.endTurn(app.path, 't15')
   }
-  // Merely an answer. What the user writes after it was there before the agent changed anything.
+  // The first turn changes no files, so what the user writes next existed before the agent's first change.
   await turn('m0', {})
   folder.write({ 'app/touching': '1\nmine\n', 'app/new': 'mine\n' })
   const first = { 'app/touching': 'agent\n', 'app/own': 'agent\n', 'app/new': 'agent\n' }
@@ -269,7 +269,7 @@ it('leaves files as they are that are ignored or too large by now, and offers th
   const reverted = await checkpoints.revert(folder.path, 't8', 'm1')
   expect(reverted).toMatchObject({ files: ['.gitignore', 'code', 'old.log'], left: ['.env', 'data', 'kept'] })
   expect(read()).toEqual(['A=1\nKEY=mine\n', 'mine\n', 'one\n', 'one\n'])
-  // No longer ignored, they are as little part of the way back.
+  // Files that were ignored stay excluded when the revert is undone, even if they no longer are.
   folder.write({ '.env': 'A=2\n' })
   await checkpoints.restore(folder.path, 't8', reverted!.copyItemId!)
   expect(read()).toEqual(['A=2\n', 'mine\n', 'by the agent\n', undefined])
@@ -292,7 +292,7 @@ it.each([
   const worktree = join(folder.path, '..', `${basename(folder.path)} moved`)
   folder.git('worktree', 'add', '--quiet', '-b', 'moved', worktree)
   const moved = checkpoints.moveTurn(worktree, 't6')
-  // It doesn't wait for us.
+  // The agent doesn't wait for the checkpoint.
   writeFileSync(join(worktree, 'code'), 'by the agent\n')
   writeFileSync(join(worktree, 'new'), 'by the agent\n')
   await Promise.all([moved, checkpoints.endTurn(worktree, 't6')])
@@ -356,7 +356,7 @@ it('takes back what an agent has done since it read a steering message, and noth
   await expect.poll(() => call('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [{}] })
   folder.write({ '.git/kept': '' })
   await thread.until('finished')
-  await wait(20) // The clock of files may be a little behind.
+  await wait(20) // File timestamps may lag slightly behind the clock.
   folder.write({ notes: 'mine\n' })
   const revert = { checkpointItemId: 'steers', operationKey: 'k' }
   expect(await thread.post('checkpoint-revert', revert)).toMatchObject({ files: ['more'] })
@@ -425,7 +425,7 @@ it('reads the lists of ignored files of no earlier messages when a turn ends or 
   read = []
   await checkpoints.endTurn(folder.path, 't10')
   expect(checkpoints.list('t10').checkpoints).toHaveLength(3)
-  // That of the end itself.
+  // Only the list of the new checkpoint is read, not those of earlier messages.
   expect(JSON.stringify(read).split('one.log')).toHaveLength(2)
 })
 

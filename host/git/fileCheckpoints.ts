@@ -21,37 +21,52 @@ import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.t
 import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /**
- * `before` a message was sent, or `after` the turn that it began, by the item that a client names. Both may be told by the
- * same item. At the `end` of each turn the host itself looks, by its message; with the one that a kill of the host cut off,
- * `later` lists what has changed since then. What the user wrote in our own editor during the turn is kept as `edits`. A revert
- * keeps a `copy` of the files and what it made of them.
+ * The kind of a checkpoint:
+ * - `before`: before a message was sent. Clients name the item.
+ * - `after`: after the turn that the message started. Clients name the item, which may be the same.
+ * - `end`: the end of a turn, recorded by the host under the turn's message.
+ * - `later`: what has changed since the end of a turn that was cut off when the host was killed.
+ * - `edits`: what the user changed in our own editor during a turn.
+ * - `copy` and `reverted`: the files before and after a revert.
  */
 type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverted'
 
-/** What a revert did, and the name under which `restore` takes it back. `left`: what the agent changed too, and stays. */
+/**
+ * The result of a revert. Pass `copyItemId` to `restore` to undo it. `left` lists files that the agent
+ * changed as well, but that stay as they are.
+ */
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 
-/** By thread. Turns end in one place and are asked about in others. */
+/** Pending work on the end of a thread's turn, by thread. Other calls wait for it. */
 const ending = new Map<string, Promise<unknown>>()
 
-/** By thread and message: those that are being made. Whoever sends a message and its thread both ask for them. */
+/**
+ * Checkpoints that are being created, by thread and message. Both the client that sends a message and its
+ * thread request one.
+ */
 const beginning = new Map<string, Beginning>()
 
 type Beginning = {
   made: Promise<FileCheckpoint>
-  /** Settles when an agent has waited long enough for it. */
+  /** Resolves when an agent has waited long enough for the checkpoint. */
   inTime: Promise<unknown>
 }
 
-/** A file that the user has changed in our own editor, by its path in the folder. */
+/** A change that the user made in our own editor. The path is relative to the folder. */
 export type UserEdit = { path: string; before: Buffer | undefined; after: Buffer | undefined }
 
 const NO_FILE = '-'
 
-/** Large repositories may need longer. By then the agent works, and the files may show its first changes. */
+/**
+ * The longest that an agent waits for a checkpoint. Large repositories may need more time, and their
+ * checkpoint may then include the agent's first changes.
+ */
 const AGENT_WAIT_MS = 5_000
 
-/** By repository. Git writes its whole list of references anew for each removal, and refuses two at once. */
+/**
+ * One queue per repository: for each removal, Git rewrites its whole list of refs, and it refuses two
+ * removals at once.
+ */
 const inForgettingQueue = createKeyedQueue()
 
 const JUST_MADE_MS = 30_000
@@ -67,15 +82,19 @@ type BriefRow = {
   tree: string
   created_at: string
 }
-/** Of many ignored files the names are packed. */
+/** A long list of ignored files is stored compressed. */
 type Row = BriefRow & { left_out: string | Uint8Array }
 
-/** All but the list of ignored files, which can be long and would be read for every message of a thread. */
+/**
+ * All columns except the list of ignored files, which can be long and isn't needed for every message of a
+ * thread.
+ */
 const BRIEF = 'key, thread_id, moment, item_id, base_item_id, repository, tree, created_at'
 
 /**
- * The files of a project as they were at a thread's messages and at the ends of its turns. Git keeps them as trees
- * with references of their own, which neither branches nor logs show; the store knows which is which.
+ * Stores the state of a project's files at each message of a thread and at the end of each turn. Git keeps
+ * these as trees with their own refs, which appear neither as branches nor in logs. The host's store maps
+ * them to messages.
  */
 export class FileCheckpoints {
   readonly #store: Store
@@ -85,24 +104,28 @@ export class FileCheckpoints {
   }
 
   /**
-   * A message that is sent again keeps its first checkpoint: the agent may have changed files since. Not so the last ones
-   * that reached none, whether this is one of them or takes them along: what has changed meanwhile is the user's work.
+   * Creates the checkpoint for a message. If the message is sent again, it keeps its first checkpoint, since
+   * the agent may have changed files since. The exception are the latest messages that no agent received:
+   * changes since then are the user's, so these checkpoints are replaced.
    */
   create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
     return this.#begin(folder, threadId, itemId).made
   }
 
-  /** Wait for it before an agent may touch the files. It can do without one. */
+  /**
+   * Wait for this before an agent may change files. If the checkpoint takes too long or fails, the agent
+   * starts without it.
+   */
   async createInTime(folder: string, threadId: string, itemId: string): Promise<void> {
     await this.#begin(folder, threadId, itemId).inTime
   }
 
   /**
-   * For a message that steers. What is there was done for the message before it, and what the turn does from now on belongs to
-   * this one. The agent goes on meanwhile.
+   * Creates the checkpoint for a message that steers a running turn. Changes so far belong to the previous
+   * message, and later ones to this message. The agent continues meanwhile.
    */
   async createDuringTurn(folder: string, threadId: string, itemId: string): Promise<void> {
-    // Two may be read at once, and keep their order.
+    // Two messages may arrive at once, and must keep their order.
     const earlier = ending.get(threadId)
     const create = async () => {
       await earlier
@@ -111,7 +134,8 @@ export class FileCheckpoints {
       const read = this.#find(threadId, 'before', itemId)
       if (!former || !read || former.item_id === itemId) return
       const { item_id: formerId, repository } = former
-      // The agent may yet move, and what is noted for this message then tells of another folder.
+      // Store the state as the previous message's end, too: if the agent moves to another folder, this
+      // message's checkpoint is replaced by one of that folder.
       this.#drop(threadId, 'end', formerId)
       await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
     }
@@ -149,7 +173,10 @@ export class FileCheckpoints {
     return ids.slice(ids.findLastIndex(isSent) + 1)
   }
 
-  /** The state in which a turn left the files. `baseItemId` names the checkpoint from which it began. */
+  /**
+   * Returns the state in which a turn left the files. `baseItemId` names the checkpoint at which the turn
+   * started.
+   */
   async finalize(
     folder: string,
     threadId: string,
@@ -167,14 +194,14 @@ export class FileCheckpoints {
   }
 
   /**
-   * The agent goes on in another folder of the repository, and a revert acts there: what counts is how that looks now. Files
-   * of two folders don't tell what it has changed.
+   * Replaces the turn's starting point when the agent moves to another folder of the repository. A revert
+   * will act on that folder, and comparing the two folders wouldn't show what the agent has changed.
    */
   async moveTurn(folder: string, threadId: string): Promise<void> {
     if (!this.#lastMessage(threadId)) return
     const earlier = ending.get(threadId)
     const move = snapshotMovedTo(folder).then(async (snapshot) => {
-      // It may just have read another message.
+      // The agent may have received another message meanwhile.
       await earlier
       const { item_id: itemId, repository } = this.#lastMessage(threadId)!
       this.#drop(threadId, 'before', itemId)
@@ -183,30 +210,30 @@ export class FileCheckpoints {
     await this.#whileEnding(threadId, move)
   }
 
-  /** What changes from now on, until the next message, is not the agent's work. */
+  /** Records the end of the agent's turn. Changes between now and the next message aren't the agent's. */
   async endTurn(folder: string, threadId: string): Promise<void> {
     const endedAt = Date.now()
     await ending.get(threadId)
     const message = this.#lastMessage(threadId)
     if (!message) return
     const { item_id: itemId, repository, tree } = message
-    // Git takes its time to look, and the user may write a new file meanwhile.
+    // The snapshot takes a while. Leave out new files that the user writes meanwhile.
     const isOfLater = async (path: string, changedAt: number) =>
       Math.floor(changedAt) > endedAt &&
       (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
     const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
-      // A message that was sent during a turn gets the end of its own turn later.
+      // A message that was sent during a turn already has an end, which that of its own turn replaces.
       this.#drop(threadId, 'end', itemId)
       return this.#keep(threadId, 'end', { itemId, repository, snapshot })
     })
     await this.#whileEnding(threadId, end)
   }
 
-  /** The last turn was cut off, and whoever did that may have left no time to look. */
+  /** Records the end of a turn that was cut off, possibly before the host could take a snapshot. */
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
-    // An older one is that of the turn during which the message was sent.
+    // An older end belongs to the turn during which the message was sent.
     if (!message || (end && end.created_at >= endedAt)) return
     await this.endTurn(folder, threadId)
     const { item_id: itemId, repository, tree: before } = message
@@ -221,7 +248,10 @@ export class FileCheckpoints {
     await this.#keep(threadId, 'later', { itemId, repository, snapshot: { tree, leftOut: later } })
   }
 
-  /** The user has written or deleted a file while the agent was at work. Without contents there was, or is, none. */
+  /**
+   * Records that the user has changed a file while the agent was working. `before` or `after` is undefined if
+   * the file didn't or doesn't exist.
+   */
   async noteEdit(folder: string, threadId: string, { path, before, after }: UserEdit): Promise<void> {
     const message = this.#lastMessage(threadId)
     if (!message || (before && after?.equals(before))) return
@@ -236,7 +266,7 @@ export class FileCheckpoints {
       const { item_id: itemId, repository } = message
       const known = this.#find(threadId, 'edits', itemId)
       const leftOut = [...(known ? asSnapshot(known).leftOut : []), edit]
-      // Git must not clean the contents away.
+      // Reference the contents from a tree, so that Git doesn't delete them.
       const blobs = new Set(leftOut.flatMap((line) => line.split(' ').slice(0, 2)))
       blobs.delete(NO_FILE)
       const input = Array.from(blobs, (blob) => `100644 blob ${blob}\t${blob}\n`).join('')
@@ -257,7 +287,10 @@ export class FileCheckpoints {
     }
   }
 
-  /** The files that a revert to this moment would change, those of the agent's turns since, and where that takes more along. */
+  /**
+   * Returns the files that a revert to this message would change. `withOthersWork` lists those that would
+   * lose changes by others, and `pushed` those that remotes already have.
+   */
   async filesToRevert(
     folder: string,
     threadId: string,
@@ -276,8 +309,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Takes back what the agent's turns have changed since, or only the `chosen` files. What others did between the turns stays, and
-   * so does what the user did in our own editor.
+   * Reverts what the agent's turns have changed since, or only the `chosen` files. Changes that others made
+   * between the turns stay, and so do those that the user made in our own editor.
    */
   async revert(
     folder: string,
@@ -325,7 +358,7 @@ export class FileCheckpoints {
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
-    // An earlier try whose answer got lost has brought some back by now.
+    // An earlier attempt, whose answer was lost, may already have restored some files.
     const missing = new Set((await changesBetween(folder, present.tree, copy.tree)).map(({ path }) => path))
     const left = files.flatMap(({ path }) => (changed.has(path) && missing.has(path) ? path : []))
     if (left.length === 0) return
@@ -337,8 +370,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Lets go of all that was kept for a thread, or only of what was kept before a time; git then cleans up in its own time.
-   * What git refuses stays known, for another try.
+   * Deletes a thread's checkpoints, or only those from before a given time. Git frees the space later.
+   * Checkpoints that Git fails to delete stay in the store for another attempt.
    */
   async forget(threadId: string, before?: string): Promise<void> {
     await ending.get(threadId)
@@ -354,7 +387,7 @@ export class FileCheckpoints {
   }
 
   async #forgetRows(repository: string, rows: readonly BriefRow[]): Promise<void> {
-    // It may be gone by now, and all of this with it.
+    // If the repository was deleted, its refs are gone as well.
     if (existsSync(join(repository, 'HEAD'))) {
       const references = rows.map((row) => reference(row.thread_id, row.moment, row.item_id))
       const input = references.map((name) => `delete ${name}\n`).join('')
@@ -365,7 +398,10 @@ export class FileCheckpoints {
     })
   }
 
-  /** A project's folder has moved. Of threads that are gone something may still be kept, too. */
+  /**
+   * Updates the paths of repositories after a project's folder was moved. Includes deleted threads, which may
+   * still have checkpoints.
+   */
   followProject(projectId: string, placeNow: (place: string) => string | undefined): void {
     const kept = this.#store
       .prepare('SELECT DISTINCT repository FROM file_checkpoints')
@@ -382,7 +418,7 @@ export class FileCheckpoints {
     }
   }
 
-  /** Threads that are gone and for which nothing was kept since then, but something still is. */
+  /** Returns deleted threads that still have checkpoints, all of them from before the given time. */
   removedBefore(time: string): string[] {
     return this.#store
       .prepare(
@@ -449,7 +485,7 @@ export class FileCheckpoints {
       )
       for (const { path } of changes) {
         if (edited.has(path)) {
-          // What the agent did to it before, between and after the user's edits, if anything.
+          // The agent's changes before, between and after the user's edits, if there are any.
           if (edited.get(path)!.length > 0) byAgent.add(path)
           byOthers.push(path)
           continue
@@ -469,7 +505,10 @@ export class FileCheckpoints {
     return { files, left: changed.flatMap(({ path }) => (isLeft(path) ? path : [])), turns }
   }
 
-  /** What was there before the next message is nearer to a turn's end than what is there now. */
+  /**
+   * Returns the files at the end of a message's turn. If the end wasn't recorded, the state before the next
+   * message is closer to it than the current one.
+   */
   #endOf(threadId: string, messageItemId: string): Row | undefined {
     const end = this.#find(threadId, 'end', messageItemId)
     const message = this.#find(threadId, 'before', messageItemId)
@@ -478,7 +517,7 @@ export class FileCheckpoints {
     return next && this.#find(threadId, 'before', next.item_id)
   }
 
-  /** No agent has got it, and what changed before the next message is the user's work. */
+  /** Whether no agent has received the message. Changes before the next message are then the user's. */
   #wasRefused({ thread_id: threadId, item_id: itemId }: BriefRow): boolean {
     const isInHistory = this.#store
       .prepare('SELECT 1 FROM items WHERE thread_id = ? AND id = ?')
@@ -520,16 +559,20 @@ export class FileCheckpoints {
   }
 }
 
-/** The agent goes on at once, so a worktree that it has just made for itself must not be read file by file. */
+/**
+ * Creates a snapshot of the folder to which an agent has moved. The agent continues at once, so the files of
+ * a worktree that it has just created aren't read one by one.
+ */
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const { gitDir } = await requireRepository(folder)
-  // Written once, with the worktree. What isn't one has none, and may hold work that nobody has committed.
+  // Git writes this file once, when it creates a worktree. Main checkouts lack it, and may contain
+  // uncommitted work.
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
 }
 
-/** The files that remotes have as they are here: there the agent's work stays. */
+/** Returns the files that a remote has in the same version. A revert doesn't change them there. */
 async function findPushed(folder: string, present: Snapshot, files: readonly string[]): Promise<string[]> {
   const newest = ['--merged=HEAD', '--sort=-committerdate', '--count=1', '--format=%(objectname)']
   const { exitCode, output } = await runGit(folder, ['for-each-ref', ...newest, 'refs/remotes'])
@@ -544,7 +587,10 @@ function asSnapshot({ tree, left_out: leftOut }: Row): Snapshot {
   return { tree, leftOut: JSON.parse(text) as string[] }
 }
 
-/** Each message has a list of its own, and some projects ignore thousands of files one by one. */
+/**
+ * Compresses a long list of ignored files. Every message has its own list, and some projects ignore thousands
+ * of single files.
+ */
 function packed(leftOut: readonly string[]): string | Uint8Array {
   const text = JSON.stringify(leftOut)
   return text.length < WORTH_PACKING ? text : deflateRawSync(text)
@@ -562,7 +608,10 @@ function asTurn(row: BriefRow): FileCheckpointTurn {
   return { ...asCheckpoint(row), ...(row.base_item_id && { baseCheckpointItemId: row.base_item_id }) }
 }
 
-/** Ids may hold anything, names of references may not. */
+/**
+ * Returns the name of a checkpoint's ref. Ids are hashed, because they may contain characters that Git
+ * doesn't allow.
+ */
 function reference(threadId: string, moment: Moment, itemId: string): string {
   const short = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 20)
   return `refs/quorvane/${short(threadId)}/${moment}/${short(itemId)}`

@@ -5,7 +5,10 @@ import { clearOldCopies, followCopiesBy } from './safetyCopies.ts'
 const NAME = 'repositoriesWithCopies'
 const DAY_MS = 24 * 60 * 60_000
 
-/** Tells clients of safety copies, and clears each when its time is over, also once its project was removed here. */
+/**
+ * Notifies clients of new safety copies, and deletes expired ones, even if their project was removed from
+ * this host.
+ */
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = () => readHostValue<string[]>(store, NAME) ?? []
   const stopFollowing = followCopiesBy({

@@ -19,7 +19,7 @@ it('starts no program of a repository that somebody only looks at', async () => 
   outer.git('config', 'diff.submodule', 'diff')
   outer.write({ 'sub/a': '2' })
   outer.git('-C', 'sub', '-c', 'user.name=a', '-c', 'user.email=a@a', 'commit', '--quiet', '-am', 'x')
-  // A partial clone asks its remote for what it lacks.
+  // A partial clone fetches missing objects from its remote.
   outer.git('remote', 'add', 'origin', inner.path)
   for (const [key, value] of [
     ['core.repositoryformatversion', '1'],
@@ -37,7 +37,7 @@ it('starts no program of a repository that somebody only looks at', async () => 
   await runGit(outer.path, ['diff', '--', 'sub'])
   await runGit(outer.path, ['status'])
   expect(existsSync(mark)).toBe(false)
-  // Without one it is fetched as ever.
+  // Without a custom program, the object is fetched as usual.
   outer.git('config', '--unset', 'remote.origin.uploadpack')
   expect((await runGit(outer.path, ['diff'])).errors).toContain('remote')
 })
@@ -73,7 +73,7 @@ describe("a repository's own settings", () => {
     expect(await call('getGitStatus', { projectLocation })).not.toHaveProperty('unallowedPrograms')
   })
 
-  /** A repository in a folder of another, whose own settings name the program. */
+  /** Creates a nested repository whose own settings name the program. */
   const addInner = (outer: TestFolder, program: string) => {
     outer.git('init', '--quiet', '--initial-branch=main', 'sub')
     outer.write({ 'sub/a': '1', 'sub/.gitattributes': '* filter=x\n' })
@@ -138,14 +138,14 @@ describe("a repository's own settings", () => {
     onTestFinished(() => rmSync(mark, { force: true }))
     const program = `touch ${mark}; cat`
     const path = (await arrange(outer, program)) ?? outer.path
-    // Of the same size, so that git has to compare them.
+    // The size stays the same, so that Git has to compare the contents.
     for (const name of ['f', 'sub/a'])
       if (outer.read(name)) outer.write({ [name]: name === 'f' ? 'new' : '2' })
     expect(await look(outer, path)).toMatchObject({ isRepo: true, unallowedPrograms: [program] })
     expect(existsSync(mark)).toBe(false)
   })
 
-  // Other systems have no such names.
+  // Other systems don't allow such names.
   it.runIf(process.platform === 'linux').each<[string, (outer: TestFolder, odd: Buffer) => void]>([
     [
       'a submodule',
@@ -217,7 +217,7 @@ describe("a repository's own settings", () => {
     onTestFinished(() => rmSync(mark, { force: true }))
     for (const [key, value] of settings(`touch ${mark}`)) set('config', key!, value!)
     await expect(runGit(path, [command])).rejects.toMatchObject({ code: 'repository_programs_held' })
-    // What doesn't start it goes on.
+    // Commands that don't start the program still work.
     expect(await runGit(path, ['add', '--all'])).toMatchObject({ exitCode: 0 })
     expect(existsSync(mark)).toBe(false)
   })

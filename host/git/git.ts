@@ -11,18 +11,21 @@ import { findRepository } from './repository.ts'
 import { heldPrograms, isStartedBy, refuseHeld, unlessRefused, withoutFilters } from './repositoryPrograms.ts'
 
 type GitOptions = {
-  /** Handed to git on its standard input. */
+  /** Passed to Git on stdin. */
   input?: string | Buffer
   env?: Record<string, string>
-  /** Ends git when nobody waits for the answer any more. Only for reading. */
+  /** Ends Git when the result is no longer needed. Only for commands that read. */
   signal?: AbortSignal | undefined
-  /** More of it is refused. */
+  /** Larger output is an error. */
   maxBytes?: number
-  /** Git is ended after so long without a word. */
+  /** Ends Git if it prints nothing for this long. */
   maxSilenceMs?: number
-  /** For copies that only this host keeps: until the user allows a repository's filters, files are taken as they are. */
+  /**
+   * For copies that only the host uses. These read files without the repository's filters until the user
+   * allows them.
+   */
   isPrivate?: boolean
-  /** A shell script that gets the command as its arguments. It runs to its end even if this host doesn't. */
+  /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
   script?: string
 }
 
@@ -30,76 +33,86 @@ export type GitResult = { exitCode: number; output: Buffer; errors: string }
 
 const MAX_OUTPUT_BYTES = 128 * 1024 * 1024
 export const OUTPUT_TOO_LARGE = 'git_output_too_large'
-/** A git that says nothing for so long is stuck. What may take longer tells of its progress. */
+/**
+ * Git counts as stuck if it prints nothing for this long. Commands that may take longer report their
+ * progress.
+ */
 const MAX_SILENCE_MS = 15 * 60_000
 const DOUBT_AFTER_MS = 20_000
-/** What git starts in the background may hold its output open. */
+/** Git's background processes may keep its output open. */
 const LAST_OUTPUT_MS = 500
 const LOCK_ATTEMPTS = 15
 const LOCK_PAUSE_MS = 150
 
-/** The user's settings must not change the form of what is read here. */
+/** Prevents the user's settings from changing the output that the host parses. */
 const ALWAYS = [
   '-c',
   'core.quotePath=false',
   '-c',
   'color.ui=false',
-  // An empty line without its blank would end the hunk for viewers.
+  // Viewers need the leading space of empty lines, or they would end the hunk there.
   '-c',
   'diff.suppressBlankEmpty=false',
-  // Messages and names go both ways as UTF-8, whatever the user's terminal needs.
+  // Exchange messages and names as UTF-8, whatever encoding the user's terminal needs.
   '-c',
   'i18n.commitEncoding=UTF-8',
   '-c',
   'i18n.logOutputEncoding=UTF-8',
 ] as const
 /**
- * Looking at a folder must not run programs that its files name: a clone can hold a bare repository with settings
- * of its own. Filters, which tools for large files need, are asked about (`repositoryPrograms.ts`).
+ * Reading a folder must not run programs that its files name: a clone can contain a bare repository with its
+ * own settings. Filters, which tools for large files need, require the user's permission (see
+ * `repositoryPrograms.ts`).
  */
 const DISTRUST = [
   '-c',
   'core.fsmonitor=false',
   '-c',
   'safe.bareRepository=explicit',
-  // Git would compare the files of submodules as their own settings say.
+  // Git would otherwise compare the files of submodules, using their own settings.
   '-c',
   'diff.submodule=short',
-  // By a program that the settings name.
+  // Checking signatures runs a program named in the settings.
   '-c',
   'log.showSignature=false',
 ] as const
-/** Windows fetch by themselves. */
+/** Windows fetch automatically, which must not run the user's hooks. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'] as const
 
 /**
- * Comes first where files are named: `app/[id]/page.tsx` would else also mean `app/i/page.tsx`. Not for commands
- * that run hooks or other commands, since those inherit it.
+ * Makes Git treat paths literally: as a pattern, `app/[id]/page.tsx` would also match `app/i/page.tsx`. Has
+ * to be the first argument. Don't use it for commands that run hooks or other Git commands, which inherit it.
  */
 export const LITERAL = '--literal-pathspecs'
 
-/** Runs git in a folder and answers what it printed. No shell is involved: arguments arrive as they are. */
+/**
+ * Runs Git in a folder and returns its output. Throws if Git fails. No shell is involved, so arguments need
+ * no escaping.
+ */
 export async function git(folder: string, args: readonly string[], options?: GitOptions): Promise<string> {
   const result = await runGit(folder, args, options)
   if (result.exitCode !== 0) throw new GitFailure(args, result)
   return decodeLines(result.output)
 }
 
-/** For commands that answer a question by how they end. */
+/** Whether a command succeeds, for commands that answer with their exit code. */
 export async function gitSucceeds(folder: string, args: readonly string[]): Promise<boolean> {
   return (await runGit(folder, args)).exitCode === 0
 }
 
-/** Commands that leave a repository as it is. */
+/** Matches commands that don't change a repository. */
 const READING = new RegExp(
   `^(${LITERAL} )?(-c \\S+ )?(diff|ls-files|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
 )
 
 let changedAt = -Infinity
-/** When the host itself last changed a repository, whichever: watches tell of it only a little later. */
+/**
+ * The last time that the host itself changed any repository. File watchers report such changes slightly
+ * later.
+ */
 export const lastOwnChange = () => changedAt
 
-/** Answers also when git fails. */
+/** Runs Git and returns its result, even if the command fails. */
 export async function runGit(
   folder: string,
   args: readonly string[],
@@ -107,15 +120,15 @@ export async function runGit(
 ): Promise<GitResult> {
   await requireAnswer(folder)
   const result = await runGuarded(folder, args, options)
-  // Windows fetch all day long, and git says nothing when there was nothing new.
+  // Windows fetch all the time. If Git printed nothing, there was nothing new.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
   if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
   return result
 }
 
 /**
- * Commands for which the user asks, and those that reach a remote. All others only look, and must not start what a repository
- * names for fetching.
+ * Commands that the user requests, or that contact a remote. All others only read, and must not start the
+ * program that a repository names for fetching.
  */
 const ACTING = new Set(
   'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge merge-tree pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
@@ -129,15 +142,18 @@ type Environment = Record<string, string>
 type SignIn = (folder: string, refusedBy: string | undefined) => Promise<Environment>
 let signIn: SignIn = () => Promise.resolve({})
 
-/** What git needs in its environment to reach the remotes of a folder, one of which may have refused the user's own sign-in. */
+/**
+ * Sets the function that returns the environment for signing in to a folder's remotes. `refusedBy` is the
+ * host that has refused the user's own credentials, if any.
+ */
 export function signInBy(find: SignIn): void {
   signIn = find
 }
 
-/** These touch no files. */
+/** Subcommands that don't write any files. */
 const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
 
-/** Starts no program of the repository's own settings that nobody has allowed. */
+/** Runs Git without starting any program from the repository's own settings that the user hasn't allowed. */
 async function runGuarded(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
   const command = args[at] ?? ''
@@ -151,7 +167,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
     return runSignedIn(folder, all, options, REACHING.has(command))
   }
 
-  // A partial clone fetches what it lacks when somebody looks at it.
+  // Partial clones fetch missing objects on demand, so this is disabled for the first attempt.
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
   const guarded = { ...options, env: { ...options.env, ...filters } }
   const result = await runWhenFree(folder, args, {
@@ -163,7 +179,10 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   return { ...result, errors: LEFT_OUT }
 }
 
-/** By repository, as its remote was last reached: a checkout may have to fetch large files, and must not end halfway. */
+/**
+ * The environment with which each repository last reached its remote. A checkout may need it to download
+ * large files, and must not fail halfway.
+ */
 const lent = new Map<string, Environment>()
 
 const REFUSED =
@@ -181,9 +200,9 @@ async function runSignedIn(
   if (commonDir === undefined) return start()
   if (!isReaching) return start(lent.get(commonDir))
 
-  // Without it, git says itself what is missing.
+  // Without credentials, Git itself explains what is missing.
   const lend = (refusedBy?: string) => signIn(folder, refusedBy).catch((): Environment => ({}))
-  // Each time anew: the user may have a sign-in of their own again, and for another account.
+  // Determine this anew each time, since the user may have new credentials or have chosen another account.
   const env = await lend()
   const result = await start(env)
   const refusedBy = result.exitCode === 0 ? undefined : REFUSED.exec(result.errors)?.[1]?.toLowerCase()
@@ -198,7 +217,7 @@ async function runSignedIn(
 const LEFT_OUT =
   'A part of this repository is missing, and its settings name a program to fetch it. Fetch it in a terminal if you trust them.'
 
-/** The programs that the user would have to allow first. */
+/** Returns the commands from the repository's settings that the user hasn't allowed yet. */
 export const unallowedPrograms = async (folder: string): Promise<string[]> =>
   (await heldPrograms(folder, readPlainly)).map(({ command }) => command)
 
@@ -208,7 +227,8 @@ const readPlainly = async (folder: string, args: readonly string[]) =>
 async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   for (let attempt = 1; ; attempt += 1) {
     const result = await runOnce(folder, args, options)
-    // A git that finds a lock has done nothing yet. Agents and users mostly hold one for a moment only.
+    // If Git finds a lock, it hasn't changed anything yet. Retry, since agents and users usually hold a lock
+    // only for a moment.
     if (result.exitCode === 0 || attempt === LOCK_ATTEMPTS || !isLocked(result)) return result
     await pause(LOCK_PAUSE_MS)
   }
@@ -216,7 +236,7 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS, script } = options
-  // Git brings a shell for its aliases along, also on Windows.
+  // Run the script as an alias, because Git includes a shell for these, even on Windows.
   const alias = script === undefined ? [] : ['-c', `alias.quorvane=!${script}`, 'quorvane']
   if (args.some((arg) => arg.includes('\0'))) {
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
@@ -225,10 +245,10 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...alias, ...args], {
       cwd: folder,
       env: { ...gitEnvironment(), ...env },
-      // Without a terminal of its own, neither git nor ssh can stop to ask there.
+      // Detached from the terminal, neither Git nor ssh can prompt for input there.
       detached: process.platform !== 'win32',
       windowsHide: true,
-      // Each pipe makes a start longer.
+      // Every pipe makes the start slower.
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       signal,
     })
@@ -236,8 +256,8 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const errors: Buffer[] = []
     let size = 0
     const silence = setTimeout(() => child.kill(), maxSilenceMs)
-    // Its disk may go while git looks there, and whoever waits would do so for ever. Git itself goes on once the disk is back:
-    // ended in the middle, it would leave half of a checkout.
+    // The disk may become unreachable while Git is running. Stop waiting then, but don't end Git, which
+    // continues once the disk is back. Killing it could leave half a checkout.
     const doubt = setInterval(() => void requireAnswer(folder).catch(reject), DOUBT_AFTER_MS)
     const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
       silence.refresh()
@@ -247,7 +267,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     }
     child.stdout?.on('data', collect(output))
     child.stderr?.on('data', collect(errors))
-    // Git may end without reading its input; how it ended says why.
+    // Git may exit without reading its input. Its exit code then explains why.
     child.stdin?.on('error', () => undefined).end(input)
 
     let leftOpen: NodeJS.Timeout | undefined
@@ -259,7 +279,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
         reject(new HostError(413, OUTPUT_TOO_LARGE, 'Git printed more than can be shown.'))
         return
       }
-      // Each report of progress overwrites the one before.
+      // Progress reports overwrite each other, so keep only the last one.
       const text = Buffer.concat(errors)
         .toString('utf8')
         .replace(/^.*\r(?!\n)/gm, '')
@@ -267,7 +287,8 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     }
     child.once('close', finish)
     child.once('exit', (exitCode) => {
-      // Timers run before reads: a host that was held up meanwhile has not seen the output yet, and would answer none.
+      // Node runs timers before reading, so after a delay of the host, the output may still be unread.
+      // `setImmediate` lets it arrive first.
       leftOpen = setTimeout(() => setImmediate(finish, exitCode), LAST_OUTPUT_MS)
     })
     child.once('error', (error: NodeJS.ErrnoException) => {
@@ -284,13 +305,13 @@ function explainStart(error: NodeJS.ErrnoException, folder: string): Error {
   if (!existsSync(folder)) return notFound(`The folder ${folder} doesn't exist.`)
   const sentence =
     process.platform === 'win32'
-      ? // There a program doesn't see what was installed since it was started.
+      ? // On Windows, a running program doesn't notice newly installed ones.
         'Git was not installed on this machine when Quorvane started. Install it, then start Quorvane again.'
       : 'Git is not installed on this machine, or not on its PATH.'
   return new HostError(501, 'git_not_installed', sentence)
 }
 
-/** Variables by which a git that started this host would lead ours to another repository. */
+/** Variables that would point Git to another repository, set if Git itself has started the host. */
 const FOREIGN =
   /^GIT_(DIR|WORK_TREE|INDEX_FILE|COMMON_DIR|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|NAMESPACE|PREFIX|CONFIG|CONFIG_PARAMETERS)$/
 
@@ -298,16 +319,16 @@ function gitEnvironment(): Record<string, string> {
   const own = Object.entries(userEnvironment()).filter(([name]) => !FOREIGN.test(name))
   return {
     ...Object.fromEntries(own),
-    // Nobody sits in front of this process who could answer a question or close an editor.
+    // No user is there to answer a prompt or close an editor.
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: '',
     SSH_ASKPASS_REQUIRE: 'never',
     GCM_INTERACTIVE: 'never',
     GIT_EDITOR: ':',
     GIT_SEQUENCE_EDITOR: ':',
-    // Reading must not get in the way of what the user or an agent does there at the same time.
+    // Reading must not block what the user or an agent does in the repository at the same time.
     GIT_OPTIONAL_LOCKS: '0',
-    // Clients know git's messages in English.
+    // Clients recognise Git's messages in English.
     LANGUAGE: 'en',
   }
 }

@@ -4,18 +4,18 @@ import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import type { GitResult } from './git.ts'
 
-/** Git refused or failed. The message is git's own sentence, with all it printed as details. */
+/** Thrown when Git fails. The message is Git's main sentence, with its full output as details. */
 export class GitFailure extends HostError {
   override name = 'GitFailure'
   readonly exitCode: number
-  /** For places that show one line. */
+  /** A single line, without details. */
   readonly sentence: string
-  /** What git printed, errors first. */
+  /** Git's output, errors first. */
   readonly printed: string
 
   constructor(args: readonly string[], result: GitResult) {
     const { exitCode, output } = result
-    // Many hooks and remotes colour their words also where no terminal shows them.
+    // Many hooks and remotes print colours even without a terminal.
     const errors = stripVTControlCharacters(result.errors)
     const printed = `${errors.trim()}\n${stripVTControlCharacters(output.toString('utf8')).trim()}`.trim()
     const isBusy = isLocked(result)
@@ -32,7 +32,7 @@ export class GitFailure extends HostError {
       remoteRefusal(errors) ??
       mainSentence(printed) ??
       `git ${command} failed.`
-    // Git's advice is for who types commands, and says otherwise than our sentence.
+    // Git's hints are for the command line, and may contradict our sentence.
     const details = known ? printed.replace(/^hint:.*\n?/gm, '').trim() : printed
     super(isBusy ? 409 : 422, code, locked ?? withDetails(sentence, details))
     this.sentence = sentence
@@ -47,7 +47,10 @@ export function isLocked({ errors }: GitResult): boolean {
 
 const LONG_MS = 10_000
 
-/** The lock of a git that was probably killed. To try again helps as little as to wait. */
+/**
+ * Returns the path of a lock that a killed Git has probably left behind. Waiting or retrying wouldn't help
+ * then.
+ */
 function leftLock(errors: string): string | undefined {
   const path = /Unable to create '(.+\.lock)': File exists/.exec(errors)?.[1]
   if (path === undefined) return undefined
@@ -55,45 +58,46 @@ function leftLock(errors: string): string | undefined {
   return Date.now() - mtimeMs > LONG_MS ? path : undefined
 }
 
-/** Details that say no more than the sentence are left out. */
+/** Adds details to the sentence, unless they are only a single line. */
 export function withDetails(sentence: string, details: string): string {
   return details.includes('\n') ? `${sentence}${ERROR_DETAILS_SEPARATOR}${details}` : sentence
 }
 
-/** Where git's own words don't say what to do. */
+/** Replaces messages of Git that don't tell the user what to do. */
 const KNOWN_REFUSALS: [RegExp, string][] = [
   [
-    // It takes no passwords, and without a helper git forgets what is typed in a terminal.
+    // GitHub accepts no passwords, and without a credential helper, Git forgets what the user types in a
+    // terminal.
     /(could not read (Username|Password)|Authentication failed) for '?https:\/\/([^\s/@']+@)?github\.com\b/,
     'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
   ],
   [
-    // A terminal would get the same answer.
+    // Trying again in a terminal would fail as well.
     /Permission denied \(publickey/,
     "The remote accepts none of this machine's SSH keys. Add one to your account there, or unlock yours with ssh-add in a terminal, then try again.",
   ],
   [
-    // Nobody can be asked for a password here, which git says in many ways.
+    // Git needs a password, which can't be entered here, and reports that in several ways.
     /could not read (Username|Password)|Authentication failed|Permission denied \(|Host key verification failed/,
     'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
   ],
   [
-    // The way of most companies' proxies.
+    // Common behind the proxies of companies.
     /SSL certificate problem: .*(issuer certificate|self.signed)|server certificate verification failed/,
     "Git doesn't trust the certificate that it was shown. Behind a company's proxy, run git config --global http.sslCAInfo FILE with the company's own certificate, then try again.",
   ],
   [
-    // Macs have a git that only asks for the real one.
+    // macOS comes with a placeholder for Git that only asks the user to install the real one.
     /^xcode-select: |^xcrun: error: invalid active developer path/m,
     "Git needs Apple's command line tools. Run xcode-select --install in a terminal, then try again.",
   ],
   [
-    // Git only says that "the remote end hung up".
+    // Git itself only reports that "the remote end hung up".
     /git-lfs: (command )?not found|'lfs' is not a git command/,
     'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
   ],
   [
-    // So it says on Windows alone.
+    // Git only prints this on Windows.
     /: Filename too long\r?$/m,
     'A path in this repository is longer than git may use on Windows. Run git config --global core.longpaths true in a terminal, then try again.',
   ],
@@ -110,7 +114,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
   [
-    // Git advises to leave it behind half done.
+    // Git suggests leaving the merge unfinished.
     /cannot switch branch (while|in the middle of) /,
     'A merge is not finished here. Finish or abort it first.',
   ],
@@ -123,12 +127,12 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "Git's index is damaged, as after a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
   ],
   [
-    // A terminal would ask for the passphrase of such a key with each commit, and keep it for none.
+    // In a terminal, Git would ask for the passphrase with every commit, but not remember it.
     /Load key .*incorrect passphrase|Couldn't sign message/,
     'Git could not sign the commit: your SSH key is locked. Add it with ssh-add in a terminal on this machine, then try again.',
   ],
   [
-    // Nor for the passphrase of a key.
+    // The key's passphrase can't be entered here either.
     /failed to sign the data/,
     'Git could not sign the commit. Commit once in a terminal on this machine to unlock your key, then try again.',
   ],
@@ -138,7 +142,10 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
   ],
 ]
 
-/** So it is with folders of containers, of WSL and on many external disks. The way out stands below git's own sentence. */
+/**
+ * Explains that the folder belongs to another user, as with containers, WSL and many external disks. Git
+ * prints the command that allows it below its own sentence.
+ */
 function ownerRefusal(errors: string): string | undefined {
   const command = /^\s*(git config --global --add safe\.directory .*\S)/m.exec(errors)?.[1]
   return (
@@ -149,7 +156,10 @@ function ownerRefusal(errors: string): string | undefined {
 
 const MAX_REASONS = 3
 
-/** Git only says that the remote declined. Why, such as a protected branch, is among what the remote itself printed. */
+/**
+ * Git only reports that the remote declined. The reason, such as a protected branch, is in the remote's own
+ * output.
+ */
 function remoteRefusal(errors: string): string | undefined {
   if (!/^ ! \[remote rejected\]|returned error: 403/m.test(errors)) return undefined
   const said = Array.from(errors.matchAll(/^remote: *(.*\S)/gm), ([, line = '']) => line)
@@ -162,12 +172,12 @@ function remoteRefusal(errors: string): string | undefined {
 
 const MAX_LISTED = 5
 
-/** Git prints advice and progress around the one line that says what is wrong. */
+/** Finds the line that says what went wrong among Git's advice and progress reports. */
 function mainSentence(printed: string): string | undefined {
   const lines = printed
     .split('\n')
     .filter((line) => line.trim() !== '' && !/^(hint|remote|warning|To |From )/.test(line))
-  // Over SSH git only knows that it got nothing. The reason is ssh's own line, or one from the forge.
+  // Over SSH, Git only notices that it got no answer. The reason is in a line by ssh or by the forge.
   const ofSsh = /could not read from remote/i.test(printed) && /^(ssh|ERROR): +(.*\S)/m.exec(printed)?.[2]
   if (ofSsh) return ofSsh[0]!.toUpperCase() + ofSsh.slice(1)
   const at = lines.findIndex((candidate) => /^(fatal|error|CONFLICT| ! )/.test(candidate))
@@ -180,13 +190,13 @@ function mainSentence(printed: string): string | undefined {
   return sentence[0]!.toUpperCase() + sentence.slice(1) + listed
 }
 
-/** A sentence with a colon at its end goes on below, with a file on each line. */
+/** If the sentence ends with a colon, Git lists one file per line below it. */
 function listFiles(lines: readonly string[]): string {
   const end = lines.findIndex((line) => !line.startsWith('\t'))
   const files = lines.slice(0, end < 0 ? undefined : end).map((line) => line.trim())
   return files.length === 0 ? '' : ` ${listSome(files)}`
 }
 
-/** For a sentence, which can't hold hundreds. */
+/** Shortens a long list of files for use in a sentence. */
 export const listSome = (files: readonly string[]): string =>
   `${files.slice(0, MAX_LISTED).join(', ')}${files.length > MAX_LISTED ? '…' : ''}`

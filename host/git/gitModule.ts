@@ -22,11 +22,14 @@ import { followSafetyCopies } from './followSafetyCopies.ts'
 import { tellOfCheckoutHooksBy } from './takeBranch.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
-/** How long a session's watches outlive its last socket: long enough for a reload or a lost connection. */
+/**
+ * How long a session's watches are kept after its last socket has closed, to survive a reload or a lost
+ * connection.
+ */
 const KEEP_WATCHES_MS = 2 * 60_000
 const DAY_MS = 24 * 60 * 60_000
 
-/** Git for every client, and news of what changes in the projects they look at. */
+/** Provides Git to clients, and notifies them of changes in the projects that they show. */
 export function createGitModule(host: HostContext): HostModule {
   const { catalog, signals, store } = host
   loadAllowedPrograms(store)
@@ -38,7 +41,7 @@ export function createGitModule(host: HostContext): HostModule {
   const feed = new GitStateFeed(host)
   const waitingStashes = createWaitingStashes(host)
   const leaving = new Map<string, NodeJS.Timeout>()
-  /** What has yet to be stored. */
+  /** Work whose results haven't been stored yet. */
   const unfinished = new Set<Promise<void>>()
   const finish = (work: Promise<void>) => {
     const finished: Promise<void> = work
@@ -52,11 +55,12 @@ export function createGitModule(host: HostContext): HostModule {
   void finish(recoverInterruptedPulls(host, firstWindow))
   void finish(endCutTurns())
   void finish(removeLeftMerges(host))
-  // Git refused, or the host was killed meanwhile. A message's files are kept a little before its thread is there.
+  // Delete checkpoints of threads that no longer exist, left because Git failed or the host was killed. A
+  // message's checkpoint is created slightly before its thread is stored, so recent ones are kept.
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
   for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
-  // Earlier versions kept the files of candidates whose worktree was gone, and a revert would act in the project's folder. Those
-  // that have gone on there keep what they did since.
+  // Earlier versions kept checkpoints of experiment candidates after removing their worktree, and a revert
+  // would then change the project's folder. Threads that have continued there keep their newer checkpoints.
   for (const { candidates, updatedAt } of Object.values(readExperiments(store).experiments)) {
     for (const { threadId, worktreeState } of candidates)
       if (worktreeState === 'removed' && catalog.thread(threadId)?.done)
@@ -65,14 +69,14 @@ export function createGitModule(host: HostContext): HostModule {
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {
-      // One that was removed in the middle of its turn keeps nothing.
+      // A thread that was removed during its turn gets no checkpoint.
       const thread = catalog.thread(threadId)
       if (!thread) return
       const folder = locationHostPath(location)
       void finish(checkpoints.endTurn(folder, threadId))
-      // Nobody may be looking at its worktree.
+      // No window may be watching the thread's worktree.
       if (thread.worktreePath === undefined) return
-      // It may be deleted by now, or be no repository any more.
+      // The worktree may have been deleted, or no longer be a repository.
       const branch = currentBranch(folder).catch(() => '')
       void finish(branch.then((name) => noteBranch(host, folder, name)))
     }),
@@ -93,12 +97,15 @@ export function createGitModule(host: HostContext): HostModule {
     }),
   ]
 
-  /** A run that was killed has seen no end of these. What the user writes from now on is not the agent's work. */
+  /**
+   * Records the end of turns that were cut off when the host was killed. What the user writes from now on
+   * isn't the agent's work.
+   */
   async function endCutTurns() {
     for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {
       const thread = catalog.thread(id)
       const project = thread && catalog.project(thread.projectId)
-      // While another one was looked at it may have gone on.
+      // The thread may have continued while others were processed.
       if (!project || !thread.interruptedTurn || !thread.lastTurnEndedAt) continue
       const { location } = project
       const place = thread.worktreePath ? locationAtPath(location, thread.worktreePath) : location

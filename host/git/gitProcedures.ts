@@ -37,10 +37,10 @@ import type { WaitingStashes } from './waitingStashes.ts'
 import { addWorktree, forgetDeletedWorktrees, removeWorktree } from './worktrees.ts'
 
 const MAX_KEPT_COMMITS = 100
-/** Of any pull: the user's settings may ask for it, and a rebase needs it. */
+/** Applies to every pull, since the user's settings may ask to stash changes, and a rebase requires it. */
 const MAY_SET_ASIDE = { preserveLocalChanges: true }
 
-/** What clients can ask of git: reading, changing, the network, worktrees and checkpoints. */
+/** The Git procedures for clients: reading, changes, remotes, worktrees and checkpoints. */
 export function createGitProcedures(
   host: HostContext,
   checkpoints: FileCheckpoints,
@@ -48,10 +48,10 @@ export function createGitProcedures(
   waitingStashes: WaitingStashes,
 ): Procedure[] {
   const { signals, store } = host
-  /** For pages that were loaded anew while a hook took its time. */
+  /** Running commits by request, for pages that are reloaded while a hook takes its time. */
   const commits = new Map<string, Promise<ProcedureResult<'gitCommit'>>>()
 
-  /** Changes wait for each other, and everyone who watches the folder hears of them. */
+  /** Runs changes to a checkout one after another, and notifies everything that watches the folder. */
   async function change<T>(location: ProjectLocation, work: (folder: string) => Promise<T>): Promise<T> {
     const folder = locationHostPath(location)
     try {
@@ -71,7 +71,7 @@ export function createGitProcedures(
   async function withSubmodulesTold(folder: string, branch: string | undefined, push: () => Promise<void>) {
     const links = await linksToPush(folder, branch).catch(() => new Map<string, string>())
     await push()
-    // Their remotes may be slow to answer.
+    // Don't wait for the submodules' remotes, which may be slow.
     const missing = findMissing(folder, links).catch(() => [])
     void missing.then((submodules) => {
       if (submodules.length > 0) host.events.publish({ type: 'submodules-unpushed', folder, submodules })
@@ -205,7 +205,7 @@ export function createGitProcedures(
     ),
     procedure('gitSwitchBranch', ({ projectLocation, ...options }) =>
       change(projectLocation, async (folder) => {
-        // A new branch begins with what is there: often it is made for what the agent does.
+        // A new branch starts with the current files. It is often created for an agent's ongoing work.
         if (!options.createNew) await refuseToSwitchUnderAgents(host, folder)
         return switchBranch(folder, options)
       }),
@@ -217,7 +217,7 @@ export function createGitProcedures(
     procedure('gitAddRemote', ({ projectLocation, remote, url }) =>
       change(projectLocation, (folder) => addRemote(folder, remote, url)),
     ),
-    // Neither touches files or the index, and both may take minutes: nobody should wait for them.
+    // These run outside the queue: they change neither files nor the index, and may take minutes.
     procedure('gitFetch', ({ projectLocation, remote, prune }) =>
       fetchRemote(locationHostPath(projectLocation), remote, { prune }),
     ),
@@ -237,7 +237,8 @@ export function createGitProcedures(
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,
-            // Only a window of this machine names the place. For all others the settings here decide.
+            // Only windows on this machine choose the location. For all others, the settings of this host
+            // apply.
             ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
           }),
         )
@@ -251,7 +252,7 @@ export function createGitProcedures(
           const project = host.catalog.project(projectId)
           return project !== undefined && isSamePath(locationHostPath(project.location), folder)
         }
-        // Its own threads are the client's to ask about.
+        // Clients ask the user about the worktree's own threads themselves.
         await requireUnshared(host, { folder, path: options.path, goesAlong: isOwn })
         const left = await removeWorktree(folder, {
           ...options,
@@ -318,7 +319,9 @@ export function createGitProcedures(
   ]
 }
 
-/** What a client remembers may have been put back since, in a terminal say. */
+/**
+ * Returns the stash that a client remembers, unless it has been restored since, for example in a terminal.
+ */
 async function heldStash(folder: string, commit: string | undefined): Promise<string | undefined> {
   return commit !== undefined && (await isStashed(folder, checkRef(commit))) ? commit : undefined
 }
@@ -330,8 +333,9 @@ const at = (location: ProjectLocation, signal: AbortSignal) => ({
 })
 
 /**
- * The client binds its new thread to the worktree, unless it is closed before it hears of it. Then only the thread leads
- * to the changes that were moved there.
+ * Links a thread that is waiting for its new worktree. The client normally does this, but may be closed
+ * before it gets the answer. The changes that were moved to the worktree could then only be found through the
+ * thread.
  */
 function bindWaitingThread(
   { catalog }: HostContext,

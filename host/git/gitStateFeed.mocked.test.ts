@@ -20,7 +20,7 @@ beforeAll(async () => {
   socket = await host().client.connect()
 })
 
-/** The state as a client has it that follows every notice. */
+/** Returns the state of a client that has applied every event. */
 function seenState(): GitStateSnapshot {
   const patches = socket.frames.flatMap((frame) => {
     const event = frame.type === 'event' ? (frame.event as { type: string; patch?: unknown }) : undefined
@@ -72,12 +72,12 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
     const { gitState } = await host().client.get<{ gitState: unknown }>('/api/snapshot?threadLimit=100')
     return GitStateSnapshotSchema.parse(gitState)
   }
-  // The last news of the new branch may still be on its way.
+  // The last event for the new branch may still be on its way.
   await vi.waitFor(async () => expect(await readSnapshot()).toEqual(seenState()))
 
-  // A reload watches anew before the old page takes its own back.
+  // After a reload, the new page starts to watch before the old one stops.
   await call('gitWatchProject', { projectId, projectLocation })
-  // Or it is a second tab, which shows other worktrees than the first.
+  // A second tab, which shows other worktrees, does the same.
   await call('gitWatchWorktrees', { projectId, worktreePaths: [] })
   testFolder(path).write({ c: '1\n' })
   await seen((state) => inWorktree(state)?.status?.unstaged.length === 2)
@@ -100,7 +100,7 @@ it('asks git once for all who want to know the same, and never tells what is ove
     const { status } = await call('gitProjectSnapshot', { projectLocation, includeGhCheck: false })
     return { ...status, commands: vi.mocked(git).mock.calls.length }
   }
-  // Its watch may still have begun a moment ago, and then the host looks again.
+  // The watch may only just have started, in which case the host reads the status again.
   await expect.poll(readSnapshot).toMatchObject({ commands: 0, unstaged: [] })
   folder.write({ a: '2\n' })
   await seen(({ targets }) => targets[projectId]?.status?.unstaged.length === 1)

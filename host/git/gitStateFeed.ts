@@ -11,33 +11,36 @@ import { WatchedCheckout, type CheckoutNews } from './watchedCheckout.ts'
 
 type Snapshot = { gitState: GitStateSnapshot; gitSummariesByThread: Record<string, GitSummary> }
 
-/** Watches checkouts and tells all clients how git sees them, whenever that changes. */
+/** Watches checkouts, and sends all clients their Git state whenever it changes. */
 export class GitStateFeed {
   readonly #host: HostContext
   readonly #checkouts = new Map<string, WatchedCheckout>()
-  /** For all who ask about checkouts, watched or not. */
+  /** Answers all reads of checkouts, whether they are watched or not. */
   readonly reads = new CheckoutReads((folder) =>
     [...this.#checkouts.values()].filter(({ target }) => target.folder === folder),
   )
   readonly #projects = new Map<string, GitProjectState>()
-  /** Clients ignore what isn't newer than they know, also after this host has started anew. */
+  /**
+   * Clients ignore events with an older revision. Starting at the current time keeps it increasing across
+   * restarts.
+   */
   #revision = Date.now()
 
   constructor(host: HostContext) {
     this.#host = host
   }
 
-  /** Watches exactly these from now on. */
+  /** Replaces the set of watched checkouts. */
   watch(targets: readonly GitTarget[]): void {
     const wanted = new Map(targets.map((target) => [targetKey(target), target]))
     for (const [key, { target }] of this.#checkouts) {
-      // What becomes of a watcher that nobody listens to any more is of no interest.
+      // Errors of a watcher that is no longer needed don't matter.
       if (wanted.get(key)?.folder !== target.folder) ignoreFailure(this.#stop(key))
     }
     for (const [key, target] of wanted) if (!this.#checkouts.has(key)) this.#start(target)
   }
 
-  /** Someone says that files changed there, so there is no need to wait until the disk tells. */
+  /** Refreshes a folder immediately after a known change, without waiting for the file watcher. */
   touch(location: ProjectLocation): void {
     const folder = locationHostPath(location)
     forgetLists(folder)
@@ -45,7 +48,7 @@ export class GitStateFeed {
       if (checkout.target.folder === folder) checkout.changed('git')
   }
 
-  /** What a client starts from when it connects. */
+  /** Returns the initial state for a client that connects. */
   snapshot(): Snapshot {
     const known = [...this.#checkouts].filter(([, { status, target }]) => status && this.#isCurrent(target))
     const targets = known.map(([key, { target, status }]) => [key, { ref: refOf(target), status }])
@@ -79,7 +82,7 @@ export class GitStateFeed {
   async #stop(key: string): Promise<void> {
     const checkout = this.#checkouts.get(key)
     this.#checkouts.delete(key)
-    // Only a project's own folder has the project's id for a key.
+    // Only a project's own folder has the project's id as its key.
     this.#projects.delete(key)
     await checkout?.close()
   }
@@ -109,14 +112,14 @@ export class GitStateFeed {
       }
       events.publish({ type: 'remote-git-state', patch })
     }
-    // Windows of a desktop shell read the rest themselves when they hear of it.
+    // Windows of the desktop app read the rest themselves after this event.
     if (changes.has('git') || changes.has('branches'))
       events.publish({ type: 'git-changed', ...refOf(target) })
     if (changes.has('files')) {
       forgetLists(target.folder)
       events.publish({ type: 'project-tree-changed', ...refOf(target), gitChanged: isNewStatus })
     }
-    // The watch began without it, and would tell nothing of its commits and branches.
+    // Restart the watch: it began without the repository, and wouldn't report its commits and branches.
     if (isNewRepository) {
       ignoreFailure(this.#stop(targetKey(target)))
       this.#start(target)
@@ -124,7 +127,7 @@ export class GitStateFeed {
   }
 
   async #readProject({ projectId, folder }: GitTarget): Promise<GitProjectState> {
-    // A fetch may also have moved what the project's worktrees track. At first, they are about to be looked at anyway.
+    // A fetch may also have changed what the worktrees track. At the start, these are read anyway.
     for (const checkout of this.#projects.has(projectId) ? this.#checkouts.values() : []) {
       const { target } = checkout
       if (target.projectId === projectId && target.worktreePath !== undefined) checkout.changed('git')
@@ -136,13 +139,16 @@ export class GitStateFeed {
     return { ref: { projectId }, ...(branches && { branches }), ...(worktrees && { worktrees }) }
   }
 
-  /** A project that was moved is watched at its former place until a client asks for the new one. */
+  /**
+   * Whether the target is in the project's current folder. A moved project is still watched at its former
+   * location until a client requests the new one.
+   */
   #isCurrent({ projectId, worktreePath, folder }: GitTarget): boolean {
     const project = this.#host.catalog.project(projectId)
     return worktreePath !== undefined || !project || locationHostPath(project.location) === folder
   }
 
-  /** By thread, for clients that don't follow the whole state. */
+  /** Returns a short status by thread, for clients that don't follow the whole state. */
   #summaries({ target, status }: WatchedCheckout): Record<string, GitSummary> {
     if (!status) return {}
     const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = status

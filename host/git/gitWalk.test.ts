@@ -16,9 +16,10 @@ import { expect, it } from 'vitest'
 import { hostForFolders, testFolder, type TestFolder } from './testRepository.ts'
 
 /*
- * Random walks through what clients ask of git, in a folder in which files of every kind change in between. Whatever a request
- * answers, each text that the folder, its index or a commit had is still somewhere, and files that the request is not about are
- * as they were. Longer walks: QUORVANE_WALKS=200 QUORVANE_SEED=1000 npx vitest run --project programs host/git/gitWalk.test.ts
+ * Runs random sequences of client requests in a folder whose files also change in between. Whatever a request
+ * returns, no text may get lost that was in the folder, its index or a commit, and files that the request
+ * isn't about must stay unchanged. For longer runs: QUORVANE_WALKS=200 QUORVANE_SEED=1000 npx vitest run
+ * --project programs host/git/gitWalk.test.ts
  */
 
 const FIRST = Number(process.env.QUORVANE_SEED ?? 1)
@@ -47,7 +48,7 @@ function seededRandom(seed: number) {
   }
 }
 
-/** Each file's kind, and the id under which git would keep its contents. */
+/** Each file's type, and the id under which Git would store its contents. */
 type Files = Map<string, string>
 type State = { files: Files; index: Files; stored: ReadonlySet<string>; head: string }
 
@@ -118,7 +119,7 @@ function attempt(folder: TestFolder, ...args: string[]): string {
 
 let written = 0
 
-/** Changes one file, or what git knows of it. What is in the way of that stays. */
+/** Changes one file or its state in Git. Does nothing if that isn't possible. */
 function change(folder: TestFolder, { below, pick }: Random): string {
   const [name, other] = [pick(NAMES), pick(NAMES)]
   const place = join(folder.path, name)
@@ -168,7 +169,7 @@ type Request = [name: string, payload: object, isAbout: (path: string) => boolea
 const all = () => true
 const none = () => false
 
-/** What the command has brought goes again. */
+/** Aborting removes what the command has brought. */
 const ABORT = ({ location }: TestFolder): Request => ['gitAbortMerge', { worktreeLocation: location }, all]
 
 function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: string): Request {
@@ -225,14 +226,14 @@ function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: 
   return requests[below(requests.length)]!
 }
 
-/** Git names contents by their hash. */
+/** Returns the id of contents in Git, which is their hash. */
 const idOf = (data: Buffer | string) =>
   createHash('sha1')
     .update(`blob ${Buffer.byteLength(data)}\0`)
     .update(data)
     .digest('hex')
 
-/** A rebase makes commits anew. */
+/** Only compare contents, since a rebase creates new commits. */
 const ONLY_TEXTS = ['--filter=object:type=blob', '--filter-provided-objects']
 
 function look(folder: TestFolder): State {
@@ -254,7 +255,8 @@ function look(folder: TestFolder): State {
     const [, mode, id, side, path] = /^(\d+) (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
     if (path !== undefined && side === '0') index.set(path, `${mode} ${id}`)
   }
-  // Copies count, but not the checkpoints of threads, which nobody could look through for a lost file.
+  // Safety copies count as kept. Checkpoints of threads don't, since users couldn't search them for a lost
+  // file.
   const refs = ['--exclude=refs/quorvane/*', '--all', '--glob=refs/quorvane/copies', 'HEAD']
   const stashes = attempt(folder, 'stash', 'list', '--format=%H').split('\n').filter(Boolean)
   const objects = folder.git('rev-list', '--objects', ...ONLY_TEXTS, ...refs, ...stashes).split('\n')
@@ -284,16 +286,16 @@ function compare(
     if (!present.has(idIn(entry)) && !isAbout(path)) faults.push(`What was staged of ${path} is gone.`)
   for (const id of before.stored) if (!after.stored.has(id)) faults.push(`The committed ${id} is gone.`)
 
-  // Conflicts are to be seen in the folder.
+  // With conflicts, the folder has to differ.
   if (attempt(folder, 'ls-files', '--unmerged') !== '') return faults
   const moves = folder.git('diff', '--name-only', '--no-renames', '-z', before.head, after.head)
   const paths = new Set(moves.split('\0'))
-  // A file may have taken the place of a folder, too.
+  // A file may also have replaced a folder.
   const isBrought = (path: string): boolean =>
     paths.has(path) || (path.includes('/') && isBrought(dirname(path)))
   const tellChanges = (what: string, from: Files, to: Files) => {
     for (const path of new Set([...from.keys(), ...to.keys()])) {
-      // A rebase goes by commits that may track ignored files. Their texts are in copies then.
+      // A rebase may pass commits that track ignored files. Safety copies contain their texts then.
       if (path.endsWith('.env') || isBrought(path) || isAbout(path)) continue
       if (from.get(path) === to.get(path)) continue
       faults.push(`${what} ${path} was ${from.get(path) ?? 'not there'}, and is ${to.get(path) ?? 'gone'}.`)

@@ -1,6 +1,9 @@
 const MAX_KEPT_WORKTREES = 16
 
-/** What is watched for whom. Windows come and go in any order, so every request is counted for its session. */
+/**
+ * Tracks which folders are watched for which session. Windows open and close in any order, so requests are
+ * counted per session.
+ */
 export class GitWatches {
   readonly #projects = new Map<string, { folder: string; sessions: Map<string, Interest> }>()
 
@@ -13,7 +16,10 @@ export class GitWatches {
     this.#projects.set(projectId, project)
   }
 
-  /** Replaces the session's earlier list, unless that may be another window's: tabs of a browser share a session. */
+  /**
+   * Replaces the session's list of worktrees. If several windows share the session, as tabs of one browser
+   * do, also keeps worktrees of the earlier list.
+   */
   watchWorktrees(sessionId: string, projectId: string, worktrees: readonly string[]): void {
     const interest = this.#projects.get(projectId)?.sessions.get(sessionId)
     if (!interest) return
@@ -50,7 +56,7 @@ export class GitWatches {
 
 type Interest = { windows: number; worktrees: readonly string[] }
 
-/** A project's own folder or one of its worktrees. */
+/** A project's own folder, or one of its worktrees. */
 export type GitTarget = { projectId: string; worktreePath?: string; folder: string }
 
 export const targetKey = ({ projectId, worktreePath }: GitTarget) =>

@@ -6,7 +6,7 @@ import { changesBetween } from './restoreFiles.ts'
 import { withCopyKept } from './safetyCopies.ts'
 import { listConflicts, listOpenConflicts, type UnfinishedCommand } from './unfinished.ts'
 
-/** Where git notes the commit that a command brings. */
+/** The ref that holds the commit which a command is applying. */
 const BROUGHT = {
   merge: 'MERGE_HEAD',
   rebase: 'REBASE_HEAD',
@@ -16,8 +16,9 @@ const BROUGHT = {
 }
 
 /**
- * Gives up a command that has stopped, or, without one, a stash that has brought conflicts. Git then also deletes files that were
- * written and staged since, so these are unstaged first. Of changed files, such as resolved conflicts, a copy is kept.
+ * Aborts an unfinished command, or, without one, a stash that has caused conflicts. Git would also delete
+ * files that were created and staged since, so these are unstaged first. Changed files, such as resolved
+ * conflicts, are kept in a safety copy.
  */
 export async function giveUp(
   folder: string,
@@ -47,7 +48,7 @@ export async function giveUp(
   const open = new Set(await listOpenConflicts(root))
   const settled = (await git(root, ['ls-files', '--resolve-undo', '-z'])).split('\0')
   const resolved = new Set(settled.map((line) => line.slice(line.indexOf('\t') + 1)))
-  // These reset the whole folder. Others leave alone what isn't staged.
+  // These commands reset the whole folder. Others keep unstaged changes.
   const isHard = command === 'rebase' || command === 'am'
   const edited = changes.filter((change) => {
     const { staged, unstaged, path } = change
@@ -59,7 +60,7 @@ export async function giveUp(
   await withCopyKept(root, paths, () => git(root, args))
 }
 
-/** The files that the other side has changed. */
+/** Returns the files that the other side has changed. */
 async function listChanged(root: string, commit: string): Promise<string[]> {
   const base = (await runGit(root, ['merge-base', 'HEAD', commit])).output.toString().trim()
   const parent = base || `${commit}^`

@@ -3,24 +3,31 @@ import type { CheckoutChange } from './watchCheckout.ts'
 
 export type Question = {
   name: string
-  /** What the answer depends on: all of the checkout, or only commits and branches. */
+  /** What the answer depends on: the whole checkout, or only commits and branches. */
   about: 'files' | 'branches'
-  /** How long it serves after it was read. Some folders tell a watch nothing, such as those of another machine. */
+  /**
+   * How long an answer may be reused. Limited, because some folders, such as network drives, don't report
+   * changes.
+   */
   lastsMs: number
 }
 
 type Answer = { value: Promise<unknown>; began: number; ended?: number }
 
-/** What was read of a watched checkout, for everybody who asks the same before anything changes there. */
+/** Caches what was read about a watched checkout, until something changes there. */
 export class HeldAnswers {
   readonly #answers = new Map<string, Answer>()
   readonly #changedAt = { files: -Infinity, branches: -Infinity }
   /**
-   * Whether the watch sees every change by now. Until then an answer serves only those who ask while it is being read.
-   * A complete watch tells when the last change was that it may have missed, and what was read since then stays.
+   * Whether the watch already sees every change. Before that, an answer is only shared with callers that ask
+   * while it is being read. Once complete, the watch reports the last change that it may have missed, and
+   * answers read since then become valid.
    */
   isWatched = false
-  /** What changes in submodules is not seen. It is no business of the branches here. The first one may come at any time. */
+  /**
+   * Whether changes to files may go unnoticed, as in submodules. Doesn't affect answers about branches.
+   * Called each time, since the first submodule may be added later.
+   */
   missesFiles = () => false
 
   changed(what: CheckoutChange, at = performance.now()): void {
@@ -28,7 +35,7 @@ export class HeldAnswers {
     for (const kind of kinds) this.#changedAt[kind] = Math.max(this.#changedAt[kind], at)
   }
 
-  /** Whether there is an answer that may serve again once the watch is complete. */
+  /** Whether there is an answer that may become valid once the watch is complete. */
   isPending(question: Question): boolean {
     const answer = this.#answers.get(question.name)
     return !this.isWatched && answer?.ended !== undefined && this.#isCurrent(answer, question)
@@ -58,7 +65,7 @@ export class HeldAnswers {
     this.#answers.set(name, answer)
     value.then(
       () => (answer.ended = performance.now()),
-      // Whoever asks next may be luckier.
+      // Don't cache failures, so that the next caller tries again.
       () => this.#answers.get(name) === answer && this.#answers.delete(name),
     )
     return value

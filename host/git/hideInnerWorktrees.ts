@@ -3,9 +3,9 @@ import { excludeFolder } from './excludeFolder.ts'
 import { findRepository, type Repository } from './repository.ts'
 
 /**
- * Agents make worktrees of their own inside the checkout. Git lists such a folder as new, and a commit of everything would
- * take it for a submodule, so it is hidden from git like the worktrees that are made here. Answers those among the given
- * folders, which are named from the root of the checkout.
+ * Returns those of the given folders that are worktrees of the same repository, and hides them from Git.
+ * Agents create such worktrees inside the checkout. Git lists them as new folders, and a commit of all
+ * changes would add them as submodules. The paths are relative to the checkout's root.
  */
 export async function hideInnerWorktrees(
   repository: Repository,
@@ -17,7 +17,7 @@ export async function hideInnerWorktrees(
     const inner = await findRepository(place)
     if (inner?.commonDir !== repository.commonDir || inner.root === repository.root) continue
     hidden.add(path)
-    // Without the right to write there it is only left out of the list.
+    // If the host may not write there, the folder is only left out of this list.
     await excludeFolder(repository, place).catch(() => undefined)
   }
   return hidden

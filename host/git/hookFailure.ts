@@ -6,7 +6,10 @@ import { HostError } from '../http/hostError.ts'
 import { git } from './git.ts'
 import type { GitFailure } from './gitFailure.ts'
 
-/** Git ends the same way for all hooks and doesn't name the one that refused. `hooks`: those that the command runs. */
+/**
+ * Explains that a hook refused a command. Git doesn't say which hook it was, so `hooks` lists the ones that
+ * the command runs. Returns undefined if none of them exists.
+ */
 export async function hookFailure(
   folder: string,
   { printed }: Pick<GitFailure, 'printed'>,
@@ -23,7 +26,10 @@ export async function hookFailure(
   return new HostError(422, 'git_hook_failed', `${sentence}${ERROR_DETAILS_SEPARATOR}${printed}`)
 }
 
-/** For merges. Git's last line tells only how to complete one in a terminal, also where it is undone at once. */
+/**
+ * The same for merges. Removes Git's last line, which explains how to complete the merge in a terminal: the
+ * host may undo the merge right away.
+ */
 export async function mergeHookFailure(
   folder: string,
   { printed }: Pick<GitFailure, 'printed'>,

@@ -3,18 +3,19 @@ import { readForeignFile } from '../files/readForeignFile.ts'
 import { runGit } from './git.ts'
 import { findRepository, MAX_GIT_FILE_BYTES } from './repository.ts'
 
-/** The folders that hold nothing but what git ignores, as the system writes paths. */
+/** Lists the folders that contain only ignored files, with the system's path separators. */
 export async function listIgnoredFolders(folder: string): Promise<string[]> {
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
   return foldersAmong((await runGit(folder, args)).output.toString('utf8').split('\0'))
 }
 
-/** More are looked up in less time by git. */
+/** Above this number, asking Git is faster. */
 const MAX_LOOKED_UP = 20
 
 /**
- * The same from what a status ignores, if there is one. That names a folder only if the folder itself is ignored, and not
- * one of which all contents are, such as a virtual environment.
+ * Like `listIgnoredFolders`, but uses the ignored paths from an earlier status if possible. A status only
+ * lists a folder if the folder itself is ignored, not if all of its contents are, as in a virtual
+ * environment.
  */
 export async function foldersToLeaveOut(folder: string, ignored?: readonly string[]): Promise<string[]> {
   const repository = await findRepository(folder)
@@ -23,7 +24,7 @@ export async function foldersToLeaveOut(folder: string, ignored?: readonly strin
   const parents = [...new Set(files?.map(dirname))]
   if (!ignored || parents.length > MAX_LOOKED_UP) return listIgnoredFolders(folder)
   if (parents.length === 0) return foldersAmong(ignored)
-  // Git follows something in those that the index names.
+  // If the index mentions a folder, Git tracks something inside.
   const index = await readForeignFile(join(repository.gitDir, 'index'), MAX_GIT_FILE_BYTES).catch(() =>
     Buffer.alloc(0),
   )

@@ -7,7 +7,10 @@ import { git } from './git.ts'
 import { currentBranch } from './readHead.ts'
 import { findNewStash, keptIn, listStashes, putChangesBack } from './stash.ts'
 
-/* A pull keeps the user's changes in the stash for a while. When the host dies then, its next run fetches them out. */
+/*
+ * While a pull is running, the user's changes may be in the stash. If the host is killed then, its next run
+ * restores them.
+ */
 
 /** Why changes are still in the stash. */
 type Kept = Pick<HostEventOf<'stash-kept'>, 'reapplyConflicting' | 'keptStash' | 'leftInStash'>
@@ -15,13 +18,15 @@ type Note = {
   branch: string
   stashesBefore?: string[]
   stashBefore?: string
-  /** An earlier run has tried to bring the changes back, and no window came to be told. */
+  /**
+   * Set if an earlier run failed to restore the changes, and no window has connected since to be notified.
+   */
   kept?: Kept
 }
 
 const NAME = 'pullsWithStash'
 
-/** Runs a pull or merge, with a note for as long as it may have changes set aside. */
+/** Runs a pull or merge, and stores a note for the time in which local changes may be stashed. */
 export async function withPullNoted<T>(
   store: Store,
   folder: string,
@@ -38,7 +43,10 @@ export async function withPullNoted<T>(
   }
 }
 
-/** Tells of changes that stay in the stash once there is a window. */
+/**
+ * Restores changes from interrupted pulls. Once a window connects, notifies it of changes that are still in
+ * the stash.
+ */
 export async function recoverInterruptedPulls(
   { store, events, log }: HostContext,
   firstWindow: Promise<void>,
@@ -59,13 +67,13 @@ export async function recoverInterruptedPulls(
 }
 
 async function bringChangesBack(folder: string, note: Note): Promise<Kept | undefined> {
-  // Earlier versions noted the newest one alone.
+  // Earlier versions only stored the newest stash.
   const { branch, stashBefore = '', stashesBefore = [stashBefore], kept } = note
   const message = /^Changes (?:before|on their way) /
   const stash = await findNewStash(folder, { branch, before: stashesBefore, message })
   if (stash === undefined) return undefined
   if (kept) return kept
-  // The user may have gone on there meanwhile.
+  // Only restore the changes if the user hasn't continued to work there.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
   const outcome = isUntouched ? await putChangesBack(folder, stash) : keptIn(stash)

@@ -3,18 +3,21 @@ import { homedir } from 'node:os'
 import { dirname } from 'node:path'
 import { isInside } from '../files/projectPath.ts'
 
-/** By hand, or with others. On a disk that is only unplugged, more than the folder is missing. */
+/** Whether a folder was deleted. If a disk is merely unplugged, the parent folder is missing as well. */
 export function isFolderDeleted(folder: string): boolean {
   if (existsSync(folder)) return false
   return (
     existsSync(dirname(folder)) ||
-    // A merge that was cut short left it, and the system has cleared its temporary files since.
+    // An interrupted merge has left this entry, and the system has since deleted its temporary folder.
     folder.includes(MERGE_FOLDER) ||
     isInHome(folder)
   )
 }
 
-/** Where a disk was mounted, an empty folder stays until it comes back. At home it rather held this folder alone. */
+/**
+ * Whether the disk of a missing folder may be unplugged. Its mount point then remains as an empty folder. In
+ * the user's home, an empty parent more likely contained only this folder.
+ */
 export function isDiskMissing(folder: string): boolean {
   try {
     return !isInHome(folder) && readdirSync(dirname(folder)).length === 0
@@ -28,5 +31,5 @@ export function isInHome(folder: string): boolean {
   return existsSync(home) && isInside(realpathSync(home), folder)
 }
 
-/** Begins the name of the folder in which a merge into another branch works. */
+/** The start of the name of temporary folders for merges into other branches. */
 export const MERGE_FOLDER = 'quorvane-merge-'

@@ -8,7 +8,9 @@ import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 
 const FILES_AT_ONCE = 8
 
-/** What one turn did from one tree to another: the files that its agent changed, and those that others did. */
+/**
+ * The changes of one turn, from one tree to another: files changed by the agent, and files changed by others.
+ */
 export type TurnChanges = {
   before: string
   end: string
@@ -25,8 +27,9 @@ type Revert = {
 }
 
 /**
- * The state to which these files go back: that of the snapshot, with what others have done to them since. Where their lines
- * touch the agent's, git can't tell them apart, and the file is again what the agent has found, `withOthersWork` gone.
+ * Returns the state to which a revert sets these files: the wanted snapshot, plus the changes that others
+ * have made since. If these touch the agent's lines, Git can't separate them. The file then goes back to what
+ * the agent found, and is listed in `withOthersWork`, because the changes of others are lost.
  */
 export async function keepOthersLines(
   folder: string,
@@ -63,7 +66,7 @@ async function changedByOthers(
   turns: readonly TurnChanges[],
 ): Promise<ReadonlySet<string>> {
   const others = new Set(turns.flatMap(({ byOthers }) => byOthers))
-  // Turns that have changed nothing are not among them, so others may have been at work before the first one, too.
+  // Turns without changes aren't listed, so others may also have changed files before the first one.
   const ends = [wantedTree, ...turns.map(({ end }) => end)]
   for (const [index, end] of ends.entries()) {
     const next = turns[index]?.before ?? presentTree
@@ -72,7 +75,7 @@ async function changedByOthers(
   return others
 }
 
-/** Nothing when the agent's lines can't be taken out. */
+/** Returns the file without the agent's changes, or undefined if they can't be separated. */
 async function takeBackTurns(
   folder: string,
   path: string,
@@ -89,7 +92,10 @@ async function takeBackTurns(
   return text
 }
 
-/** Whether anybody else has written into a file since the agent did. Whoever has deleted it has nothing there to lose. */
+/**
+ * Whether someone else has written to a file after the agent did. If the file was deleted since, nothing can
+ * be lost.
+ */
 async function hasOthersWork(
   folder: string,
   path: string,
@@ -125,7 +131,7 @@ async function mergeTexts(
   try {
     const files = ['ours', 'base', 'theirs'].map((name) => join(place, name))
     await Promise.all([ours, base, theirs].map((text, index) => writeFile(files[index]!, text)))
-    // It ends with the number of conflicts, or refuses what is no text.
+    // The exit code is the number of conflicts, or an error for binary files.
     const { exitCode, output } = await runGit(folder, ['merge-file', '--stdout', '--quiet', ...files])
     return exitCode === 0 ? output : undefined
   } finally {

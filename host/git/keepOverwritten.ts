@@ -7,17 +7,18 @@ import { changesBetween } from './restoreFiles.ts'
 import { withCopyKept } from './safetyCopies.ts'
 
 /**
- * Runs what brings the files of another commit to the folder. Git then replaces ignored files, such as `.env`, that the commit
- * tracks, and files whose changes it was told to overlook. Copies of these are kept, and the user is told when it came to that.
+ * Runs a command that checks out files of another commit, and keeps a safety copy of what Git silently
+ * replaces: ignored files, such as `.env`, that the other commit tracks, and files whose changes Git was told
+ * to ignore. The user is notified if any of these were replaced.
  */
 export async function withOverwrittenKept<T>(folder: string, to: string, work: () => Promise<T>): Promise<T> {
   const { root } = await requireRepository(folder)
-  // Before the first commit, or where there is no such commit, git says so itself.
+  // Without a first commit, or if the target doesn't exist, Git reports that itself.
   const brought = await changesBetween(root, 'HEAD', to).catch(() => [])
   if (brought.length === 0) return work()
   const tracked = new Map<string, boolean>()
   for (const line of (await git(root, ['ls-files', '-v', '-z'])).split('\0'))
-    // Git marks what it was told to overlook by small letters, or an S.
+    // A lowercase letter or an S marks files whose changes Git was told to ignore.
     tracked.set(line.slice(2), /^[a-zS]/.test(line))
   const endangered = new Map<string, string>()
   for (const { path } of brought) {
@@ -32,7 +33,7 @@ export async function withOverwrittenKept<T>(folder: string, to: string, work: (
   )
 }
 
-/** What is at this path, or in the place of a folder on the way to it. */
+/** Returns the path itself if it exists, or a file that is in the place of one of its parent folders. */
 async function findAt(root: string, path: string): Promise<string | undefined> {
   const found = await lstat(join(root, path)).catch(() => undefined)
   if (found) return path
@@ -45,11 +46,14 @@ async function findAt(root: string, path: string): Promise<string | undefined> {
 
 const MAX_READ_BYTES = 1024 * 1024
 
-/** Tells whether a file was replaced. By its contents, unless it is large: often both sides have the same. */
+/**
+ * Returns a value that changes when the file is replaced. Uses the contents for all but large files, because
+ * both versions are often equal.
+ */
 async function markOf(root: string, path: string): Promise<string> {
   const place = join(root, path)
   const found = await lstat(place).catch(() => undefined)
-  // A folder that was cleared and made anew may have the same number.
+  // A folder that was deleted and created again may get the same inode number.
   if (found?.isDirectory()) return (await readdir(place, { recursive: true })).sort().join('\0')
   if (!found?.isFile()) return found ? `${found.ino}` : ''
   if (found.size > MAX_READ_BYTES) return `${found.ino} ${found.mtimeMs}`

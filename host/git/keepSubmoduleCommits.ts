@@ -10,8 +10,9 @@ import { findCheckout, MAX_GIT_FILE_BYTES } from './repository.ts'
 type KeptInSubmodule = { submodule: string; branch: string }
 
 /**
- * A worktree has repositories of its own for its submodules, and git deletes them with it. What was never pushed from there
- * goes to those of the main checkout first, on branches that say so.
+ * Saves unpushed commits in a worktree's submodules before the worktree is removed. A worktree has its own
+ * repositories for its submodules, which Git deletes with it. The commits are pushed to the submodules of the
+ * main checkout, on new branches.
  */
 export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodule[]> {
   const worktree = await findCheckout(root)
@@ -47,18 +48,18 @@ export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodul
   )
 }
 
-/** Where a commit names one of another repository, as for each submodule. */
+/** Lists submodules and other repositories that the index links to. */
 export async function listLinks(folder: string): Promise<string[]> {
   const entries = (await git(folder, ['ls-files', '--stage', '-z'])).split('\0')
   return entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
 }
 
-/** All that git notes of a submodule in which nobody has worked. */
+/** Matches the reflog entries of a submodule in which nobody has worked. */
 const BROUGHT = /^[^\t]*\t((clone|checkout|reset): |(pull|merge)\b.*: Fast-forward$)/
 
 /**
- * The project may name a commit whose branch is long gone from the remote, as after a squash. That one came from there all the
- * same.
+ * Whether a submodule only has commits that came from its remote. The project may use a commit whose branch
+ * no longer exists there, for example after a squash merge.
  */
 async function isUntouched(gitDir: string): Promise<boolean> {
   if (existsSync(join(gitDir, 'logs/refs/stash'))) return false
@@ -72,7 +73,7 @@ async function isUntouched(gitDir: string): Promise<boolean> {
   )
 }
 
-/** The tips of what no remote has, stashes included. */
+/** Returns the newest commits that no remote has, including stashes. */
 async function listUnpushed(folder: string): Promise<string[]> {
   if (await isPushed(folder, '--all')) return []
   const refs = await git(folder, ['for-each-ref', '--format=%(objectname)', 'refs/heads', 'refs/stash'])

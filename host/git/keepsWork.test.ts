@@ -67,7 +67,7 @@ it.each(['own', 'docs'])('runs no program that the %s settings of a repository n
     folder.git('config', 'core.fsmonitor', touch)
     folder.git('config', 'diff.x.textconv', touch)
   } else {
-    // What a clone can bring along.
+    // A clone can contain such a folder.
     cpSync(join(folder.path, '.git'), join(folder.path, 'docs'), { recursive: true })
     folder.write({
       'docs/config': `[core]\nrepositoryformatversion = 0\nbare = false\nworktree = ..\n[filter "x"]\nclean = "${touch}"\n`,
@@ -129,7 +129,7 @@ it.each([
   worktree.git('stash', 'push', '--quiet')
   folder.write(meanwhile)
   const next = await startTestHost({ dataDir })
-  // Nobody has looked by then.
+  // No window has connected by then.
   await next.restart()
   const socket = await next.client.connect()
   const told = { type: 'stash-kept', folder: folder.path, keptStash: stash }
@@ -162,7 +162,7 @@ it('can bring back what a sync has set aside for its rebase, should the host die
   writeFileSync(join(folder.path, '.git/hooks/pre-rebase'), hook, { mode: 0o755 })
   const synced = call('gitSync', { projectLocation: folder.location })
   await expect.poll(() => signs.read('begun'), { timeout: 30_000 }).toBe('')
-  // As a kill leaves it.
+  // Copy the data folder, as a killed host would leave it.
   const { path } = testFolder()
   cpSync(host().dataDir, path, { recursive: true })
   signs.write({ go: '' })
@@ -188,7 +188,7 @@ it('gives branches back that it held for a merge when it was killed', async () =
 })
 
 describe('an unfinished merge', () => {
-  /** With a conflict in `a`, and `b` staged beside it. */
+  /** Creates a repository with a conflict in `a`, and a staged change in `b`. */
   function conflicting(command: string) {
     const folder = testRepository({ a: '1\n', b: '1\n' })
     folder.git('switch', '--quiet', '--create', 'feature')
@@ -277,7 +277,7 @@ describe('an unfinished merge', () => {
     if (text === 'newer') {
       folder.git('stash', 'pop')
       folder.write({ new: text })
-      // By a window that has heard of neither.
+      // Repeats the commit, from a window that missed both the commit and the restored stash.
       const again = { projectLocation: worktreeLocation, message: 'm', addAll: true, reapplyStashCommit }
       expect(Object.keys(await call('gitCommit', again))).toEqual(['commit'])
     }
@@ -294,7 +294,7 @@ describe('an unfinished merge', () => {
     await call('gitPullFromSource', pull)
     folder.git('merge', '--abort')
     expect(() => folder.git('rebase', 'feature')).toThrow()
-    // The host looks twice before it believes that a merge is over.
+    // The host checks twice before it considers a merge finished.
     await new Promise((done) => setTimeout(done, 6000))
     folder.write({ a: 'resolved\n' })
     folder.git('add', 'a')
@@ -365,7 +365,7 @@ describe('an unfinished merge', () => {
     'is not committed with conflicts of a %s that somebody has staged as they were',
     async (kind) => {
       const folder = kind === 'stash' ? conflictingStash() : conflicting(kind)
-      // As lock files often are: no text to look at.
+      // Lock files often have this attribute, so that Git treats them as binary.
       folder.write({ '.git/info/attributes': 'a -diff\n' })
       const { location: projectLocation } = folder
       const commit = () => call('gitCommit', { projectLocation, message: 'all', addAll: false })
@@ -380,7 +380,7 @@ describe('an unfinished merge', () => {
       folder.write({ a: 'resolved\n' })
       await commit()
       expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
-      // Whoever wants such lines from then on may have them.
+      // From then on, the user may commit such lines on purpose.
       folder.write({ a: '<<<<<<< mine\n' })
       folder.git('add', 'a')
       await commit()
@@ -519,7 +519,7 @@ mkdir .git/held || exit 0
       expect(await abort()).toEqual({})
       expect(folder.git('status', '--branch', '--porcelain')).toBe('## mine\n')
       expect(folder.git('log', '-1', '--format=%s')).toBe('mine\n')
-      // A window that has not heard of it may ask again, when there is new work already.
+      // A window that missed the abort may request it again, when there are new changes already.
       folder.write({ b: 'later\n' })
       folder.git('add', 'b')
       expect(await abort()).toEqual({})
@@ -598,7 +598,7 @@ it('leaves everything where it is when another git holds the index while changes
   const folder = testRepository({ a: '1\n' })
   folder.write({ a: 'mine\n', new: 'mine\n' })
   const inGit = (name: string) => join(folder.path, '.git', name)
-  // Right after the stash was stored, and before the folder is cleared.
+  // Creates the lock right after the stash was stored, before Git clears the folder.
   const hook = `#!/bin/sh\n[ "$1" = committed ] && grep -q refs/stash && touch ${inGit('index.lock')}\nexit 0\n`
   writeFileSync(inGit('hooks/reference-transaction'), hook, { mode: 0o755 })
   await expect(setChangesAside(folder.path, 'Changes before a pull')).rejects.toThrow('index.lock')
@@ -607,7 +607,7 @@ it('leaves everything where it is when another git holds the index while changes
   expect([folder.git('stash', 'list'), folder.git('status', '--porcelain')]).toEqual(['', ' M a\n?? new\n'])
 })
 
-/** The text of a file in the only safety copy. */
+/** Returns the text of a file in the only safety copy. */
 function readCopy(folder: TestFolder, path: string): string | undefined {
   const copies = folder
     .git('for-each-ref', '--format=%(objectname)', 'refs/quorvane/copies')
@@ -710,7 +710,7 @@ it('puts back all that was set aside but for files that somebody has written mea
     'theirs\n',
     'mine\n',
   ])
-  // Nothing was staged, and the next commit of what is staged must hold nothing.
+  // Nothing was staged before, so nothing may be staged afterwards.
   expect(folder.git('diff', '--cached', '--name-only')).toBe('')
   rmSync(join(app, '[new]'))
   folder.git('stash', 'pop')

@@ -5,39 +5,42 @@ import { OWN_IDENTITY } from './ownIdentity.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 import { readBranchNote } from './worktreeOwner.ts'
 
-/** Where what users call branches and tags is. */
+/** The refs that users know as branches and tags. */
 export const PLACES = ['refs/heads', 'refs/remotes', 'refs/tags']
 
-/** Whether any branch or tag leads to a commit. */
+/** Whether the commit is on any branch or tag. */
 export async function isOnAnyRef(folder: string, commit: string): Promise<boolean> {
   return (await git(folder, ['for-each-ref', '--count=1', `--contains=${commit}`, ...PLACES])) !== ''
 }
 
-/** Whether a repository holds nothing but what came from its remotes, or went there. */
+/** Whether a repository contains nothing that its remotes lack. */
 export async function isPlainClone(folder: string): Promise<boolean> {
-  // Git would look at the repository around it.
+  // If this isn't a repository, Git would check the one around it.
   if (!(await findCheckout(folder))) return false
   if ((await git(folder, ['remote'])) === '') return false
   if (await hasChanges(folder)) return false
   return isPushed(folder, '--all')
 }
 
-/** Also new files and what submodules hold, which the user's settings may hide. */
+/**
+ * Whether there are uncommitted changes. Includes new files and changes in submodules, which the user's
+ * settings may hide.
+ */
 export async function hasChanges(folder: string): Promise<boolean> {
   const status = ['status', '--porcelain', '--untracked-files=normal', '--ignore-submodules=none']
   return (await git(folder, status)) !== ''
 }
 
-/** Whether remotes have these commits, and those of all branches. */
+/** Whether remotes have these commits and those of all branches. */
 export async function isPushed(folder: string, commits: string): Promise<boolean> {
   if (await isReached(folder, commits)) return true
-  // Git keeps no note of what a clone of a single branch has pushed to another.
+  // In the clone of a single branch, Git doesn't record what was pushed to others.
   const input = await listRemoteTips(folder)
-  // Remotes also have what was never fetched.
+  // Remotes may also have commits that were never fetched, which Git doesn't know.
   return input !== '' && isReached(folder, commits, ['--ignore-missing', '--stdin'], { input })
 }
 
-/** Whether remotes have this one, whatever else is new here. */
+/** Whether remotes have this commit, regardless of other new ones. */
 export async function isCommitPushed(folder: string, commit: string): Promise<boolean> {
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
   if ((await git(folder, ['rev-list', '--max-count=1', commit, ...not])) === '') return true
@@ -54,23 +57,23 @@ async function isReached(
 ): Promise<boolean> {
   const first = ['rev-list', '--max-count=1', ...more]
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
-  // Whoever makes a release tags it before it is pushed.
+  // Tags don't count for branches, since releases are often tagged before they are pushed.
   if ((await git(folder, [...first, '--branches', ...not], options)) !== '') return false
-  // Of one that was cloned alone there is only the tag.
+  // If only a tag was cloned, nothing else leads to its commits.
   return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
 }
 
-/** Where the history ends that a remote has sent. Its branches may have moved on from there. */
+/** Returns the commits at which a shallow clone ends. The remote's branches may have moved on from there. */
 async function listShallow(folder: string): Promise<string[]> {
   const { commonDir } = await requireRepository(folder)
   const list = await readForeignText(join(commonDir, 'shallow')).catch(() => '')
   return list.split('\n').filter(Boolean)
 }
 
-/** A merge waits for it. */
+/** Short, because a merge waits for it. */
 const MAX_REMOTE_SILENCE_MS = 15_000
 
-/** Where the branches and tags of all remotes stand that answer, each as a commit to leave out. */
+/** Returns the branches and tags of all remotes that respond, as commits for `rev-list` to exclude. */
 async function listRemoteTips(folder: string): Promise<string> {
   const remotes = (await git(folder, ['remote'])).split('\n').filter(Boolean)
   const options = { maxSilenceMs: MAX_REMOTE_SILENCE_MS }
@@ -82,7 +85,10 @@ async function listRemoteTips(folder: string): Promise<string> {
   return lists.join('').replace(/^(\w+)\t.*$/gm, '^$1')
 }
 
-/** Whether a branch can go without any loss: others have its commits, or a merge has taken over what they change. */
+/**
+ * Whether a branch can be deleted without loss, because other branches contain its commits or a merge has
+ * taken over its changes.
+ */
 export async function isKeptElsewhere(folder: string, branch: string): Promise<boolean> {
   const own = `refs/heads/${branch}`
   const listRefs = async (...args: string[]) =>
@@ -97,13 +103,17 @@ export async function isKeptElsewhere(folder: string, branch: string): Promise<b
   return false
 }
 
-/** Forges can make one new commit of a branch, or copies of its commits. */
+/**
+ * Whether the target contains the branch's changes in other commits. Forges can squash a branch into a single
+ * commit, or copy its commits.
+ */
 async function hasTakenOver(folder: string, target: string, branch: string): Promise<boolean> {
   const base = (await runGit(folder, ['merge-base', target, branch])).output.toString().trim()
   if (base === '') return false
   const squash = ['commit-tree', `${branch}^{tree}`, '-p', base, '-m', 'squashed']
   const squashed = (await git(folder, squash, { env: OWN_IDENTITY })).trim()
-  // Every branch has a commit without changes, to git. That would stand for work that was reverted within this one.
+  // If the branch's changes cancel each other out, the squashed commit is empty, and Git finds empty commits
+  // in every branch. Only compare the single commits then.
   const isReverted = await gitSucceeds(folder, ['diff', '--quiet', base, branch])
   for (const commit of isReverted ? [branch] : [squashed, branch]) {
     const missing = await git(folder, ['cherry', target, commit])

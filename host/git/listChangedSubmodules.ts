@@ -3,8 +3,8 @@ import { runGit } from './git.ts'
 import { HERE } from './readChanges.ts'
 
 /**
- * Submodules below a folder with changes of their own, or on another commit than the repository names. No stash takes these
- * along. None where git can't tell: the others have arrived by then.
+ * Lists submodules below a folder that have changes, or are on another commit than the one recorded. No stash
+ * includes these. Returns nothing if Git fails, since all other changes have been handled by then.
  */
 export async function listChangedSubmodules(
   folder: string,

@@ -48,7 +48,7 @@ async function listUncommitted(root: string): Promise<string[]> {
     // No commit can contain the new files of a submodule.
     if (record.startsWith('1 .M S..U ')) return []
     const path = /^(?:1 (?:\S+ ){7}|u (?:\S+ ){9}|\? )(.+)$/s.exec(record)?.[1] ?? ''
-    // Other repositories end with a slash.
+    // Nested repositories end with a slash.
     return path === '' || path.endsWith('/') ? [] : path
   })
 }

@@ -46,7 +46,10 @@ type MergeToSource = {
   keepsWorktree?: boolean | undefined
 }
 
-/** Brings a worktree's branch into the branch it came from. After conflicts everything is as it was. */
+/**
+ * Merges a worktree's branch into the branch that it was created from. If there are conflicts, the merge is
+ * undone.
+ */
 export async function mergeToSource(
   folder: string,
   { worktreeFolder, worktreeBranch, sourceBranch, expectedWorktreeCommit, keepsWorktree }: MergeToSource,
@@ -59,12 +62,12 @@ export async function mergeToSource(
       error: 'The worktree has new commits since you decided to merge it. Look at them first.',
     }
   }
-  // The worktree may be removed right after the merge, and all that isn't merged with it.
+  // The worktree may be removed right after the merge, together with everything that wasn't merged.
   const present = await currentBranch(worktreeFolder)
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  // What stays in the worktree isn't lost. Only what its commits should contain matters then.
+  // If the worktree is kept, only changes that its commits should contain matter.
   const [obstacle] = await listOnlyHere(worktreeFolder, keepsWorktree ? ['changes', 'links'] : undefined)
   if (obstacle) return { merged: false, error: await describeObstacle(worktreeFolder, obstacle) }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
@@ -88,7 +91,7 @@ export async function mergeToSource(
     const refusal = await mergeHookFailure(checkout, failure)
     if (refusal) throw refusal
     const { printed, sentence } = failure
-    // Git's own sentence doesn't say where these changes are, and the user looks at the worktree.
+    // Git's message doesn't say in which folder the changes are, and the user is looking at the worktree.
     const error = /would be overwritten/.test(printed)
       ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit them or throw them away, then merge again.`
       : sentence
@@ -100,7 +103,7 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
   const names = listSome(paths)
   switch (kind) {
     case 'changes': {
-      // The user of a project that is a part of its repository would look for these in vain.
+      // Name the files if they are outside the project, where the user wouldn't find them.
       const { prefix } = await requireRepository(worktreeFolder)
       return paths.some((path) => path.startsWith(prefix))
         ? 'The worktree has uncommitted changes. Commit them or throw them away first.'
@@ -118,8 +121,9 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
 }
 
 /**
- * A worktree has repositories of its own for its submodules, and they go with it. The source branch would then name commits
- * that nobody has any more.
+ * Lists submodules with unpushed commits that the merge would refer to. A worktree has its own repositories
+ * for its submodules, and these are deleted with it. The source branch would then refer to commits that no
+ * longer exist.
  */
 async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, branch: string) {
   const { root, gitDir } = await requireRepository(worktreeFolder)
@@ -130,13 +134,16 @@ async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, 
     const [, commit = '', path = ''] = change
     const commonDir = (await findCheckout(join(root, path)))?.commonDir
     if (commonDir === undefined || !isInside(gitDir, commonDir)) continue
-    // Git knows nothing of a commit that was never fetched here.
+    // Git fails for a commit that was never fetched here.
     if (!(await isPushed(join(root, path), commit).catch(() => true))) found.push(path)
   }
   return found
 }
 
-/** Merging needs files. Where the branch is checked out nowhere, it is for a moment. */
+/**
+ * Runs work in a checkout of the branch, which a merge needs. If the branch isn't checked out anywhere,
+ * creates a temporary worktree.
+ */
 async function withCheckout<T>(
   folder: string,
   branch: string,
@@ -155,7 +162,10 @@ async function withCheckout<T>(
   }
 }
 
-/** A host that is killed in the middle of a merge leaves this checkout, and nobody else could have its branch. */
+/**
+ * Removes worktrees that a killed host has left behind in the middle of a merge. They would keep their branch
+ * from being checked out elsewhere.
+ */
 export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>): Promise<void> {
   const folders = catalog.projects().map(({ location }) => locationHostPath(location))
   const removals = folders.map((folder) =>
@@ -165,13 +175,16 @@ export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>
         await runGit(folder, ['worktree', 'remove', '--force', '--force', '--', root])
         await discardFolder(dirname(root))
       }
-      // Its folder may be gone, or no repository.
+      // The project's folder may be deleted, or not be a repository.
     }).catch(() => undefined),
   )
   await Promise.all(removals)
 }
 
-/** Another host may be at it. This one has only begun; in a container, the last had the same number. */
+/**
+ * Whether no running host uses the merge folder. If it has this process's own id, it is a leftover too: this
+ * host has only just started, and in a container, the previous one had the same id.
+ */
 function isLeftMerge(checkout: string): boolean {
   const [, name] = checkout.split(MERGE_FOLDER)
   if (name === undefined) return false
@@ -183,7 +196,7 @@ function isLeftMerge(checkout: string): boolean {
   }
 }
 
-/** Brings the source branch's news into a worktree. Conflicts stay there, to be resolved. */
+/** Merges the source branch into a worktree. Conflicts stay there for the user to resolve. */
 export async function pullFromSource(
   folder: string,
   { sourceBranch, preserveLocalChanges }: { sourceBranch: string; preserveLocalChanges: boolean },
@@ -193,7 +206,7 @@ export async function pullFromSource(
   const result = await merge(folder, branch)
   const conflictFiles = await listConflicts(folder)
   if (conflictFiles.length > 0) {
-    // The changes come back once the merge is committed or given up.
+    // The stashed changes are restored once the merge is committed or aborted.
     const waiting = stash === undefined ? {} : { stashCommit: stash }
     return { merged: false, conflicting: true, error: CONFLICTS, conflictFiles, ...waiting }
   }
@@ -226,10 +239,10 @@ const preserved = ({ stashPreserved, keptStash, leftInStash }: StashOutcome = {}
 
 export async function abortMerge(folder: string, stash: string | undefined): Promise<StashOutcome> {
   const command = await unfinishedCommand(folder)
-  // Without a command the conflicts mostly come from changes that were put back; those are still in the stash.
+  // Conflicts without an unfinished command mostly come from restoring a stash, which then still exists.
   const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
   const origin = isPutBack ? await findConflictingStash(folder) : undefined
-  // Not when somebody else has given the merge up: this would throw away what was staged since.
+  // If someone else has already aborted the merge, aborting again would discard what was staged since.
   if (command || isPutBack) await giveUp(folder, command, origin)
   if (stash !== undefined) return putChangesBack(folder, stash)
   return origin === undefined ? {} : keptIn(origin)
@@ -252,11 +265,12 @@ export async function finishMerge(
 
 async function merge(folder: string, branch: string): Promise<GitResult> {
   const remote = (await hasBranch(folder, branch)) ? undefined : await findRemoteBranch(folder, branch)
-  // A tag of the same name would be merged in its place. The full name is plain to see in the commit's message.
+  // Git would prefer a tag with the same name. Only use the full name if necessary, because it appears in the
+  // commit's message.
   const isTagToo = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/tags/${branch}`])
   const name = remote ?? (isTagToo ? `refs/heads/${branch}` : branch)
-  // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash. Both would
-  // count as done here.
+  // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash.
+  // Both would be reported as a complete merge here.
   const args = ['merge', '--quiet', '--no-edit', '--commit', '--no-squash', name]
   const run = () => runGit(folder, ['-c', 'merge.autoStash=false', ...args])
   return (await findMergeObstacle(folder, name)) ?? withOverwrittenKept(folder, name, run)

@@ -6,12 +6,12 @@ type Move = { from: string; to: string }
 /** Enough for a day of rebases. */
 const NEWEST = 500
 const MOVE = /^(checkout|merge|pull|rebase|reset)\b/
-/** Commits that are made anew, not taken from elsewhere. */
+/** Matches commits that a rebase creates itself, as opposed to those that it takes from elsewhere. */
 const OWN_COMMIT = /^[^:]*\((pick|reword|edit|squash|fixup|continue)\)/
 
 /**
- * The files that a pull, a rebase or another branch brought to the folder in that time, and that were still so at its end.
- * They are nobody's work there.
+ * Returns the files that a pull, a rebase or a switch of branches brought to the folder in the given time,
+ * and that were unchanged at its end. They count as nobody's work.
  */
 export async function movedFiles(
   folder: string,
@@ -39,7 +39,7 @@ async function movesOfHead(folder: string, since: string, until: string): Promis
     'HEAD',
   ]
   const { exitCode, output } = await runGit(folder, args)
-  // Before the first commit there is none.
+  // Before the first commit, there is no reflog.
   if (exitCode !== 0) return []
   const entries = output
     .toString()
@@ -48,7 +48,7 @@ async function movesOfHead(folder: string, since: string, until: string): Promis
       const [, commit = '', seconds = '', what = ''] = /^(\w+) .*@\{(\d+)\} (.*)$/.exec(line) ?? []
       return commit ? { commit, at: Number(seconds), what } : []
     })
-  // Git counts whole seconds.
+  // Git stores times in whole seconds.
   const [first, last] = [since, until].map((time) => Math.floor(Date.parse(time) / 1000)) as [number, number]
   return entries.flatMap(({ commit: to, at, what }, index) => {
     const from = entries[index + 1]?.commit

@@ -37,8 +37,8 @@ export async function fetchRemote(
 }
 
 /**
- * Forgets branches that the remote has no more. The user's settings may fetch tags and notes, too, and git would delete those
- * that were never pushed.
+ * Fetches, and removes branches that were deleted on the remote. If the user's settings also fetch tags or
+ * notes, these are fetched without pruning, because Git would delete the ones that were never pushed.
  */
 async function fetchPruning(folder: string, remote: string): Promise<void> {
   const { output } = await runGit(folder, ['config', '--null', '--get-all', `remote.${remote}.fetch`])
@@ -50,23 +50,26 @@ async function fetchPruning(folder: string, remote: string): Promise<void> {
   if (others.length > 0) await fetch(folder, ['--no-prune', '--', remote, ...others])
 }
 
-/** Whoever signs in with a key that wants to be touched has to find it first. */
+/** Long enough for the user to find and touch a security key. */
 const MAX_FETCH_SILENCE_MS = 2 * 60_000
 
 async function fetch(folder: string, args: readonly string[]): Promise<void> {
   try {
     const options = { maxSilenceMs: MAX_FETCH_SILENCE_MS }
-    // A pull that runs meanwhile reads in that file what it has fetched itself.
+    // A pull may be running, and reads what it has fetched from FETCH_HEAD.
     await git(folder, ['fetch', '--progress', '--no-write-fetch-head', ...args], options)
   } catch (error) {
-    // Git has nothing to say about its own end.
+    // A Git that was ended for its silence prints no error.
     if (!(error instanceof GitFailure) || error.exitCode !== -1) throw error
     const sentence = "The remote doesn't answer. Check your connection, then try again."
     throw new HostError(504, 'remote_silent', sentence)
   }
 }
 
-/** For mirrors: whatever is fetched would also go where their settings say, over branches with commits of the user. */
+/**
+ * For mirrors. Prevents Git from also updating the refs that the settings name, which would overwrite
+ * branches with the user's commits.
+ */
 const KEEP_BRANCHES = ['--refmap=']
 
 const isMirrored = async (folder: string, remote: string) =>
@@ -77,9 +80,9 @@ const isMirrored = async (folder: string, remote: string) =>
 type PullOptions = {
   rebase: boolean | 'merges'
   remote?: string | undefined
-  /** Sets local changes aside first and puts them back afterwards. */
+  /** Stashes local changes first, and restores them afterwards. */
   preserveLocalChanges?: boolean | undefined
-  /** Does so only where git would refuse: it rebases beside no local change at all. */
+  /** Stashes local changes only if Git would refuse to run otherwise, as a rebase does. */
   preserveForRebase?: boolean
   /** The branch for which `fetchForPull` has just fetched. */
   fetchedFor?: string | undefined
@@ -91,18 +94,20 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   const source = await sourceOfPull(folder, branch, options.remote)
   const fetched = options.fetchedFor === branch ? source.tracked : undefined
   if (fetched?.behind === 0) return
-  // The user's settings may have git do so. Its own way loses what no stash has (see setChangesAside).
+  // The user's settings may enable autostash. Git's own implementation loses what no stash includes (see
+  // `setChangesAside`).
   const isSetAside =
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
     (await isSet(folder, options.rebase ? 'rebase.autoStash' : 'merge.autoStash'))
-  // Git refuses then, and what the user has resolved there so far must not go with the pull.
+  // Git refuses a pull during an unfinished merge. Undoing it would also discard the conflicts that the user
+  // has resolved so far.
   const wasUnfinished = (await unfinishedCommand(folder)) !== undefined
   const stash = isSetAside ? await setChangesAside(folder, 'Changes before a pull') : undefined
   try {
     await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
-    // Clients can't go on with a rebase, and local changes must not wait unseen for the end of a merge.
+    // Clients can't continue a rebase, and stashed changes must not stay hidden until a merge is finished.
     const mustUndo = !wasUnfinished && (options.rebase || stash !== undefined)
     const isUndone = mustUndo && (await undoPull(folder))
     if (stash !== undefined) await requireChangesBack(folder, stash)
@@ -115,7 +120,10 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   if (stash !== undefined) await requireChangesBack(folder, stash)
 }
 
-/** Where the user's changes are matters more than what else went wrong. */
+/**
+ * Restores the stashed changes, or throws. Telling the user where the changes are is more important than any
+ * other error.
+ */
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting, leftInStash } = await putChangesBack(folder, stash)
   if (stashReapplied) return
@@ -124,7 +132,7 @@ async function requireChangesBack(folder: string, stash: string): Promise<void> 
   throw new HostError(409, 'stash_preserved', sentence)
 }
 
-/** The changes are in sight, so clients take this back once the conflicts are settled. */
+/** The changes are in the folder, so clients hide this error once the conflicts are resolved. */
 const stashConflicts = async (folder: string) =>
   new HostError(409, 'stash_conflicts', (await describeConflictsOutside(folder)) ?? STASH_CONFLICTS)
 
@@ -132,7 +140,10 @@ const UNDONE = 'The pull ran into conflicts and was undone. Pull with a merge to
 const CHANGES_UNDONE =
   'The pull ran into conflicts and was undone. Commit your changes and pull with a merge to resolve them.'
 
-/** Before a pull, which then holds up its checkout only for a moment: this may take minutes, or get no answer at all. */
+/**
+ * Fetches before a pull, outside the checkout's queue. This may take minutes or get no answer, while the pull
+ * itself then takes only a moment.
+ */
 export async function fetchForPull(folder: string, remote: string | undefined): Promise<string> {
   const branch = await requireCurrentBranch(folder)
   const { source, isMirror, from, tracked } = await sourceOfPull(folder, branch, remote)
@@ -143,29 +154,33 @@ export async function fetchForPull(folder: string, remote: string | undefined): 
   return branch
 }
 
-/** A sync would push it anew, mostly after a merge that has deleted it. */
+/** Throws if the branch was deleted on the remote, usually after a merge. A sync would push it again. */
 async function requireRemoteBranch(folder: string, branch: string): Promise<void> {
   const fields = '--format=%(upstream:track)%00%(upstream:remotename)%00%(upstream)'
   const [track, remote = '', ref] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
     .trimEnd()
     .split('\0')
   if (track !== '[gone]' || !ref?.startsWith('refs/remotes/')) return
-  // The clone of an empty repository follows what is yet to be pushed.
+  // In the clone of an empty repository, the branch tracks one that is yet to be pushed.
   if (!(await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`]))) return
   await refuseFormerMain(folder, branch, remote)
   const sentence = `The branch "${branch}" is not on the remote. Push it if you want it there.`
   throw new HostError(409, 'remote_branch_gone', sentence)
 }
 
-/** A forge lets nobody delete its main branch, only rename it. A push would bring the old one back beside the new. */
+/**
+ * Throws if the branch is the remote's former main branch. Forges only let users rename the main branch, not
+ * delete it, and a push would create the old one again.
+ */
 async function refuseFormerMain(folder: string, branch: string, remote: string): Promise<void> {
   const place = `refs/remotes/${remote}`
   const { output } = await runGit(folder, ['symbolic-ref', '--quiet', `${place}/HEAD`])
   if (output.toString('utf8').trim() !== `${place}/${branch}`) return
   const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
-  // Nothing was pushed to an empty repository yet.
+  // Nothing has been pushed to the empty repository yet.
   if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
-  // Or only another branch, since it was emptied: then it has no main branch, or still calls this one so.
+  // If the repository was emptied and only another branch pushed since, it has no main branch, or still uses
+  // this name.
   const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
   if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
   const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
@@ -202,10 +217,12 @@ async function pullBranch(
   try {
     const obstacle = rebase ? undefined : await findMergeObstacle(folder, ref)
     if (obstacle) throw new GitFailure(['pull'], obstacle)
-    // Git would ask the remote a second time, and some users confirm each use of their key. Only to join commits of both sides,
-    // it has to know where theirs come from; and only a pull takes submodules along.
+    // Avoid a second request to the remote, since some users have to confirm each use of their key. A real
+    // pull is only needed to merge diverged branches, because Git then needs to know the source, and to
+    // update submodules.
     if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
-      // A pull from the folder itself would be refused where it belongs to another user, whatever the user allows there.
+      // Git would refuse to pull from the folder itself if it belongs to another user, even if the user has
+      // allowed it.
       command.push('merge', '--progress', '--ff-only', fetched.ref)
     } else {
       const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
@@ -224,14 +241,14 @@ const isSet = async (folder: string, setting: string) =>
   (await runGit(folder, ['config', '--type=bool', '--get', setting])).output.toString('utf8').trim() ===
   'true'
 
-/** Says whether there was something to undo. */
+/** Aborts the unfinished pull. Returns whether there was one. */
 async function undoPull(folder: string): Promise<boolean> {
   const command = await unfinishedCommand(folder)
   if (command) await giveUp(folder, command, undefined)
   return command !== undefined
 }
 
-/** Clients offer to stash the changes when they read that these are in the way. */
+/** Clients offer to stash the changes if the message says that these would be overwritten. */
 function explainPull(failure: GitFailure, source: string): Error {
   const { printed, status, code } = failure
   if (!/would be overwritten|unstaged changes|uncommitted changes/.test(printed)) return failure
@@ -255,25 +272,28 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
-  // One that follows a local branch would stay ahead of that by what was pushed. An address can't be followed.
+  // A branch that tracks a local one needs an upstream: otherwise, pushed commits would still count as ahead.
+  // A URL can't be tracked.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
-  // A branch may track one of another name, such as main: then the user's settings decide where it goes.
+  // A branch may track another name, such as main. The user's settings then decide where it is pushed.
   const leaveToGit = tracking !== '' && !setUpstream && !options.branch
   const theirs = set.isAddress ? set.theirs : branch
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
-    // A mirror would push all branches, and delete those of others. With one that is named, git refuses it.
+    // A mirror would push all branches, and delete those of others. Git also refuses to push a single branch
+    // to it.
     const single = set.isAddress ? [] : ['-c', `remote.${remote}.mirror=false`]
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
-    // Without such settings it goes nowhere: it was begun at another branch, and is to have its own.
+    // Without such settings, Git refuses. The branch was created from another one, so push it under its own
+    // name.
     if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
       return push(folder, { remote: 'origin', branch, setUpstream: true })
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
-    // What a remote or git itself refuses has a line of its own.
+    // Errors of Git or the remote have their own lines. If there are none, a hook has refused the push.
     const isUnexplained = !/^(fatal:| !|remote:)/m.test(error.printed)
     throw (
       (isUnexplained && (await hookFailure(folder, error, ['pre-push']))) ||
@@ -283,12 +303,17 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
 }
 
 type PushSettings = {
-  /** The remote that the branch's own settings, or the user's for all branches, name for pushes; else the one it follows. */
+  /**
+   * The remote that is configured for pushes, for this branch or in general, or else the one that the branch
+   * tracks.
+   */
   to: string
   isForPushes: boolean
-  /** In place of a remote. `gh pr checkout` notes the contributor's fork so. */
+  /**
+   * Whether `to` is a URL instead of a remote's name. `gh pr checkout` stores a contributor's fork this way.
+   */
   isAddress: boolean
-  /** What the branch is called there. */
+  /** The branch's name on the remote. */
   theirs: string
 }
 
@@ -298,7 +323,8 @@ async function readPushSettings(folder: string, branch: string, tracking: string
     .trimEnd()
     .split('\0')
   const merge = await readFollowed(folder, branch)
-  // Only its author can push to a pull request itself. As a new branch here, the commits would seem to be in it.
+  // Only its author can push to a pull request. Pushed as a new branch, the commits would only seem to be
+  // part of it.
   if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
   const remotes = await readRemotes(await requireRepository(folder))
   const isKnown = remotes.some(({ name }) => name === to)
@@ -312,13 +338,13 @@ async function readPushSettings(folder: string, branch: string, tracking: string
 const FOREIGN =
   'This branch is a copy of a pull request that only its author can push to. Create a branch of your own for your commits, then push that.'
 
-/** Also where git has nothing of the branch that is followed. */
+/** Reads the setting itself, which also works if the tracked branch was never fetched. */
 const readFollowed = async (folder: string, branch: string) =>
   (await runGit(folder, ['config', '--local', '--null', '--get', `branch.${branch}.merge`])).output
     .toString('utf8')
     .replace('\0', '')
 
-/** Clients say "origin" for the usual one. */
+/** Chooses the remote for a push. Clients use "origin" for the default one. */
 async function choosePushRemote(
   folder: string,
   wanted: string | undefined,
@@ -339,19 +365,19 @@ const followsLocalBranch = async (folder: string, branch: string) =>
 const isBehind = ({ printed }: GitFailure) => /\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)
 
 /**
- * The remote has what was pushed from here, until a rebase or an amended commit took its place. A pull would bring that back,
- * mostly as conflicts with what it has become.
+ * Whether the branch was rewritten by a rebase or an amended commit after it was pushed. A pull would bring
+ * the old commits back, mostly with conflicts.
  */
 async function isRewritten(folder: string, branch: string): Promise<boolean> {
   const { ahead, behind } = await readTracking(folder, branch)
   if (ahead === 0 || behind === 0) return false
   const moves = (format: string, ref: string) =>
     git(folder, ['log', '--walk-reflogs', `--format=${format}`, ref, '--'])
-  // What came by a fetch may be the work of others, which must not be replaced.
+  // Commits that arrived by a fetch may be the work of others, and must not be replaced.
   const [lastMove = ''] = (await moves('%H%x00%gs', `${branch}@{upstream}`)).split('\n', 1)
   const [tip = '', how] = lastMove.split('\0')
   if (how !== 'update by push') return false
-  // Another branch that goes to the same place may have been pushed.
+  // Another local branch may have been pushed to the same place.
   return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
 }
 
@@ -365,7 +391,10 @@ const rewritten = (printed = '') =>
     ),
   )
 
-/** Clients can only sync a branch that tracks another. A repository that a forge has made with a file in it has one. */
+/**
+ * Explains why the first push of a branch was rejected. Clients can only sync branches that track another
+ * one. Happens with repositories that the forge has created with an initial file.
+ */
 async function explainFirstPush(
   folder: string,
   failure: GitFailure,
@@ -374,7 +403,7 @@ async function explainFirstPush(
 ): Promise<Error> {
   const { printed, status, code } = failure
   if (!isBehind(failure)) return failure
-  // Who never had anything of this remote has begun a history of their own.
+  // If nothing was ever fetched from this remote, the histories are unrelated.
   const isRelated = await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`])
   const options = [
     ...((await isMirrored(folder, remote)) ? KEEP_BRANCHES : []),
@@ -389,15 +418,18 @@ export async function fetchForSync(folder: string, remote: string | undefined): 
   const branch = await requireCurrentBranch(folder)
   const { tracking } = await readTracking(folder, branch)
   if (tracking !== '') return fetchForPull(folder, remote)
-  // Who presses again may have yet to see that it is gone.
+  // The user may try again before having seen that the branch was deleted.
   await requireRemoteBranch(folder, branch)
   return undefined
 }
 
-/** After so long, git knows which branch it pushes, whatever is checked out next. */
+/** After this time, Git has determined which branch to push, even if another one is checked out next. */
 const PUSH_START_MS = 3000
 
-/** Answers with the push, once it needs the checkout no more: a hook may run tests before it for minutes. */
+/**
+ * Pulls and pushes. Resolves as soon as the push no longer needs the checkout, because a hook may run tests
+ * for minutes before it.
+ */
 export async function sync(
   folder: string,
   options: Pick<PullOptions, 'rebase' | 'remote' | 'fetchedFor'>,
@@ -414,8 +446,8 @@ export async function sync(
 }
 
 /**
- * As the user has set `git pull` up. Only where it goes out at once: a pull with a merge is the way out where a rebase ran into
- * conflicts.
+ * Whether the user has configured `git pull` to rebase. Only used for syncs: if a rebase runs into conflicts,
+ * a pull with a merge must remain possible.
  */
 async function isRebasedByPulls(folder: string, branch: string): Promise<boolean | 'merges'> {
   for (const setting of [`branch.${branch}.rebase`, 'pull.rebase']) {
@@ -429,7 +461,7 @@ async function chooseRemote(folder: string, wanted: string | undefined, tracking
   if (wanted !== undefined) checkRemote(wanted)
   if (wanted !== undefined && wanted !== 'origin') return wanted
   const remotes = await readRemotes(await requireRepository(folder))
-  // Clients say "origin" for the usual one, which may have another name here.
+  // Clients use "origin" for the default remote, which may have another name here.
   if (wanted && (remotes.length === 0 || remotes.some(({ name }) => name === wanted))) return wanted
   const remote = mainRemote(remotes, tracking)
   if (remote) return checkRemote(remote.name)

@@ -1,13 +1,16 @@
 import { isSamePath } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 
-/** Threads are listed by the branch of their worktree, and agents and users check others out there. */
+/**
+ * Updates the branch of threads in a worktree, where agents and users may check out another one. Clients list
+ * threads by it.
+ */
 export function noteBranch(
   { catalog, events }: Pick<HostContext, 'catalog' | 'events'>,
   folder: string,
   branch: string,
 ): void {
-  // In the middle of a rebase there is none.
+  // During a rebase, no branch is checked out.
   if (branch === '') return
   const rows = catalog
     .threads()

@@ -1,4 +1,6 @@
-/** For commits that never reach a branch, so that they work without a name of the user. */
+/**
+ * The author of commits that never reach a branch. Lets them work even if the user hasn't configured a name.
+ */
 export const OWN_IDENTITY = {
   GIT_AUTHOR_NAME: 'Quorvane',
   GIT_AUTHOR_EMAIL: 'quorvane@localhost',

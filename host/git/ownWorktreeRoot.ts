@@ -3,7 +3,7 @@ import { resolveWorktreeRoot } from '../../renderer/contracts/settings/resolveWo
 import { isSamePath } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 
-/** Where the settings of this host and of the project want a new worktree. */
+/** Returns the location for new worktrees, according to the settings of this host and of the project. */
 export function ownWorktreeRoot(
   { catalog, settings }: Pick<HostContext, 'catalog' | 'settings'>,
   location: ProjectLocation,
