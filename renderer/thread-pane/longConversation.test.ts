@@ -15,7 +15,7 @@ const said = (id: string, type: string, text: string): HostRuntimeItem => ({
   streams: {},
 })
 
-/** A conversation that nobody could read to its beginning. */
+/** A conversation that is too long to be read to its beginning. */
 const client = {
   async boundedThreadHistoryItems({ beforePosition = 1_000_000 }) {
     const ids = Array.from({ length: 100 }, (_, index) => `${beforePosition - 100 + index}`)

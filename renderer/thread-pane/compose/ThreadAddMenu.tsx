@@ -20,7 +20,7 @@ type Props = {
   onPickFiles: (() => void) | undefined
 }
 
-/** An agent gets its tools when it starts, so a thread only shows which it has. */
+/** Only shows which tools the thread has, because an agent receives its tools when it starts. */
 export function ThreadAddMenu({
   thread,
   projectLocation,

@@ -61,16 +61,16 @@ import { useThreadSubmit } from './useThreadSubmit.ts'
 type Props = ThreadBodyProps & {
   docks: ThreadDockState
   terminalPaneRef?: RefObject<TerminalHandle | null>
-  /** Also on the screen's own keyboard, where Enter otherwise starts a new line. */
+  /** Whether Enter sends even on a touch keyboard, where it otherwise starts a new line. */
   submitOnEnter?: boolean | undefined
-  /** How far a phone's dock lies over the conversation. */
+  /** Called with the height by which a phone's dock overlaps the conversation. */
   onComposerInsetChange?: (pixels: number) => void
 }
 
-/** Where the user talks to a thread's agent: the composer, and all that travels with it. */
+/** A thread's composer, with the docks, notices and buttons around it. */
 export function ThreadComposeDock(props: Props) {
   const isCompact = useCompactLayout()
-  // Another layout has another editor, which starts from the stored draft.
+  // Remount for another layout, because it has another editor, which starts from the stored draft.
   return <ComposeDock key={`${props.threadId} ${isCompact}`} isCompact={isCompact} {...props} />
 }
 
@@ -98,8 +98,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const { onPickFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
-  // With its focus comes the keyboard of a screen that has no other, or the open composer of a narrow window, over what
-  // the user wants to read.
+  // Focusing would open the on-screen keyboard, or expand the composer of a narrow window, and cover
+  // what the user wants to read.
   const takesFocus = !isCompact && enterSends
   const focusComposer = () => (takesFocus ? editor.current?.focus() : undefined)
   const fold = () => isDictatingIn(root.current) || setIsExpanded(false)
@@ -274,7 +274,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
         <RequestedFocus
           threadId={threadId}
           onRequest={() => {
-            // A double click on a row opens its thread and begins to rename it: that field keeps the focus.
+            // A double click on a row opens its thread and starts renaming it. The name's field
+            // must keep the focus.
             if (takesFocus && !useSidebarUiStore.getState().editingThreadId) editor.current?.placeCaret('end')
           }}
         />
@@ -301,7 +302,10 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   )
 }
 
-/** On its own, since every thread that is opened asks for it: the composer around it need not be drawn for that. */
+/**
+ * A separate component, because every opened thread requests the focus, and the composer need
+ * not re-render for that.
+ */
 function RequestedFocus({ threadId, onRequest }: { threadId: string; onRequest: () => void }) {
   const isRequested = useAppStore((state) => state.pendingComposerFocusThreadId === threadId)
   const handleRequest = useEffectEvent(onRequest)
@@ -321,7 +325,8 @@ const REQUEST_CONTROLS = [
 
 function focusRequest(dock: HTMLElement | null): boolean {
   const request = dock?.querySelector('[data-runtime-request], [data-message-reply-form]')
-  // The suggested answer before the first, which may be a lasting grant: Enter follows from habit.
+  // Prefer the suggested answer to the first one, which may grant a lasting permission: users
+  // press Enter out of habit.
   const control = REQUEST_CONTROLS.map((selector) => request?.querySelector<HTMLElement>(selector)).find(
     Boolean,
   )

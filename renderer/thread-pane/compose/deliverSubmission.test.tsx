@@ -21,7 +21,7 @@ import { deliverSubmission } from './deliverSubmission.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
 
 vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
-// The threads are this window's own.
+// Treat the threads as this window's own.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
 beforeAll(startDraftStorage)
@@ -29,7 +29,10 @@ afterEach(stopFakeHosts)
 
 const ANSWER = 'resolveThreadServerRequest'
 
-/** The host's answer to come. Left open by a test that failed, it would hold up the thread's messages in the others. */
+/**
+ * An answer of the host that the test settles. It is settled after a failed test too, because it would
+ * otherwise block the thread's messages in the next ones.
+ */
 function answerToCome() {
   let take = () => {}
   let refuse: (error: Error) => void = () => {}
@@ -41,7 +44,7 @@ function answerToCome() {
 const recordedStateOf = async (messageId: string) =>
   (await listClientSubmissions()).find(({ id }) => submissionMessageId(id) === messageId)?.state
 
-// To some agents a no ends the turn, so a steering message must be there before it.
+// Some agents end their turn when a request is refused, so a steering message must arrive before that.
 it.each([
   ['send', [ANSWER, 'sendThreadInput']],
   ['steer', ['setPendingSteer', ANSWER]],
@@ -122,7 +125,7 @@ it('reaches the agent also where another device has just answered what the messa
 it.each([
   ['the agent asked after the press', false, undefined],
   ['the agent asked just before it', true, undefined],
-  // It would stop, and only its lead would know why.
+  // The helper would stop, and only its lead would know why.
   ['a helper asks', true, 'Builder'],
 ])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
@@ -154,7 +157,7 @@ it.each([
     result.current.save()
     return { segments, attachments: [] }
   }
-  // Sent or taken back, a message is no part of the next.
+  // A message that was sent or deleted isn't part of the next one.
   write('Knead')
   write('')
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -238,7 +241,7 @@ it('asks the model of the moment of Enter, and allows nothing that was forbidden
     {
       thread: threadOf('t1')!,
       clearComposer: () => undefined,
-      // Pictures take as long.
+      // The user changes the configuration while the message is still being prepared.
       captureClientContext: async () => {
         useAppStore.getState().updateThreadConfig('t1', { model: 'small', approvalPolicy: 'ask' })
         return undefined
@@ -340,7 +343,7 @@ it('keeps a message in sight that waits behind one on its way', async () => {
   const { id, ...told } = result.current[0]!
   take()
   await Promise.all([first, second])
-  // The host has taken it, and its news are late.
+  // The host has accepted it, but hasn't reported it yet.
   expect(result.current.map(({ prompt }) => prompt)).toEqual(['First'])
   useAppStore.getState().setPendingSteer('t1', { ...told, id: 'f1', userMessageItemId: id })
   await expect.poll(() => result.current).toEqual([])
@@ -355,7 +358,7 @@ it.each([
 ])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
-  // By the second, the agent may have to be started again.
+  // By the second message, the agent may have to be started again.
   const answers = [() => Promise.reject(broken)]
   const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), startThread: () => undefined })
   const deliver = (text: string) => {
@@ -375,7 +378,7 @@ it.each([
   await first
   await expect.poll(() => items().length).toBe(2)
   expect(prompts()).toEqual(['First'])
-  // After a reload, it is known at once that no host has it.
+  // After a reload, this tells at once that no host has the message.
   expect(await recordedStateOf(items()[1]!.id)).toBe('prepared')
 
   const [item] = items()

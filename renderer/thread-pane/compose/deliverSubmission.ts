@@ -52,19 +52,19 @@ import { learnMessageFate, type MessageFate, messageFate, removeOwnMessage } fro
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /*
- * From the press of Enter on, what the user wrote is in exactly one place: with the host, in the thread's draft, which
- * its composer follows, or in the submission's record, which the recovery notice offers.
+ * Once the user has pressed Enter, the text is in exactly one place: on the host, in the thread's draft,
+ * which the composer shows, or in the submission's record, which the recovery notice offers.
  */
 
 export type SubmitIntent = 'send' | 'steer' | 'queue' | 'side-chat'
 
 export type DeliveryContext = {
   thread: Thread
-  /** Empties what the composer shows, at once. The stored draft goes only when the record holds the text. */
+  /** Clears the composer at once. The stored draft is deleted only when the record has the text. */
   clearComposer: () => void
-  /** A terminal's message has arrived, and nothing new was written meanwhile. */
+  /** Called when a terminal's message has arrived and the user hasn't written anything new meanwhile. */
   onSubmitSuccess?: (() => void) | undefined
-  /** Runs before anything is sent. */
+  /** Called before anything is sent. */
   prepareInput?: (() => Promise<void>) | undefined
   onSubmitInput?: SubmitInput | undefined
   captureClientContext?: ClientContextCapture | undefined
@@ -72,14 +72,14 @@ export type DeliveryContext = {
 
 type Message = { content: DraftContent; intent: SubmitIntent; prompt: string; segments: PromptSegment[] }
 
-/** What there was when the user sent it. */
+/** The state at the moment when the user sent the message. */
 type Press = {
   at: number
   request: RuntimeRequest | undefined
   clientContext: Promise<ClientContext | undefined> | undefined
 }
 
-/** How far a delivery got. */
+/** What a delivery has created so far. */
 type Progress = {
   submission?: PreparedSubmission
   shown?: OptimisticInput | undefined
@@ -89,11 +89,11 @@ const useUnderWay = create<Readonly<Record<string, number>>>()(() => ({}))
 const countUnderWay = (threadId: string, step: number) =>
   useUnderWay.setState((counts) => ({ [threadId]: (counts[threadId] ?? 0) + step }))
 
-/** Also for a composer that was mounted after the send began. */
+/** Whether a message is being sent to the thread, even if the composer was mounted after that began. */
 export const useIsSubmitting = (threadId: string): boolean =>
   useUnderWay((counts) => Boolean(counts[threadId]))
 
-/** Says itself what failed, and never rejects. */
+/** Shows errors itself, and never rejects. */
 export async function deliverSubmission(message: Message, context: DeliveryContext): Promise<void> {
   const { thread } = context
   const { content, intent, prompt, segments } = message
@@ -111,7 +111,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
     leavesAtOnce: leavesAtOnce(message, thread),
   })
   const clientContext = context.captureClientContext?.()
-  ignoreFailure(Promise.all([recorded, clientContext])) // Raised where they are awaited.
+  ignoreFailure(Promise.all([recorded, clientContext])) // Their errors are handled where they are awaited.
   if (clearsAtOnce(thread)) context.clearComposer()
   let endDeparting: () => void = () => undefined
   if (clearsAtOnce(thread) && intent !== 'side-chat')
@@ -127,7 +127,7 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
       return (progress.submission = submission)
     })
     ignoreFailure(onRecord)
-    // Its place in the line is taken now: a later message may be on record, or have its files uploaded, sooner.
+    // Join the queue now, because a later message may be recorded or have its files uploaded sooner.
     const handedOver = await inSendOrder(composerLine(thread.id), async () => {
       const outcome = await dispatch(message, context, await onRecord, progress, { ...press, clientContext })
       if (outcome.kind === 'uncertain') holdLaterMessages(thread.id, fateOf(message, thread.id, progress))
@@ -160,7 +160,10 @@ export async function deliverSubmission(message: Message, context: DeliveryConte
   }
 }
 
-/** What was said of one message isn't true any more once the thread has the next, whatever that says. */
+/**
+ * Identifies the notices about a thread's failed message. They are withdrawn once the thread has the next
+ * message, whatever its text.
+ */
 const messageTo = (threadId: string) => ({ name: 'message', args: [threadId] })
 
 function reportFailedMessage(error: unknown, threadId: string): void {
@@ -168,12 +171,15 @@ function reportFailedMessage(error: unknown, threadId: string): void {
   reportCommandFailure(error)
 }
 
-/** A terminal shows nothing of a message until it has arrived, so its composer keeps it so long. */
+/** A terminal shows nothing of a message until it has arrived, so its composer keeps the text until then. */
 const clearsAtOnce = ({ presentationMode }: Thread) => presentationMode === 'gui'
 
 const hasFiles = (segments: PromptSegment[]) => segments.some(({ kind }) => kind === 'attachment')
 
-/** What waits for an earlier message is known not to have been sent. Nobody can ask a host for a side question. */
+/**
+ * Whether the record may say at once that the host could have the message. Not if the message first waits for
+ * an earlier one, nor for a side chat, about which no host can be asked.
+ */
 const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
   clearsAtOnce(thread) &&
   intent !== 'side-chat' &&
@@ -194,7 +200,7 @@ async function dispatch(
   if (intent === 'send' && !onSubmitInput) {
     if (clearsAtOnce(thread) && !hasFiles(asTyped) && !isHeldBack(thread.id))
       filesCaptured = captureFilesAhead(thread.id, itemId)
-    // Drawing the message would keep the call from leaving.
+    // Let the request leave first, because rendering the message would delay it.
     if (filesCaptured) await yieldToOtherWork()
     progress.shown = insertSendUserMessage(thread, prompt, asTyped, { itemId })
   }
@@ -221,7 +227,7 @@ async function dispatch(
     if (outcome.kind === 'accepted') shown?.releaseUnconsumed()
     return outcome
   }
-  /** Where the agent has ended meanwhile, perhaps with its host, the message starts it again as any other would. */
+  /** If the agent has ended meanwhile, perhaps with its host, starts it again with the message. */
   async function handToAgentAtWork(handOver: () => Promise<void>): Promise<InputOutcome> {
     const outcome = await outcomeOf(handOver())
     if (outcome.kind !== 'refused' || !isResumableSendError(outcome.error)) return outcome
@@ -269,14 +275,17 @@ const openRequestOf = (threadId: string) => useAppStore.getState().runtimeReques
 
 const UNREAD_MS = 1000
 
-/** What a message can be an answer to: not what the agent asked while it was being written, or just before. */
+/**
+ * The request that a message can answer. Not one that the agent made while the user was writing, or just
+ * before the message was sent.
+ */
 function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
   const request = openRequestOf(threadId)
   const askedAt = Date.parse(request?.receivedAt ?? '')
   return Date.now() - askedAt < UNREAD_MS || wasBegunBefore(threadId, askedAt) ? undefined : request
 }
 
-/** The message has arrived: a failure here must not bring it back. */
+/** Only shows errors, because the message has arrived and must not return to the composer. */
 async function retire(threadId: string, submission: PreparedSubmission): Promise<void> {
   await retireClientSubmission(submission, () =>
     useAppStore.getState().clearThreadDraftContent(threadId),
@@ -297,12 +306,12 @@ async function recover(
   if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
   if (kind === 'refused') return giveBack(content, thread, progress).catch(reportCommandFailure)
 
-  // Back in the composer, one more Enter could send it twice.
+  // With the text back in the composer, pressing Enter again could send it twice.
   dropDraft(threadId, content)
   if (shown)
     learnMessageFate(shown, (fate) => {
       if (fate === 'arrived') return void retire(threadId, submission)
-      // Meanwhile nobody is offered the text a second time.
+      // Hide the recovery notice meanwhile, because it would offer the same text.
       countUnderWay(threadId, 1)
       giveBack(content, thread, progress)
         .catch(reportCommandFailure)
@@ -310,7 +319,7 @@ async function recover(
     })
 }
 
-/** Of a message that no host has. */
+/** Returns the text of a message that no host has to the user. */
 async function giveBack(
   content: DraftContent,
   thread: Thread,
@@ -322,10 +331,11 @@ async function giveBack(
   const draft = threadDraftContents[threadId]
   if (submission && draft && !isSameData(draft, content))
     return settleClientSubmission(submission.id, 'failed')
-  // Without a record, the text has no other place than beside what was typed since. A copy, for the composer to notice.
+  // Without a record, the text can only be added to what was typed since. The copy makes the
+  // composer notice the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
   await discardClientSubmission(submission?.id)
-  // Deleted while the message was on its way, the thread has no composer to show it.
+  // If the thread was deleted meanwhile, it has no composer to show the text.
   if (!getThread(threadId)) keepTextOfThread(threadId, thread)
 }
 
@@ -334,7 +344,7 @@ function dropDraft(threadId: string, content: DraftContent): void {
   if (isSameData(threadDraftContents[threadId], content)) clearThreadDraftContent(threadId)
 }
 
-/** Whoever writes on before a message has arrived has not written that one again. */
+/** Removes the sent text from the draft, and keeps what the user has added since. */
 function keepAddition(threadId: string, sent: DraftContent): void {
   const { threadDraftContents, saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
   const draft = threadDraftContents[threadId]

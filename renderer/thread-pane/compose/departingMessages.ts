@@ -4,13 +4,16 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 
 /*
- * Messages on their way. The host tells of those for an agent at work once it has them, and the others are shown when it
- * is their turn to be sent. With a bad connection both take long, and until then the text would be nowhere in sight.
+ * Messages that are being sent. The host reports messages for a working agent only once it has them, and
+ * others are shown only when it is their turn. On a bad connection, their text would be invisible until then.
  */
 const useDepartingMessages = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
 const NONE: readonly FollowUp[] = []
 
-/** Answers the function that ends it: the host has the message, or the composer has it back. */
+/**
+ * Returns a function that removes the message. Call it when the host has the message, or the
+ * composer has its text again.
+ */
 export function showDeparting(threadId: string, message: FollowUp): () => void {
   const change = (next: (messages: readonly FollowUp[]) => readonly FollowUp[]) =>
     useDepartingMessages.setState((all) => ({ [threadId]: next(all[threadId] ?? NONE) }))
@@ -18,10 +21,13 @@ export function showDeparting(threadId: string, message: FollowUp): () => void {
   return () => change((messages) => messages.filter((other) => other !== message))
 }
 
-/** After a lost connection, the host's answer comes long before its news of the thread. */
+/** After a lost connection, the host's response arrives long before its events. */
 const TOLD_LIMIT_MS = 5000
 
-/** Calls back once the host tells where a message stands that it has taken: until then nothing else shows it. */
+/**
+ * Calls `done` once the host reports where an accepted message is, or after a time limit. Until then,
+ * nothing else shows the message.
+ */
 export function onceTold(threadId: string, messageId: string, done: () => void): void {
   function look() {
     const { pendingSteerByThreadId, runtimeItemsByIdByThread } = useAppStore.getState()
@@ -40,7 +46,7 @@ export function onceTold(threadId: string, messageId: string, done: () => void):
   look()
 }
 
-/** Those that the host hasn't told of, oldest first. */
+/** Messages that the host hasn't reported yet, oldest first. */
 export function useDepartingTo(threadId: string): readonly FollowUp[] {
   const messages = useDepartingMessages((all) => all[threadId]) ?? NONE
   const items = useAppStore((state) => messages.length > 0 && state.runtimeItemsByIdByThread[threadId])

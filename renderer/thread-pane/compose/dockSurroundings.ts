@@ -4,14 +4,17 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDockState } from '../pane/useThreadDockState.ts'
 
-/** What the docks, chips and bubbles around a composer know of their thread. Each reads what changes often itself. */
+/**
+ * Data about the thread that the docks, chips and bubbles around its composer share. They read what changes
+ * often from the store themselves.
+ */
 export type DockSurroundings = Pick<
   ThreadBodyProps,
   'projectLocation' | 'onSubmitInput' | 'onOpenProjectRelativePath'
 > & {
   thread: Thread
   project: Project | undefined
-  /** As it holds for the thread's presentation and session. */
+  /** Resolved for the thread's presentation and session. */
   agentStatus: AgentStatus | undefined
   docks: ThreadDockState
   onRestoreComposerFocus: () => void

@@ -6,9 +6,9 @@ export type ErrorDockState = {
   sourceItemId: string
   /** Never empty. */
   message: string
-  /** Absent for errors. */
+  /** Undefined for errors. */
   severity?: 'warning'
-  /** A warning of nothing: its agent merely tells something. */
+  /** Set if the agent only reports something, without warning of it. */
   isNotice?: boolean
   reason?: string
 }
@@ -17,13 +17,16 @@ const noErrors: ErrorDockState[] = []
 type Errors = {
   promptId: string | undefined
   ids: readonly string[]
-  /** How many of them came before the agent did anything. */
+  /** Number of errors that came before the agent did anything. */
   atStart: number
 }
 type Known = { errors: Errors; told: readonly ErrorDockState[]; shown: ErrorDockState[] }
 const knownByIds = new WeakMap<readonly string[], Known>()
 
-/** What went wrong since the user's last message, oldest first. Asked at every change of the store. */
+/**
+ * Errors since the user's last message, oldest first. Cached, because this runs with every
+ * change of the store.
+ */
 export function selectErrorDockStates(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
   threadId: string,
@@ -33,9 +36,9 @@ export function selectErrorDockStates(
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const known = knownByIds.get(ids)
   const errors = known?.errors ?? errorsSinceLastPrompt(ids, items)
-  // Sent again, the same message is on its way: why it failed before is no news any more.
+  // If the message is being sent again, the reasons why it failed before are outdated.
   const isSentAgain = items[errors.promptId ?? '']?.payload.isUnsent === false
-  // While an agent tries again, what it says of that changes.
+  // An agent updates the text of an error while it retries.
   const told = errors.ids.flatMap((id, index) => {
     const entry = errorDockState(items[id])
     return !entry || (isSentAgain && index < errors.atStart && isFailure(entry)) ? [] : entry
@@ -46,7 +49,10 @@ export function selectErrorDockStates(
   return shown
 }
 
-/** An agent may warn of the same in each step towards its goal, also of what the user has dismissed. */
+/**
+ * Skips repeated entries. An agent may give the same warning in each step, even after the user
+ * has dismissed it.
+ */
 const isNews = (entry: ErrorDockState, index: number, told: readonly ErrorDockState[]) =>
   isFailure(entry)
     ? !saysTheSame(entry, told[index + 1])
@@ -67,7 +73,7 @@ function errorsSinceLastPrompt(ids: readonly string[], items: Readonly<Record<st
 export const isFailure = (entry: ErrorDockState | undefined): boolean =>
   entry !== undefined && entry.severity === undefined
 
-/** The failure that the conversation tells of, once the user's next message has taken it off the dock. */
+/** A failure for the conversation to show, once the user's next message has removed it from the dock. */
 export function selectPastFailure(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
   threadId: string,
@@ -106,12 +112,15 @@ export function errorDockState(item: RuntimeItem | undefined): ErrorDockState | 
   return entry
 }
 
-/** Some agents report the user's own Stop as an error. */
+/** Some agents report the user's own stop as an error. */
 const STOPPED_BY_USER = /^\[?request (?:was )?(?:interrupted|aborted|cancell?ed)(?: by user)?\.?\]?$/i
 
 const STATUS_ERROR = 'thread-status-error:'
 
-/** Its id holds no time: window and host each note their own, and the same failure would come back once it was dismissed. */
+/**
+ * The id contains no time, because the window and the host each record their own, and a
+ * dismissed error would reappear.
+ */
 export function statusErrorDockState(
   thread: Pick<Thread, 'status' | 'errorMessage'> | undefined,
 ): ErrorDockState | undefined {
@@ -120,7 +129,7 @@ export function statusErrorDockState(
   return { sourceItemId: `${STATUS_ERROR}${message}`, message }
 }
 
-/** The thread has gone on. Should it fail again in the same way, that is news. */
+/** Call when the thread has continued, so that the same failure is shown again if it recurs. */
 export const withoutStatusErrors = (dismissedIds: readonly string[]): readonly string[] =>
   dismissedIds.some((id) => id.startsWith(STATUS_ERROR))
     ? dismissedIds.filter((id) => !id.startsWith(STATUS_ERROR))
@@ -128,7 +137,7 @@ export const withoutStatusErrors = (dismissedIds: readonly string[]): readonly s
 
 const unexplainedFailure = () => t('The agent stopped with an error.')
 
-/** The thread's own error, unless an item says the same or more. */
+/** Adds the thread's own error, unless an item says the same or more. */
 export function withStatusError(
   errors: readonly ErrorDockState[],
   statusError: ErrorDockState | undefined,
@@ -148,7 +157,7 @@ export function isAuthenticationFailure(text: string): boolean {
   return AUTHENTICATION_FAILURE.test(text)
 }
 
-/** Once the user has signed in, these are no news any more. */
+/** Call once the user has signed in, because these errors are then outdated. */
 export function dismissAuthenticationFailures(
   errors: readonly ErrorDockState[],
   dismiss: (sourceItemId: string) => void,

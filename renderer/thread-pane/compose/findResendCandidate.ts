@@ -9,7 +9,7 @@ export type ResendCandidate =
   | { kind: 'resend'; prompt: string; segments: PromptSegment[] }
   | { kind: 'unavailable' }
 
-/** The user's last message, if the agent has not begun to answer it. None where the items don't tell. */
+/** The user's last message, if the agent hasn't begun to answer it. Undefined if the items don't tell. */
 export function findResendCandidate(
   ids: readonly string[] = [],
   items: Readonly<Record<string, RuntimeItem>> = {},

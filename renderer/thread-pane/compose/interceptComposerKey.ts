@@ -14,15 +14,17 @@ import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 export type ComposerKeyContext = ComposerActionContext & {
   thread: Thread
-  /** Queues where Enter steers, and steers where it queues. */
+  /** Queues the message if Enter steers, and steers if Enter queues. */
   onSubmitOtherwise: () => void
-  /** False when the composer holds something, or the agent asks nothing. */
+  /**
+   * Moves the focus to the agent's request. Returns false if there is none, or if the composer isn't empty.
+   */
   onFocusRequest: () => boolean
   handleSlashListKey: (event: KeyboardEvent) => boolean
   handleHistoryKey: (event: KeyboardEvent) => boolean
 }
 
-/** The keys that a thread takes before its editor gets them. True when one was taken. */
+/** Handles a key before the editor does. Returns whether the key was handled. */
 export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyContext): boolean {
   if (context.thread.presentationMode === 'terminal') {
     return context.handleSlashListKey(event) || forwardToTerminal(event, context.thread)
@@ -34,9 +36,9 @@ export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyC
     return true
   }
   const action = composerShortcutAction(event, useKeybindingStore.getState().keybindings, devicePlatform())
-  // Shift+Tab is taken, so the way up to a request is the arrow.
+  // Shift+Tab is already used, so the up arrow leads to a request.
   const isUp = event.key === 'ArrowUp' && !hasModifier(event)
-  // A key that is held would go through one mode after the other.
+  // A held key would step through all modes, so its repeated events are ignored.
   const isTaken = action && (event.repeat || runComposerControlAction(action, context))
   if (isTaken || (isUp && context.onFocusRequest())) {
     stopKey(event)
@@ -48,7 +50,7 @@ export function interceptComposerKey(event: KeyboardEvent, context: ComposerKeyC
 const isCommandChord = ({ ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
   (ctrlKey || metaKey) && !shiftKey && !altKey
 
-/** The keys with which agents change their mode in their own interface. */
+/** Forwards the keys with which agents switch modes in their own interface. */
 function forwardToTerminal(event: KeyboardEvent, { id, status }: Thread): boolean {
   const isBackTab = event.key === 'Tab' && event.shiftKey && !event.ctrlKey && !event.metaKey
   const isControlT = isCommandChord(event) && commandLetter(event) === 't'

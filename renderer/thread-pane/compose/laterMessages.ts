@@ -9,17 +9,17 @@ import type { MessageFate } from './messageFate.ts'
 import { isHostAway } from './notices/useIsHostAway.ts'
 
 /*
- * A message may get lost on its way, which is known only when the connection is back. What was sent after it must not
- * reach the agent alone: it may be the "and then" to something that the agent never read.
+ * Holds back messages while it is unknown whether an earlier one has arrived. A later message must not reach
+ * the agent alone, because it may be the "and then" to something that the agent never received.
  */
 
-/** Of a host that is there. Some never tell. */
+/** How long a connected host has to report what became of a message. Some never do. */
 const FATE_LIMIT_MS = 10_000
 const LOOK_MS = 1000
 
-/** By thread, while nobody knows whether its last message has arrived. */
+/** By thread: pending while it is unknown whether its last message has arrived. */
 const uncertain = new Map<string, Promise<unknown>>()
-/** By thread, when one was found to be lost. */
+/** By thread: when a message was found to be lost. */
 const lossKnownAt = new Map<string, number>()
 
 export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | undefined>): void {
@@ -31,7 +31,7 @@ export function holdLaterMessages(threadId: string, fate: Promise<MessageFate | 
   void held.then(() => uncertain.get(threadId) === held && uncertain.delete(threadId))
 }
 
-/** Whether a message would have to wait until more is known of the one before it. */
+/** Whether a message would have to wait until more is known about an earlier one. */
 export const isHeldBack = (threadId: string): boolean => uncertain.has(threadId)
 
 async function hostHadTime(threadId: string): Promise<void> {
@@ -41,14 +41,14 @@ async function hostHadTime(threadId: string): Promise<void> {
   }
 }
 
-/** For a message that waits until its agent is free, which no conversation shows. */
+/** Finds out what became of a message that waits for its agent, which no conversation shows. */
 export async function fateOfWaiting(
   threadId: string,
   submissionId: string,
 ): Promise<MessageFate | undefined> {
   do {
     const record = await readClientSubmission(submissionId).catch(() => undefined)
-    // Settled by then, and its text is offered to the user.
+    // The record was settled meanwhile, and its text is offered to the user.
     if (record?.state !== 'uncertain') return undefined
     const hasArrived = await findOutWhetherArrived(record)
     if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'
@@ -57,9 +57,9 @@ export async function fateOfWaiting(
   return undefined
 }
 
-/** Rejects for a message that was sent when nobody knew yet that the one before it is lost. */
+/** Rejects for a message that was sent before the loss of the previous one was known. */
 export async function requireEarlierArrived(threadId: string, sentAt: number): Promise<void> {
-  // No message waits longer for its host.
+  // No message waits longer than this for its host.
   await withTimeLimit(uncertain.get(threadId) ?? Promise.resolve(), TUNNEL_MS).catch(() => {
     throw new Error(outcomeUnknownMessage())
   })

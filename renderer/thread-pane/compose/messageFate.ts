@@ -4,7 +4,7 @@ import type { ShownMessage } from '../../threads/actions/input/shownMessages.ts'
 
 export type MessageFate = 'arrived' | 'lost'
 
-/** What the host has told of a message that this window showed ahead of it, if anything. */
+/** Whether a message that this window shows has arrived. Undefined until the host has reported that. */
 export function messageFate({ threadId, userMessageItemId }: ShownMessage): MessageFate | undefined {
   const item = useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[userMessageItemId]
   const queued = useFollowUpQueueStore.getState().byThread[threadId]?.queue.items ?? []
@@ -13,7 +13,10 @@ export function messageFate({ threadId, userMessageItemId }: ShownMessage): Mess
   return item && item.payload.clientInputDelivery === undefined ? 'arrived' : undefined
 }
 
-/** Once the thread is up to date with its host again. Says nothing when its history is let go before. */
+/**
+ * Calls `onKnown` once the thread is up to date with its host again, but not if the thread's
+ * history is evicted before that.
+ */
 export function learnMessageFate(message: ShownMessage, onKnown: (fate: MessageFate) => void): void {
   const stop = useAppStore.subscribe(check)
   const isHeld = () => useAppStore.getState().runtimeItemsByIdByThread[message.threadId] !== undefined
@@ -23,13 +26,13 @@ export function learnMessageFate(message: ShownMessage, onKnown: (fate: MessageF
       stop()
       onKnown(fate)
     }
-    // A history that is read anew is emptied first, and given its unconfirmed messages back at once.
+    // A history that is read again is cleared first, and gets its unconfirmed messages back at once.
     else if (!isHeld()) queueMicrotask(() => isHeld() || stop())
   }
   check()
 }
 
-/** For a message whose text is offered elsewhere. */
+/** Call for a message whose text is offered elsewhere. */
 export function removeOwnMessage({ threadId, userMessageItemId, modelSwitchItemId }: ShownMessage): void {
   const { removeThreadRuntimeItem } = useAppStore.getState()
   removeThreadRuntimeItem(threadId, userMessageItemId)

@@ -9,10 +9,13 @@ import { launchThreadAgain } from '../../threads/actions/launch/createAndLaunchT
 import { findResendCandidate } from './findResendCandidate.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
-/** For the agent, so in English. */
+/** Addressed to the agent, so always in English. */
 const CONTINUE_PROMPT = 'Continue from where you left off.'
 
-/** Sends a message again that got no answer; an agent that had begun is asked to go on. No draft is at stake. */
+/**
+ * Sends the last message again if the agent hasn't answered it, or else asks the agent to continue.
+ * Doesn't touch the draft.
+ */
 export function resumeInterruptedTurn(
   threadId: string,
   send: (prompt: string, segments: PromptSegment[] | undefined, itemId: string) => Promise<void>,
@@ -29,9 +32,9 @@ export function resumeInterruptedTurn(
     candidate?.kind === 'resend'
       ? send(candidate.prompt, candidate.segments, itemId)
       : send(CONTINUE_PROMPT, undefined, itemId)
-  // One that the host has and no agent got would stand there twice.
+  // The host has this message, but no agent received it. Sent as a new one, it would appear twice.
   const isUnsent = lastMessage !== undefined && items[lastMessage]?.payload.isUnsent === true
-  // Nor one that only this window has.
+  // The same is true for a message that only this window has.
   const isHere = lastMessage !== undefined && pendingHostThreadCreation(threadId) !== undefined
   const sent = isUnsent
     ? sendAgain(threadId, lastMessage)
@@ -41,13 +44,19 @@ export function resumeInterruptedTurn(
   sent.catch(reportCommandFailure)
 }
 
-/** The same on all devices: the host takes the message once, though the button was pressed on two of them. */
+/**
+ * The same id on all devices, so that the host accepts the message only once, even if the button
+ * was pressed on two of them.
+ */
 function continuationId(messageId: string, startedAt = ''): string {
   const [, first, count = '1'] = /^(.*?)(?:~(\d+)~[^~]*)?$/s.exec(messageId)!
   return `${first}~${Number(count) + 1}~${startedAt}`
 }
 
-/** The launch that failed has also given its text back to the project's draft, and said so. Neither holds any more. */
+/**
+ * The failed launch has also returned its text to the project's draft, and shown an error. Both are removed
+ * once the launch has succeeded.
+ */
 async function launchAgain(
   threadId: string,
   { prompt, segments, userMessageItemId }: Parameters<typeof launchThreadAgain>[1],

@@ -10,14 +10,14 @@ import { learnMessageFate, removeOwnMessage } from './messageFate.ts'
 type Options = {
   segments?: PromptSegment[] | undefined
   questionAnswer?: QuestionAnswerRecord
-  /** The message's own id, where other devices may send the same one. */
+  /** The message's own id, if other devices may send the same message. */
   itemId?: string
   onLost?: () => void
 }
 
 /**
- * For a message that was not written in a composer. Rejects when the host refuses it. Where the line broke and the host
- * turns out not to have it, nothing is left of it but what `onLost` keeps.
+ * Sends a message that wasn't written in a composer. Rejects if the host refuses it. If the connection broke
+ * and the host turns out not to have the message, it is removed, and only `onLost` can keep its text.
  */
 export async function sendWithoutDraft(
   threadId: string,
@@ -38,7 +38,10 @@ export async function sendWithoutDraft(
   throw outcome.error
 }
 
-/** The same for a text that is nowhere else: what got lost is offered in the thread's composer. */
+/**
+ * Like `sendWithoutDraft`, for a text that exists nowhere else: if it gets lost, the thread's
+ * composer offers it.
+ */
 export const sendOrOffer = (threadId: string, prompt: string): Promise<void> =>
   sendWithoutDraft(threadId, prompt, {
     onLost: () =>

@@ -31,14 +31,17 @@ export type SubmitContext = DeliveryContext & {
   agentStatus: AgentStatus | undefined
   availableCommands: readonly SlashCommandEntry[]
   canSubmit: boolean
-  /** Why not, where the user must know. */
+  /** Why the user can't submit, if they must be told. */
   blockedReason?: string | undefined
-  /** The agent is at work: the message steers it or waits for it. */
+  /** The agent is working, so the message either steers it or waits for it. */
   usesPendingSteerPath: boolean
   followUpBehavior: FollowUpBehavior
 }
 
-/** What Enter means: a command of the composer's own, a side chat, or a message for the agent. Never rejects. */
+/**
+ * Handles Enter: runs one of the composer's own commands, opens a side chat, or sends the agent
+ * a message. Never rejects.
+ */
 export async function submitComposerInput(content: DraftContent, context: SubmitContext): Promise<void> {
   const { thread, agentStatus, availableCommands, usesPendingSteerPath, followUpBehavior } = context
   const { id: threadId, agentKind, presentationMode, config } = thread
@@ -83,7 +86,7 @@ export async function submitComposerInput(content: DraftContent, context: Submit
   runLocalAction(action, context)
 }
 
-/** The files wait for the next message. */
+/** Removes a command from the draft, but keeps the files for the next message. */
 function dropCommand(threadId: string, { segments, attachments }: DraftContent): void {
   const { threadDraftContents, saveThreadDraftContent, clearThreadDraftContent } = useAppStore.getState()
   if (JSON.stringify(threadDraftContents[threadId]?.segments) !== JSON.stringify(segments)) return
@@ -107,7 +110,7 @@ function runLocalAction(
     case 'toggle-fast': {
       const current = agentStatus && { ...config, ...normalizeThreadConfig(agentStatus, config) }
       if (current && getModelControlOptions(agentStatus.capabilities, current.model).fast.available) {
-        // Before a task it says how that is done, also when the task is sent a second time.
+        // In front of a task, the command always turns fast mode on, even if the task is sent a second time.
         applyThreadConfigChange(id, { ...current, fast: isForTask || !current.fast })
       }
     }

@@ -7,12 +7,14 @@ import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 import type { ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDraft } from './useThreadDraft.ts'
 
-/** The ways in which files come into a thread's composer. */
+/** The ways to add files to a thread's composer. */
 export function threadAttachmentInput(
   { threadId, pickFiles, importFiles }: Pick<ThreadBodyProps, 'threadId' | 'pickFiles' | 'importFiles'>,
   { editor, attachments }: ThreadDraft,
 ) {
-  /** The user may have gone to another thread while the picker was open, or the files were copied. */
+  /**
+   * The user may have switched to another thread while the picker was open, or the files were being copied.
+   */
   function attach(paths: readonly string[] | null | undefined, source?: DraftAttachment['source']) {
     if (!paths?.length) return
     if (editor.current) attachments.addFiles(paths, source)

@@ -9,7 +9,7 @@ import {
 } from './errorDockStates.ts'
 import { findResendCandidate } from './findResendCandidate.ts'
 
-/* What the end of a thread's timeline means for its compose dock. */
+/* How the last items of a thread's timeline affect its compose dock. */
 
 type Entry = [type: string, payload?: RuntimeItem['payload'], streams?: RuntimeItem['streams']]
 

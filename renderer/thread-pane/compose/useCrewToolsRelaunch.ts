@@ -12,8 +12,9 @@ import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSession.ts'
 
 /**
- * An agent gets the tools of a crew only when it starts. One that runs without them is ended at a moment when nothing
- * is lost by that, and the next message starts it anew. Answers a hint where there is no session to end.
+ * Ends an agent that runs without the tools of its crew, because agents receive their tools only when they
+ * start. This happens when nothing is lost by it, and the next message starts the agent again. Returns a hint
+ * if there is no session to end.
  */
 export function useCrewToolsRelaunch(
   thread: Thread,
@@ -41,7 +42,7 @@ export function useCrewToolsRelaunch(
   useEffect(() => {
     if (!closes || relaunchedFor.current.has(crew)) return
     relaunchedFor.current.add(crew)
-    // Another device may have given it work that this one has not heard of.
+    // Another device may have given the agent work that this window doesn't know of yet.
     const closed = closeThreadSession(id, { keepSidePanels: true, unlessAtWork: true })
     closed.catch(() => relaunchedFor.current.delete(crew))
   }, [closes, crew, id])

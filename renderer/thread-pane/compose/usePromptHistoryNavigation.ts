@@ -7,11 +7,14 @@ import { hasModifier } from '../requests/formKit/handleOptionKeys.ts'
 import { contentOf } from './findResendCandidate.ts'
 import type { ThreadDraft } from './useThreadDraft.ts'
 
-/** The arrow keys step through the thread's earlier prompts, from an empty composer on. Any edit ends that. */
+/**
+ * Steps through the thread's earlier prompts with the arrow keys, starting from an empty
+ * composer. Any edit ends that.
+ */
 export function usePromptHistoryNavigation(
   threadId: string,
   draft: ThreadDraft,
-  /** None while the agent hasn't told them: a skill can't be put back then. */
+  /** Undefined until the agent has reported them. Prompts with skills can't be restored before that. */
   commands: readonly SlashCommandEntry[] | undefined,
 ): (event: KeyboardEvent) => boolean {
   const browsing = useRef<{ itemId: string; shownKey: string }>(undefined)

@@ -41,7 +41,8 @@ export function useThreadComposerControls(
   const hiddenModelIds = useHostSetting(thread.remoteServerId, 'hiddenModels')[hiddenKey]
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
-  // A page may show the thread before its host has told of it, and what that tells may lie under an earlier choice.
+  // Check again with each report of the host: the page may show the thread before the first one, and an
+  // earlier choice may hide a change from `thread.config`.
   const reported = useAppStore(({ lastRuntimeConfigByThreadId }) => lastRuntimeConfigByThreadId[id])
   useEffect(() => takeOverChosenModel(id), [id, thread.config, reported])
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])
@@ -74,7 +75,7 @@ function recordModelPreference(agentKind: string, model: string, preference: Mod
 
 type SkillPlace = Parameters<typeof useSkillCommands>[0]
 
-/** The same for all that asks which skills there are, so that the host looks once. */
+/** Returns the same object to everything that lists skills, so that the host is asked only once. */
 export function useThreadSkillPlace(
   { agentKind, presentationMode }: Thread,
   projectLocation: ProjectLocation,

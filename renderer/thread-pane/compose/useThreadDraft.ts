@@ -11,7 +11,7 @@ import { noteMessageChange } from './messageBeginnings.ts'
 
 export type ThreadDraft = ComposerDraft
 
-/** The draft of a thread's composer, which also takes back messages that were reverted. */
+/** The draft of a thread's composer. Messages that were reverted return to it. */
 export function useThreadDraft(
   { id: threadId, remoteServerId }: Thread,
   commands: readonly SlashCommandEntry[],

@@ -2,7 +2,10 @@ import { useState } from 'react'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { interruptThread } from '../../threads/actions/input/interruptThread.ts'
 
-/** A turn is asked to stop once. The button is free again when the thread has moved on, or when asking failed. */
+/**
+ * Asks each turn to stop only once. The button is enabled again when the thread's state has changed,
+ * or if the request failed.
+ */
 export function useThreadInterrupt({ id, status, activeTurnStartedAt }: Thread) {
   const turn = `${status} ${activeTurnStartedAt}`
   const [stoppedTurn, setStoppedTurn] = useState<string>()

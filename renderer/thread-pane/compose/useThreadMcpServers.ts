@@ -5,12 +5,15 @@ import { useMcpServerLists } from '../../extensions/mcp/useMcpServerLists.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
 
-/** What a thread's agent was started with. The thread may have been told otherwise since. */
+/** The configuration that the thread's agent was started with. The thread's own may have changed since. */
 export function useLaunchConfig({ id, config }: Thread): Thread['config'] {
   return useAppStore((state) => state.runtimeLaunchConfigByThreadId[id]) ?? config
 }
 
-/** An agent gets its servers when it starts, so a thread only shows which it has. */
+/**
+ * The servers of the thread's agent. They can't be changed here, because an agent receives its
+ * servers when it starts.
+ */
 export function useThreadMcpServers(thread: Thread): McpServerToggle[] {
   const project = useProject(thread.projectId)
   const { user, project: projectServers } = useMcpServerLists(project)
@@ -21,7 +24,7 @@ export function useThreadMcpServers(thread: Thread): McpServerToggle[] {
     { mcpServers: projectServers },
     mcpServerOverrides,
   )
-  // The thread may have one that is off for others.
+  // The thread may use a server that is disabled for others.
   return buildMcpServerToggles({ servers, projectServers, project, editable: false }).map((server) => ({
     ...server,
     enabled: true,

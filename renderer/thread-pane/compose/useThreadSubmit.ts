@@ -25,7 +25,7 @@ import { type FollowUpBehavior, submitComposerInput } from './submitComposerInpu
 import type { ThreadDraft } from './useThreadDraft.ts'
 import { useThreadInterrupt } from './useThreadInterrupt.ts'
 
-/** How long a terminal's program gets to learn that it has the focus. */
+/** Time for the program in a terminal to notice that it has the focus. */
 const TERMINAL_FOCUS_MS = 80
 
 type Options = {
@@ -36,12 +36,15 @@ type Options = {
   terminalPaneRef?: RefObject<TerminalHandle | null>
   onSubmitInput?: SubmitInput | undefined
   onCleared: () => void
-  /** What the agent should do instead is typed right away. */
+  /** Called after a stop, because the user usually types new instructions right away. */
   onStopped: () => void
   onSubmitSuccess: () => void
 }
 
-/** What Enter and the composer's button do in the thread's present state, and what the empty composer says of that. */
+/**
+ * What Enter and the composer's button do in the thread's current state, with the placeholder
+ * that explains it.
+ */
 export function useThreadSubmit({
   thread,
   agentStatus,
@@ -67,7 +70,7 @@ export function useThreadSubmit({
   const blockedReason = useBlockedReason(thread)
   const isUnderWay = isChat && isThreadAtWork(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
-  // A terminal's composer still holds what is being sent.
+  // A terminal's composer still contains the message that is being sent.
   const canSubmit = !blockedReason && (isChat || !isSubmitting)
 
   function submit(followUpBehavior: FollowUpBehavior) {
@@ -86,7 +89,7 @@ export function useThreadSubmit({
       prepareInput: asksInTerminal ? () => focusTerminal(terminalPaneRef?.current) : undefined,
       clearComposer() {
         draft.clearView()
-        // It would cover the end of the new message, at the top.
+        // The find bar at the top would cover the end of the new message.
         const find = useChatFindStore.getState()
         if (find.activeThreadId === id) find.close()
         onCleared()
@@ -94,7 +97,10 @@ export function useThreadSubmit({
     })
   }
 
-  /** What Enter does. The number beside an answer of the agent's request is no message. */
+  /**
+   * Handles Enter. If the user typed only the number of an answer to the agent's request, gives that answer
+   * instead of sending a message.
+   */
   function send(): void {
     const meaning = isChat ? answerByNumber(id, draft.read()) : 'message'
     if (meaning === 'given') draft.replace(emptyDraft)
@@ -110,7 +116,7 @@ export function useThreadSubmit({
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
     if (request && !isAskedByHelper(request)) {
-      // Only to an approval a message is an answer.
+      // Only an approval can be answered by a message.
       if (!denialByMessage(request)) return namesKeys ? t('Press ↑ to answer first') : t('Answer above first')
       return namesKeys
         ? t('Press ↑ to answer, or write what to do instead')

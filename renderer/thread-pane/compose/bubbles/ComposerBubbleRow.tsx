@@ -1,7 +1,7 @@
 import { type ReactNode, type RefCallback, useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useComposerBubbleSlotStore } from '../../../timeline/list/useComposerBubbleSlotStore.ts'
 
-/** Of the timeline's scroll button, with a gap on each side. */
+/** Width of the timeline's scroll button, with a gap on each side. */
 const CONTROL_WIDTH = 44
 
 export function useBubbleSlotRef(slot: 'control' | 'status', threadId: string): RefCallback<HTMLElement> {
@@ -11,7 +11,10 @@ export function useBubbleSlotRef(slot: 'control' | 'status', threadId: string): 
   )
 }
 
-/** Floats above the composer: the turn's status at the left, bubbles at the right, the scroll button between or above. */
+/**
+ * The row above the composer, with the turn's status on the left and bubbles on the right. The scroll button
+ * is between them, or above the row if there is no room.
+ */
 export function ComposerBubbleRow({ threadId, children }: { threadId: string; children: ReactNode }) {
   const outer = useRef<HTMLDivElement>(null)
   const row = useRef<HTMLDivElement>(null)

@@ -25,11 +25,11 @@ import {
 
 type Props = {
   thread: Thread
-  /** For a phone's row of chips. */
+  /** Shows it as a chip, for phones. */
   compact?: boolean
 }
 
-/** What has changed in the thread's folder, and its pull request. Opens the review. */
+/** Shows the changes in the thread's folder and its pull request, and opens the review. */
 export function PullRequestChip({ thread, compact }: Props) {
   const { projectId, worktreePath, worktreeBranch } = thread
   const status = useGitStatusStore((git) => folderStatus(git, projectId, worktreePath))
@@ -38,15 +38,17 @@ export function PullRequestChip({ thread, compact }: Props) {
   const isWorktreeShown = useWorktreeGitReviewShown(projectId, worktreePath)
   const { totalInsertions: insertions = 0, totalDeletions: deletions = 0 } = status ?? {}
   const hasChanges = insertions > 0 || deletions > 0
-  // A merged one still says something of a worktree: that it can go.
+  // For a worktree, a merged pull request still matters, because it means that the worktree can be deleted.
   const pullRequest =
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
-  // A phone has no other way from a thread to the button that pushes, which is wanted once the agent has committed.
+  // On a phone, this is the only way from a thread to the push button, which is needed once the
+  // agent has committed.
   const { ahead = 0, tracking, hasRemote } = status ?? {}
   const waitsForPush =
     compact && hasRemote && (ahead > 0 || !tracking) && !isMergedAndDeleted(known, status ?? {})
   if (!hasChanges && !worktreePath && !pullRequest && !status?.mergeInProgress && !waitsForPush) return null
-  // That page has no review to open. Nor has a thread that waits for its worktree: its project's changes are not its own.
+  // The chat sidebar has no review to open. A thread that waits for its worktree must not show
+  // its project's changes.
   if (isChatSidebarSurface() || (worktreeBranch && !worktreePath)) return null
 
   const badge =

@@ -35,7 +35,7 @@ import type { DockSurroundings } from '../dockSurroundings.ts'
 import { ComposerBubbleRow } from './ComposerBubbleRow.tsx'
 import { PullRequestChip } from './PullRequestChip.tsx'
 
-/** One bubble for each thing that the thread has and that is shown elsewhere. */
+/** Shows a bubble for each part of the thread that is displayed elsewhere, such as its plan or side chat. */
 export function ThreadBubbles({ thread, docks }: DockSurroundings) {
   const { id } = thread
   const hasSidePanel = use(HasSidePanelContext)
@@ -83,7 +83,10 @@ function DockSummaryBubbles({ threadId, docks }: { threadId: string } & Pick<Doc
 
 const LONGEST_WAIT_MS = 1000
 
-/** Looking for files and images reads all answers, and the conversation would wait for that. */
+/**
+ * Delays the search for files and images until the conversation is shown, because reading all
+ * answers would hold it up.
+ */
 function useIsConversationShown(threadId: string): boolean {
   const hasItems = useAppStore(({ runtimeItemIdsByThread: ids }) => (ids[threadId]?.length ?? 0) > 0)
   const [isShown, setShown] = useState(false)
@@ -91,7 +94,7 @@ function useIsConversationShown(threadId: string): boolean {
   return isShown
 }
 
-/** Opens the docks panel at its kind, or closes it. */
+/** Opens the docks panel at this kind of dock, or closes the panel. */
 function DockKindBubble({ kind, ...button }: ThreadDockBubbleButtonProps & { kind: string }) {
   const toggle = () =>
     button.active ? closeRightPanel() : usePanelStore.getState().openThreadDocksPanel(kind)
@@ -115,7 +118,7 @@ function GoalBubble({ threadId, goal, active }: BubbleProps & { goal: ThreadGoal
 
 type BubbleProps = { threadId: string; active: boolean }
 
-/** Also the way back for a dock that was put away. */
+/** Also reopens a dock that the user has closed. */
 function BackgroundTasksBubble({
   threadId,
   placement,
@@ -188,7 +191,7 @@ function SideChatBubble({ threadId }: { threadId: string }) {
   const isInPanel = useSideChatPanelStore(({ entry }) => entry?.source.id === threadId)
   const active = usePanelStore((panels) => panels.sideChatPanelOpen) && isInPanel
   if (!sideChat) return null
-  // Nothing else tells that the agent of a hidden one waits.
+  // Nothing else shows that the agent of a hidden side chat is waiting.
   const isWaiting = !active && (status === 'needs_approval' || status === 'needs_reply')
   const toggle = () =>
     active

@@ -15,7 +15,7 @@ it("shows the project's changes to no thread whose worktree is still being made"
   useGitStatusStore.setState({ statuses: { bakery: { totalInsertions: 11, totalDeletions: 6 } } as never })
   const { rerender } = await render(<PullRequestChip compact thread={working} />)
   await expect.element(chip).toBeVisible()
-  // News of the agent's start may come before that of where its worktree is.
+  // The host may report the agent's start before the location of its worktree.
   for (const status of ['launching', 'working'] as const) {
     await rerender(<PullRequestChip compact thread={{ ...working, status, worktreeBranch: 'rye' }} />)
     await expect.element(chip).not.toBeInTheDocument()

@@ -13,7 +13,7 @@ type Props = {
   isExpandable?: boolean
 }
 
-/** Something is wrong with the thread's history or its host. */
+/** Reports a problem with the thread's history or its host. */
 export function ComposerNotice({ message, action, dismissButton, isExpandable = true }: Props) {
   const messageId = useId()
   const [collapsed, setCollapsed] = useState(true)

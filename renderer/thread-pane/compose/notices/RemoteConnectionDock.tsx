@@ -9,10 +9,10 @@ import { restartManagedLoopbackDiscovery } from '../../../runtime/managed/discov
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { ComposerNotice } from './ComposerNotice.tsx'
 
-/** The window's own host tells of no attempt, only of success. */
+/** The window's own host reports only success, so an attempt counts as failed after this time. */
 const MANAGED_RECONNECT_MS = 10_000
 
-/** Without a key, it is the window's own host that is out of reach. */
+/** Shown while a host can't be reached. Without a key, that is the window's own host. */
 export function RemoteConnectionDock({ connectionKey }: { connectionKey: string | undefined }) {
   const host = useRemoteServersStore(({ runtime }) => runtime[connectionKey ?? ''])
   const [isRestarting, setIsRestarting] = useState(false)
@@ -44,7 +44,7 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
 
   function reconnect() {
     setIsRestarting(!connectionKey)
-    // The notice follows the host's state, whatever comes of it.
+    // The notice follows the host's state, so errors can be ignored.
     ignoreFailure(
       connectionKey
         ? reconnectServer(connectionKey, { wakesEnvironment: true })
@@ -56,7 +56,7 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
   return (
     <ComposerNotice
       message={isConnecting ? t('Connecting to the host…') : lost}
-      // Why a host can't be used takes more words than a phone has room for.
+      // The reason why a host can't be used may be too long for one line on a phone.
       isExpandable={!isConnecting && host?.status === 'error'}
       action={
         <Button size="sm" variant="ghost" preventFocusOnPress isDisabled={isConnecting} onPress={reconnect}>

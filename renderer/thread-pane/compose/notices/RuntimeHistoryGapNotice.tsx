@@ -28,7 +28,7 @@ const useHistoryNoticeDismissStore = create<{
     })),
 }))
 
-/** What needs an answer can't be dismissed. */
+/** Entries that need an answer can't be dismissed. */
 export function useRuntimeHistoryGapEntry(threadId: string): ThreadRuntimeNotice | undefined {
   const entry = useSyncExternalStore(subscribeThreadRuntimeNotices, () => readThreadRuntimeNotice(threadId))
   const dismissed = useHistoryNoticeDismissStore((state) => state.dismissedByThreadId[threadId])

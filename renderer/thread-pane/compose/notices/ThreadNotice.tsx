@@ -12,10 +12,10 @@ import { useIsHostAway } from './useIsHostAway.ts'
 
 const HISTORY_PATIENCE_MS = 1500
 
-/** One notice at a time, the cause before its effects: without a host, no history can be read. */
+/** Shows one notice at a time, causes before their effects: without a host, no history can be read. */
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
   const isHostAway = useIsHostAway(remoteServerId)
-  // Right after a start, connections take each other's place, and the history is read again at once.
+  // Right after a start, connections replace each other, and a failed read is repeated at once.
   const hasHistoryFailed = useLasts(
     useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed'),
     HISTORY_PATIENCE_MS,
@@ -34,7 +34,7 @@ function HistoryHydrationFailedNotice({ threadId }: { threadId: string }) {
       message={t("The history couldn't be read.")}
       isExpandable={false}
       action={
-        // Another failure brings this notice back.
+        // If this fails too, the notice reappears.
         <Button size="sm" variant="ghost" onPress={() => ignoreFailure(reloadThreadHistory(threadId))}>
           {t('Try again')}
         </Button>

@@ -7,7 +7,7 @@ import { AgentSignInNotice } from '../../../composer/notices/AgentSignInNotice.t
 import type { DockSurroundings } from '../dockSurroundings.ts'
 import { dismissAuthenticationFailures, isAuthenticationFailure } from '../errorDockStates.ts'
 
-/** The host may not know yet that a session has expired: the thread's errors tell too. */
+/** Also checks the thread's errors, because the host may not know yet that a session has expired. */
 export function needsSignIn({ agentStatus, docks }: DockSurroundings): boolean {
   if (!agentStatus) return false
   return (
@@ -16,7 +16,7 @@ export function needsSignIn({ agentStatus, docks }: DockSurroundings): boolean {
   )
 }
 
-/** What the thread's agent lacks in order to run, if anything. */
+/** Shows what the thread's agent needs before it can run, such as a sign-in. */
 export function ThreadSignInNotice(props: DockSurroundings & { multilineDescription?: boolean }) {
   const { thread, project, agentStatus, docks } = props
   const requirement = agentRequirementOf(agentStatus)

@@ -5,10 +5,12 @@ import { recordThreadRuntimeGap, recordThreadRuntimeNotice } from '../../../runt
 import { isOutcomeUncertainError } from '../../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { reloadThreadHistory } from '../../../threads/history/hydration.ts'
 
-/** By a gap's token, while the host may have the command: another try must be the same one. */
+/**
+ * Command ids by gap token, kept while the host may have executed the command: a retry must use the same id.
+ */
 const commandIds = new Map<string, string>()
 
-/** Tells the host that the user has seen the hole in a thread's history. */
+/** Tells the host that the user has seen the gap in a thread's history. */
 export async function acknowledgeThreadHistoryGap(
   threadId: string,
 ): Promise<'applied' | 'already' | 'stale' | 'uncertain' | 'failed'> {
@@ -37,7 +39,7 @@ export async function acknowledgeThreadHistoryGap(
   }
 }
 
-/** Asks the host why a history couldn't be read, and reads it again when nothing stands in the way. */
+/** Asks the host why a history couldn't be read, and reads it again unless there is a gap to acknowledge. */
 export async function reviewThreadHistory(threadId: string): Promise<'reviewed' | 'unsupported' | 'failed'> {
   const read = await readGap(threadId)
   if (typeof read === 'string') return read

@@ -5,7 +5,10 @@ import {
   subscribeManagedLoopbackUnavailable,
 } from '../../../runtime/managed/loopbackHost.ts'
 
-/** Whether a thread's host can't be reached now. Threads without a `remoteServerId` are of a desktop window's own. */
+/**
+ * Whether a thread's host can't be reached. Threads without a `remoteServerId` belong to a
+ * desktop window's own host.
+ */
 export function isHostAway(remoteServerId: string | undefined): boolean {
   if (!remoteServerId) return isManagedLoopbackUnavailable()
   const status = useRemoteServersStore.getState().runtime[remoteServerId]?.status

@@ -17,11 +17,14 @@ import type { DockSurroundings } from '../dockSurroundings.ts'
 import { ThreadSignInNotice } from '../notices/ThreadSignInNotice.tsx'
 import { type Chip, CHIP_KEYS, type ChipKey, useThreadChips } from './useThreadChips.ts'
 
-/** As long as the animations in `composeDock.css`. */
+/** Must match the animations in `composeDock.css`. */
 const EXIT_MS = 150
 const TRAILING: readonly ChipKey[] = ['context', 'usage', 'auth']
 
-/** A phone has no room for a stack of docks: each is a chip, and one at a time opens above the row. */
+/**
+ * Shows each dock as a chip, because a phone has no room for a stack of docks. One at a time
+ * opens above the row.
+ */
 export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings & { hidden: boolean }) {
   const { thread, projectLocation } = surroundings
   const root = useRef<HTMLDivElement>(null)
@@ -35,7 +38,7 @@ export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings &
   useEffect(() => {
     if (!openKey) return
     function handlePress({ target }: PointerEvent) {
-      // A dock's own dialog lies elsewhere in the page, and would go with the panel.
+      // Ignore presses in a dock's dialog: it is elsewhere in the DOM, and would close with the panel.
       if (target instanceof Element && !root.current?.contains(target) && !target.closest('[role=dialog]'))
         close()
     }
@@ -77,7 +80,7 @@ export function ComposerChipsRow({ hidden, ...surroundings }: DockSurroundings &
   )
 }
 
-/** One that has nothing to show any more stays for its exit, as it was last. */
+/** A chip that has nothing left to show keeps its last content during its exit animation. */
 function ChipButton({
   chip,
   isOpen,

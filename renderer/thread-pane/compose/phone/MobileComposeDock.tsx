@@ -19,26 +19,29 @@ import { armGhostTapGuard } from './armGhostTapGuard.ts'
 import { useDockHeightAnimation } from './useDockHeightAnimation.ts'
 import { useSoftKeyboardFocus } from './useSoftKeyboardFocus.ts'
 
-/** After a collapse, a focus that was already on its way doesn't expand the dock again. */
+/** After a collapse, a focus event that was already on its way must not expand the dock again. */
 const COOLDOWN_MS = 400
 const OPEN_OVERLAY = '.m-sheet, [role=menu], [role=dialog]'
 const CONTROL = 'button:not(.m-compose-tap), a, input, select, [role=button]'
 
 export type MobileComposeDockProps = {
-  /** Without it the dock keeps its own state. */
+  /** If undefined, the dock manages its own state. */
   expanded?: boolean
-  /** It never expands, and only lifts above the keyboard. */
+  /** The dock never expands, and only moves above the keyboard. */
   expansionLocked?: boolean
-  /** What the composer edits. */
+  /** Identifies what the composer edits. */
   keyboardKey: string
   focusOnExpand?: boolean
   collapseOnFocusLoss?: boolean
-  /** Fingers scroll what lies behind the open dock, and a tap there closes it and does what it would. */
+  /**
+   * The content behind the open dock can be scrolled. A tap on it closes the dock, and also has
+   * its usual effect.
+   */
   showsBehind?: boolean
   dockClassName?: string
   bubbleClassName?: string
   scrimLabel: string
-  /** Without it, the collapsed dock is no target of its own. */
+  /** If undefined, the collapsed dock isn't a tap target itself. */
   collapsedTapLabel?: string
   inputHasContent?: boolean
   working?: boolean
@@ -49,7 +52,10 @@ export type MobileComposeDockProps = {
   children: ReactNode
 }
 
-/** A phone's composer: a small bubble at the bottom that a tap expands above the keyboard. Styled in `composeDock.css`. */
+/**
+ * A phone's composer: a small bubble at the bottom, which expands above the keyboard when tapped.
+ * Styled in `composeDock.css`.
+ */
 export function MobileComposeDock(props: MobileComposeDockProps) {
   const { expansionLocked = false, keyboardKey, collapsedTapLabel, showsBehind = false } = props
   const dock = useRef<HTMLDivElement>(null)
@@ -73,11 +79,11 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     },
     onProbeStart: () => props.onComposerFocusChange?.(true),
     onGuardedFocusEnd: () => nextFrame(() => (isInstant.current = false)),
-    // A menu of the composer makes the keyboard go, too.
+    // Opening one of the composer's menus hides the keyboard too, but must not collapse the dock.
     onKeyboardDismiss: () => isExpanded && !document.querySelector(OPEN_OVERLAY) && setExpanded(false),
   })
   const { inputFocused, measuringKeyboard } = keyboard
-  // The answer to a request is written above the composer, which knows only of its own keyboard.
+  // Requests are answered in fields above the composer, whose own keyboard tracking doesn't include them.
   const [isAnswering, setAnswering] = useState(false)
   const answerKeyboard = useKeyboardOffset(isAnswering)
   useLayoutEffect(() => {
@@ -119,7 +125,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   }, [inputFocused])
 
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
-    // The tap that opened the dock ends where that was, and is swallowed by its guard.
+    // The click of the tap that opened the dock lands where the dock was before, but the guard
+    // has cancelled it.
     const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })
@@ -138,7 +145,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   )
   useEffect(() => {
     if (!dock.current) return
-    // Observing reports at once, so also for each new lift.
+    // A new observer reports immediately, so this also covers each change of the lift.
     const sizes = new ResizeObserver(() => reportHeight())
     sizes.observe(dock.current, { box: 'border-box' })
     sizes.observe(document.documentElement)
@@ -215,5 +222,5 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   )
 }
 
-/** React hands up the events of the composer's sheets too, which lie elsewhere in the page. */
+/** React also bubbles the events of the composer's sheets, which are elsewhere in the DOM. */
 const isOwn = ({ currentTarget, target }: PointerEvent | FocusEvent) => currentTarget.contains(target as Node)

@@ -13,13 +13,13 @@ import {
 import { lockScrollForKeyboard, unlockScrollForKeyboard } from '../../../shell/phone/keyboardScrollLock.ts'
 import { armGhostTapGuard, prolongGhostTapGuard } from './armGhostTapGuard.ts'
 
-/** Less than this is a bar of the browser, not a keyboard. */
+/** Anything smaller is a browser toolbar, not a keyboard. */
 const MIN_KEYBOARD_HEIGHT = 120
 const RISING_KEYBOARD_HEIGHT = 24
 const STABLE_MS = 80
 const PROBE_LIMIT_MS = 700
 const SETTLE_MS = 500
-/** A touch comes as a touch start and as a pointer down. */
+/** One touch causes both a `touchstart` and a `pointerdown` event. */
 const SAME_TOUCH_MS = 700
 
 const INPUT_ANCHOR = '[data-composer-input-anchor]'
@@ -31,20 +31,24 @@ export type SoftKeyboardState = { inputFocused: boolean; measuringKeyboard: bool
 export type SoftKeyboardHost = {
   isAndroid: boolean
   isCoarse: () => boolean
-  /** Draws what `change` did before it returns: the dock must stand when the keyboard starts to move. */
+  /**
+   * Renders the effects of `change` synchronously, because the dock must be in place when the
+   * keyboard starts to move.
+   */
   flush: (change: () => void) => void
   onChange: (state: SoftKeyboardState) => void
-  /** `instant` where the keyboard is about to move, and an animation would fight it. */
+  /** `instant` is for when the keyboard is about to move, because an animation would conflict with that. */
   onExpand: (how: 'animated' | 'instant') => void
   onProbeStart: () => void
-  /** The focus that an instant expansion was for has happened, or won't. */
+  /** Called when the focus that an instant expansion was for has happened, or won't happen. */
   onGuardedFocusEnd: () => void
   onKeyboardDismiss: () => void
 }
 
 /**
- * Brings up a phone's keyboard for the composer without the page jumping. A warm focus goes straight into the editor. A
- * cold one, where the keyboard's place is not known, lets a hidden input raise it, and follows once it stands still.
+ * Opens a phone's keyboard for the composer without the page jumping. If the keyboard's position is known,
+ * the editor is focused directly. If not, a hidden input (the primer) opens the keyboard, and the editor gets
+ * the focus once the keyboard has stopped moving.
  */
 export class SoftKeyboardFocus {
   readonly #root: HTMLElement
@@ -54,15 +58,18 @@ export class SoftKeyboardFocus {
   #isFocused = false
   /** Set while the primer has the focus. */
   #probe: { lift: number; limit: number; stable?: number } | undefined
-  /** The last probe saw no keyboard, as with one of real keys: neither probe nor lift until one is seen. */
+  /**
+   * Set if the last probe saw no keyboard, for example because there is a hardware one. Until a keyboard is
+   * seen, nothing is probed or lifted.
+   */
   #isProbeFutile = false
   #expectsFocusOut = false
   #expectsKeyboardGone = false
-  /** Set for a moment after a guarded focus, in which browsers like to take it away again. */
+  /** Set for a moment after a guarded focus, because browsers tend to remove the focus again. */
   #settling: number | undefined
   #focusedByTouchAt = -Infinity
   #controlPressedAt = -Infinity
-  /** Unless the focus went to something else: what keyboard comes and goes then is not the composer's. */
+  /** False if the focus went to something else. A keyboard that opens or closes then isn't the composer's. */
   #ownsKeyboard: boolean
 
   constructor(root: HTMLElement, host: SoftKeyboardHost) {
@@ -157,7 +164,7 @@ export class SoftKeyboardFocus {
     return true
   }
 
-  /** False leaves the touch to the browser, which places the caret. */
+  /** Returns false to leave the touch to the browser, which places the caret. */
   #focusGuarded(): boolean {
     const input = this.#input
     const hadFocus = this.#isInComposer(document.activeElement)
@@ -217,7 +224,7 @@ export class SoftKeyboardFocus {
   }
 
   #handleFocusOut(event: FocusEvent): void {
-    // A menu of the control may still have to load when the keyboard goes: that must not fold the composer.
+    // The control's menu may still be loading when the keyboard closes. That must not collapse the composer.
     const wasControlPressed = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
     const staysOwner = !event.relatedTarget && !wasControlPressed
     if (this.#probe && isPrimerBlurLeavingComposer(event, (element) => this.#isInComposer(element))) {
@@ -228,7 +235,7 @@ export class SoftKeyboardFocus {
     if (this.#expectsFocusOut) {
       this.#expectsFocusOut = false
     } else if (this.#settling === undefined || event.relatedTarget) {
-      // Also while settling: a control that takes the focus was pressed by the user.
+      // Also while settling, because a control that takes the focus was pressed by the user.
       this.#ownsKeyboard = staysOwner
       this.#letGoAfterClick()
     } else {
@@ -239,8 +246,8 @@ export class SoftKeyboardFocus {
   }
 
   /**
-   * A control that was pressed stays where it is until it has had its click: the dock would drop with its keyboard between
-   * the finger's two ends, and the click go past it.
+   * Waits until a pressed control has received its click. If the dock moved down with the keyboard before the
+   * finger is lifted, the click would miss the control.
    */
   #letGoAfterClick(): void {
     nextFrame(() => {

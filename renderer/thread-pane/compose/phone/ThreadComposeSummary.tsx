@@ -13,7 +13,10 @@ import type { DockSurroundings } from '../dockSurroundings.ts'
 
 type Props = Pick<DockSurroundings, 'thread' | 'agentStatus'> & { controls: readonly ComposerControl[] }
 
-/** The settings of the collapsed composer in one line. Screen readers get the controls themselves, once it expands. */
+/**
+ * The settings of the collapsed composer in one line. Hidden from screen readers, which get the controls
+ * themselves once it expands.
+ */
 export function ThreadComposeSummary({ thread: { agentKind, config }, agentStatus, controls }: Props) {
   if (!agentStatus) return null
   const crew = crewBindingFromConfig(config)

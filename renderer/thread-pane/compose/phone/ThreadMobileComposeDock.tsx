@@ -22,7 +22,9 @@ type Props = {
   children: ReactNode
 }
 
-/** A thread's composer on a phone. What waits for the user stands above it; all other docks are chips. */
+/**
+ * A thread's composer on a phone. What waits for the user is shown above it, and all other docks are chips.
+ */
 export function ThreadMobileComposeDock({ surroundings, isExpanded, children, ...props }: Props) {
   const { thread } = surroundings
   const pendingSteer = useSettledPendingSteer(useAppStore((state) => state.pendingSteerByThreadId[thread.id]))

@@ -2,7 +2,10 @@ const GUARD_MS = 700
 
 let disarm: (() => void) | undefined
 
-/** A touch has moved the layout under the finger: its click would hit whatever lies there now. */
+/**
+ * Cancels the next click. Call when a touch has moved the layout, because its click would hit what
+ * is under the finger now.
+ */
 export function armGhostTapGuard(): void {
   disarm?.()
   const listening = new AbortController()
@@ -18,14 +21,17 @@ export function armGhostTapGuard(): void {
     dispose()
   }
   const options = { capture: true, signal: listening.signal }
-  // On the window: before whatever listens on the document.
+  // Listen on the window, to run before any listener on the document.
   window.addEventListener('click', swallow, options)
-  // A touch whose default was prevented has no click, and the next finger's click is meant.
+  // A touch whose default was prevented causes no click, and the click of the next touch is intended.
   document.addEventListener('pointerdown', dispose, options)
   disarm = dispose
 }
 
-/** The layout has moved once more for the same touch, unless its click has come or another finger is down by now. */
+/**
+ * Call when the layout has moved again for the same touch. No-op if its click has come, or
+ * another touch has begun.
+ */
 export function prolongGhostTapGuard(): void {
   if (disarm) armGhostTapGuard()
 }

@@ -10,7 +10,7 @@ type Callbacks = Pick<
   'onExpand' | 'onProbeStart' | 'onGuardedFocusEnd' | 'onKeyboardDismiss'
 >
 
-/** `keyboardKey` names what the composer edits: another one starts afresh. */
+/** `keyboardKey` identifies what the composer edits. A change resets the state. */
 export function useSoftKeyboardFocus(
   root: RefObject<HTMLElement | null>,
   keyboardKey: string,

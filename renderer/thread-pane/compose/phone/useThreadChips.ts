@@ -28,7 +28,7 @@ import type { SubAgentDockKind } from '../../sub-agents/SubAgentDock.tsx'
 import type { DockSurroundings } from '../dockSurroundings.ts'
 import { needsSignIn } from '../notices/ThreadSignInNotice.tsx'
 
-/** As they stand in the row. */
+/** In the order of the row. */
 export const CHIP_KEYS = [
   'errors',
   'plan',
@@ -49,11 +49,11 @@ export type Chip = {
   count?: string | number | false
   tone?: 'warning' | 'danger'
   active?: boolean
-  /** Drawn as a ring. */
+  /** Shown as a ring. */
   meter?: { providerId: string; windows: readonly UsageWindow[]; ringGroup: string | undefined }
 }
 
-/** A chip for each dock that has something to show. */
+/** Returns a chip for each dock that has something to show. */
 export function useThreadChips(surroundings: DockSurroundings): Partial<Record<ChipKey, Chip>> {
   const { thread, agentStatus } = surroundings
   const { todoDockState: plan, goalDockState: goal, errorDockStates: errors } = surroundings.docks
