@@ -1,7 +1,9 @@
 import * as z from 'zod'
 
-/* Building blocks of the record schemas. Building a schema takes about 25 µs and the contracts have
-   thousands of them, so the simple ones are shared and all others are `lazy`. */
+/*
+ * Building blocks of the record schemas. Building a schema takes about 25 µs and the contracts have thousands
+ * of them, so the simple ones are shared and all others are `lazy`.
+ */
 
 /**
  * Delays building a schema until it is first used. Most windows need few of them, and building all would

@@ -5,9 +5,11 @@ import { lazy, nonEmpty } from '../kit.ts'
 import { IMAGE_BASE64_SIGNATURES } from '../wire/timings.ts'
 import { decodeBase64Bytes, parseDataUrl, sniffImageMime, svgMimeOf } from './imageData.ts'
 
-/* Images in the results of tool calls. A result contains an image as text (a data URL, SVG source or plain
-   base64), or a reference if the host serves the image separately. Tools use many different forms, so
-   these functions accept any value and never throw. */
+/*
+ * Images in the results of tool calls. A result contains an image as text (a data URL, SVG source or plain
+ * base64), or a reference if the host serves the image separately. Tools use many different forms, so these
+ * functions accept any value and never throw.
+ */
 
 type Value = Readonly<Record<string, unknown>>
 /** Object keys and list indexes, starting at the tool call. */

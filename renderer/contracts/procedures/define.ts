@@ -1,8 +1,10 @@
 import * as z from 'zod'
 import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
 
-/* Turns the catalogue's rows into descriptors. Schemas are built on first use and then cached: building
-   all of them at start would take longer than showing the first screen. */
+/*
+ * Turns the catalogue's rows into descriptors. Schemas are built on first use and then cached: building all
+ * of them at start would take longer than showing the first screen.
+ */
 
 /** `main-local`: the desktop shell's own process. `supervisor`: the host process that runs agents and git. */
 export type ProcedureTransport = 'main-local' | 'supervisor'

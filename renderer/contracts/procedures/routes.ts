@@ -3,8 +3,10 @@ import type { ProcedureDescriptor } from './define.ts'
 import { hostFunctions } from './groups/hostFunctions.ts'
 import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
 
-/* The procedures that may run on another desktop: their rows have `remote` or `adapter`. All others always
-   run on the local host. */
+/*
+ * The procedures that may run on another desktop: their rows have `remote` or `adapter`. All others always
+ * run on the local host.
+ */
 
 type Callable = typeof ProcedureCatalogue & typeof hostFunctions
 type NamesWith<Mark> = {

@@ -8,8 +8,10 @@ import {
 import type { ScheduleRecurrence } from '../records/automation/schedule.ts'
 import { firstInstantShowing, wallClockTime } from './wallClock.ts'
 
-/* Calculates when a schedule runs next. The host and the preview in the editor both use this, so that they
-   always agree. */
+/*
+ * Calculates when a schedule runs next. The host and the preview in the editor both use this, so that they
+ * always agree.
+ */
 
 type Recurrence<Kind> = Extract<ScheduleRecurrence, { kind: Kind }>
 

@@ -9,8 +9,10 @@ import {
 import { moveKey, moveVariantKeys, renameInList, unique } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/* Antigravity used to run as a generic agent from the registry, whose model ids included the effort.
-   Settings from that time are converted to those of the current agent. */
+/*
+ * Antigravity used to run as a generic agent from the registry, whose model ids included the effort. Settings
+ * from that time are converted to those of the current agent.
+ */
 
 const REGISTRY_ID = 'antigravity-acp'
 const ALIAS = 'acp-generic:antigravity-acp'

@@ -94,8 +94,10 @@ export function isPluginMcpServerEnabled(
   )
 }
 
-/* Functions that change the state of plugins. They return the same record if nothing changes, so that
-   nothing is sent to a host. */
+/*
+ * Functions that change the state of plugins. They return the same record if nothing changes, so that nothing
+ * is sent to a host.
+ */
 
 export function withPluginInstalled(
   installed: InstalledPlugins,

@@ -12,8 +12,10 @@ import { mapValues, moveKey, moveVariantKeys, renameInList, unique } from './col
 import { GENERATORS } from './generatorSettings.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
-/* There used to be two agents for OpenCode, and the second has replaced the first. Settings for the second
-   are the user's latest, so they take precedence over those for the first. */
+/*
+ * There used to be two agents for OpenCode, and the second has replaced the first. Settings for the second
+ * are the user's latest, so they take precedence over those for the first.
+ */
 
 const ALIAS = 'opencode2'
 const KIND = 'opencode'

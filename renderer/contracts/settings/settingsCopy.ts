@@ -3,8 +3,10 @@ import { mapValues } from './collections.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 import { readStoredJson, writeStoredJson } from './storedValues.ts'
 
-/* The copy of the settings in web storage. The page reads the theme and language from it before it can ask
-   a host. A window in a plain browser also keeps the settings here that don't belong to a paired host. */
+/*
+ * The copy of the settings in web storage. The page reads the theme and language from it before it can ask a
+ * host. A window in a plain browser also keeps the settings here that don't belong to a paired host.
+ */
 
 export const SETTINGS_COPY_KEY = 'quorvane-shared-settings'
 

@@ -2,8 +2,10 @@ import * as z from 'zod'
 import { count, flag, nonEmpty, text } from '../kit.ts'
 import { listUsageProviders } from '../records/usage/usage.ts'
 
-/* The settings that are stored as groups. Every member has a default, so a stored group may lack any of
-   them, and parsing `{}` returns the default group. */
+/*
+ * The settings that are stored as groups. Every member has a default, so a stored group may lack any of them,
+ * and parsing `{}` returns the default group.
+ */
 
 export const BrowserSettingsSchema = z.object({
   /** Whether agents may run scripts in pages of the embedded browser. */

@@ -2,8 +2,10 @@ import * as z from 'zod'
 import { count, lazy, nonEmpty, text } from '../kit.ts'
 import { SHARED_SETTINGS_KEYS, SharedSettingsSchema } from './sharedSettings.ts'
 
-/* Lets several writers edit parts of one settings document, called subjects. Each edit names the revision
-   that its writer saw, so that it can't undo a change that another writer has just made. */
+/*
+ * Lets several writers edit parts of one settings document, called subjects. Each edit names the revision
+ * that its writer saw, so that it can't undo a change that another writer has just made.
+ */
 
 /** Settings whose entries can be edited separately. */
 export const SETTINGS_ENTRY_FIELDS = [

@@ -1,8 +1,10 @@
 import { parseJson } from '../helpers/parseJson.ts'
 
-/* Small values that this browser stores for itself, each as readable text under its own key. None of these
-   functions throws: storage can be missing (in workers), blocked or full, and losing a panel's width must
-   not break the panel. */
+/*
+ * Small values that this browser stores for itself, each as readable text under its own key. None of these
+ * functions throws: storage can be missing (in workers), blocked or full, and losing a panel's width must not
+ * break the panel.
+ */
 
 export function readStoredText(key: string): string | null {
   try {

@@ -2,9 +2,11 @@ import * as z from 'zod'
 import { count, flag, lazy, text } from '../kit.ts'
 import { type BrowserFrameMetadata, type PageQuestion, PageSizeSchema } from '../wire/frames.ts'
 
-/* Web pages run in a separate browser without windows. A desktop window shows a page in a view, which
-   receives images of the page and sends the user's input. The view chooses its own id, which the client
-   treats as the id of the page's web contents. */
+/*
+ * Web pages run in a separate browser without windows. A desktop window shows a page in a view, which
+ * receives images of the page and sends the user's input. The view chooses its own id, which the client
+ * treats as the id of the page's web contents.
+ */
 
 const point = { x: z.number(), y: z.number() }
 /** Bit flags of the debugging protocol: Alt 1, Control 2, Meta 4, Shift 8. */

@@ -2,8 +2,10 @@ import * as z from 'zod'
 import { count, lazy, nonEmpty } from '../kit.ts'
 import { CURSOR_PREFIXES } from './names.ts'
 
-/* The cursors of a host's lists. Only the host decides what follows a cursor. The client decodes a cursor
-   to check that it belongs to the list, the order and the inventory that the client is reading. */
+/*
+ * The cursors of a host's lists. Only the host decides what follows a cursor. The client decodes a cursor to
+ * check that it belongs to the list, the order and the inventory that the client is reading.
+ */
 
 export type CursorListKind = 'thread' | 'project' | 'turns'
 

@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
 
-/* The live stream of a device's screen, between the host's preview service and the viewer. It consists of
-   records, each with its length (4 bytes, big-endian, including the tag) and its tag in front. A record
-   may be split over several messages, and a message may contain several records. */
+/*
+ * The live stream of a device's screen, between the host's preview service and the viewer. It consists of
+ * records, each with its length (4 bytes, big-endian, including the tag) and its tag in front. A record may
+ * be split over several messages, and a message may contain several records.
+ */
 
 export const PREVIEW_TAGS = {
   /** JSON as in `PreviewScreenSchema`. Sent first, and whenever the device is rotated. */

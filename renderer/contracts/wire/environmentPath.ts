@@ -1,5 +1,7 @@
-/* A host forwards requests to the environments behind it. A forwarded request must stay inside its
-   environment, no matter what later servers decode. */
+/*
+ * A host forwards requests to the environments behind it. A forwarded request must stay inside its
+ * environment, no matter what later servers decode.
+ */
 
 const PREFIX = '/api/environments/'
 const ENVIRONMENT_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/

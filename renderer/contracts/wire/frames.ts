@@ -10,8 +10,10 @@ import {
   TerminalWatchResultSchema,
 } from './terminalWatch.ts'
 
-/* All messages of a host's event socket, in both directions. Each is a JSON object with a `type`. Unknown
-   members are dropped and unknown types ignored, so that either side may be newer than the other. */
+/*
+ * All messages of a host's event socket, in both directions. Each is a JSON object with a `type`. Unknown
+ * members are dropped and unknown types ignored, so that either side may be newer than the other.
+ */
 
 /**
  * Identifies the numbering of an event. Events of the desktop shell (`ipc`) and of the back end's own socket

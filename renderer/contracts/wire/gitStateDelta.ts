@@ -3,8 +3,10 @@ import { flag, lazy, nonEmpty, text } from '../kit.ts'
 import { BranchListSchema, GitStatusEntrySchema, WorktreeInfoListSchema } from '../records/git/gitStatus.ts'
 import { PrDetailsSchema, PrSummarySchema } from '../records/git/pullRequest.ts'
 
-/* The git and forge state of a host, which deltas keep up to date. Each delta has a higher revision than
-   the last, so one that arrives twice or late is ignored. */
+/*
+ * The git and forge state of a host, which deltas keep up to date. Each delta has a higher revision than the
+ * last, so one that arrives twice or late is ignored.
+ */
 
 /** Why a host stopped polling the forge. */
 export const ForgePollingProblemSchema = lazy(() => z.object({ kind: text, executionHost: text.optional() }))

@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import { bytes, lazy, nonEmpty, text } from '../kit.ts'
 
-/* A desktop window sends its requests through the shell, which can check a host's certificate. Each
-   request has its own message port. In both directions, the sender may only send as many body bytes as the
-   receiver has granted. */
+/*
+ * A desktop window sends its requests through the shell, which can check a host's certificate. Each request
+ * has its own message port. In both directions, the sender may only send as many body bytes as the receiver
+ * has granted.
+ */
 
 export const HTTP_BRIDGE_VERSION = 3
 /** Maximum number of body bytes that one side may send ahead of the other. */

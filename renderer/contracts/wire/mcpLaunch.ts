@@ -4,9 +4,11 @@ import { lazy } from '../kit.ts'
 import { McpProbeEnvironmentSchema } from '../records/extensions/mcpProbe.ts'
 import { McpServerConfigSchema, type McpServerConfig } from '../records/extensions/mcpServer.ts'
 
-/* The configurations of the programs that run between an agent and an MCP server. Each reads one
-   environment variable, which the host sets to a JSON document in base64url. The probe reads its request
-   from standard input instead. */
+/*
+ * The configurations of the programs that run between an agent and an MCP server. Each reads one environment
+ * variable, which the host sets to a JSON document in base64url. The probe reads its request from standard
+ * input instead.
+ */
 
 export const MCP_STDIO_VARIABLE = 'QUORVANE_MCP_STDIO_CONFIG'
 export const MCP_HTTP_RELAY_VARIABLE = 'QUORVANE_MCP_HTTP_RELAY_CONFIG'

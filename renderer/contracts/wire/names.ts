@@ -1,5 +1,7 @@
-/* The names on which client and host have agreed. Both import them from here, so a change is a change of
-   the protocol and must increment PROTOCOL_VERSION. */
+/*
+ * The names on which client and host have agreed. Both import them from here, so a change is a change of the
+ * protocol and must increment PROTOCOL_VERSION.
+ */
 
 export const PROTOCOL_VERSION = 15
 

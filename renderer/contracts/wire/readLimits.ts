@@ -1,5 +1,7 @@
-/* Limits for the size of an answer. A client sends its limits with every bounded read. The host respects
-   these and its own, and returns a cursor for the rest. */
+/*
+ * Limits for the size of an answer. A client sends its limits with every bounded read. The host respects
+ * these and its own, and returns a cursor for the rest.
+ */
 
 /** The size of the response, and its size in memory after parsing. */
 export const NEGOTIATED_READ_LIMITS = { maxBytes: 8 * 1024 * 1024, maxDecodeBytes: 32 * 1024 * 1024 }

@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text, textUnits } from '../kit.ts'
 
-/* A host that can't be reached from outside keeps a connection to a relay. The relay forwards requests and
-   web sockets to the host and returns its answers. To a client, such a host has an ordinary address below
-   `/s/<server id>`. */
+/*
+ * A host that can't be reached from outside keeps a connection to a relay. The relay forwards requests and
+ * web sockets to the host and returns its answers. To a client, such a host has an ordinary address below
+ * `/s/<server id>`.
+ */
 
 export const RELAY_PROTOCOL_VERSION = 3
 

@@ -1,8 +1,10 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../kit.ts'
 
-/* The messages about watched terminals on the event socket. A cursor is a position in the output of one
-   terminal, counted in UTF-16 units. The generation changes when that output starts anew. */
+/*
+ * The messages about watched terminals on the event socket. A cursor is a position in the output of one
+ * terminal, counted in UTF-16 units. The generation changes when that output starts anew.
+ */
 
 export const TerminalSizeSchema = lazy(() =>
   z.looseObject({

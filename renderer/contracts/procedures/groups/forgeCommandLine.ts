@@ -142,9 +142,10 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
   ghCancelWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
   ghDeleteWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
 
-  /* For choosing a repository to clone. These need the permission to manage projects, because they list
-     everything that an account can see. `runtime` names the machine whose forge accounts and tools are
-     used. */
+  /*
+   * For choosing a repository to clone. These need the permission to manage projects, because they list
+   * everything that an account can see. `runtime` names the machine whose forge accounts and tools are used.
+   */
   ghListAccounts: {
     payload: () => z.object({ runtime: ProjectLocationSchema }),
     result: () => z.object({ accounts: z.array(ForgeAccountSchema.extend({ active: flag })) }),

@@ -445,8 +445,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: manages('project'),
   },
 
-  /* Moving a thread to another host: these transfer the commits and changes that the other host's
-     repository lacks. */
+  /*
+   * Moving a thread to another host: these transfer the commits and changes that the other host's repository
+   * lacks.
+   */
   threadTransferInspectGit: {
     payload: inProject,
     result: () =>

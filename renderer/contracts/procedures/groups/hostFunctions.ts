@@ -6,8 +6,10 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const ActionPayloadSchema = lazy(() => z.record(text, z.unknown()))
 
-/* Functions of the desktop shell that aren't in its catalogue of procedures. Older shells lack them.
-   Paired hosts serve them like procedures, so they are validated in the same way. */
+/*
+ * Functions of the desktop shell that aren't in its catalogue of procedures. Older shells lack them. Paired
+ * hosts serve them like procedures, so they are validated in the same way.
+ */
 export const hostFunctions = defineProcedureGroup('supervisor', {
   /** Returns the cached usage. `refreshProviderUsage` reads it again. */
   getProviderUsage: {

@@ -13,8 +13,10 @@ import {
   PrSummarySchema,
 } from '../../records/git/pullRequest.ts'
 
-/* Payloads and results that two groups share. Each operation on pull requests exists twice, as `gh…` and
-   as `forge…`, and the second form only adds the repository and the account. */
+/*
+ * Payloads and results that two groups share. Each operation on pull requests exists twice, as `gh…` and as
+ * `forge…`, and the second form only adds the repository and the account.
+ */
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onPr = lazy(() => inProject.extend({ prNumber: z.int().min(1) }))

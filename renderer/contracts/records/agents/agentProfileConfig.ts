@@ -1,8 +1,10 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 
-/* The configurations that profiles of specific agents store. Each parser throws if it can't read a record.
-   Callers then show the profile as unreadable and leave the record unchanged. */
+/*
+ * The configurations that profiles of specific agents store. Each parser throws if it can't read a record.
+ * Callers then show the profile as unreadable and leave the record unchanged.
+ */
 
 /**
  * A model server on the user's own machine. `baseModel` is set if `model` is an alias of it with a larger

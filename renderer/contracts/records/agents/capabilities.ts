@@ -6,8 +6,10 @@ import {
   type PresentationMode,
 } from '../threads/threadConfig.ts'
 
-/* What an agent can do, as its host reports it. Members that the host leaves out get their defaults here,
-   so that readers never have to check for absent lists. */
+/*
+ * What an agent can do, as its host reports it. Members that the host leaves out get their defaults here, so
+ * that readers never have to check for absent lists.
+ */
 
 const textMap = lazy(() => z.record(text, text))
 const idList = lazy(() => z.array(nonEmpty))

@@ -1,5 +1,7 @@
-/* Keys of agent settings for Codex. Their values are strings, and an empty one leaves the choice to the
-   agent's own configuration. */
+/*
+ * Keys of agent settings for Codex. Their values are strings, and an empty one leaves the choice to the
+ * agent's own configuration.
+ */
 
 export const CODEX_SUBAGENT_MODEL_KEY = 'subagentModel'
 export const CODEX_SUBAGENT_EFFORT_KEY = 'subagentEffort'

@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 
-/* The configuration of a profile of the Devin agent. Older versions of the app read format 1 and would
-   silently drop `cloudDefaults`, so choices for the cloud need format 2. Unknown members are kept, because
-   a newer version wrote them. */
+/*
+ * The configuration of a profile of the Devin agent. Older versions of the app read format 1 and would
+ * silently drop `cloudDefaults`, so choices for the cloud need format 2. Unknown members are kept, because a
+ * newer version wrote them.
+ */
 
 const common = () => ({
   auth: z.discriminatedUnion('kind', [

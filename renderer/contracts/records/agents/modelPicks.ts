@@ -2,8 +2,10 @@ import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 import { PresentationModeSchema } from '../threads/threadConfig.ts'
 
-/* What the settings remember about the user's choices of models, and about which agent should get which
-   task when agents delegate work. */
+/*
+ * What the settings remember about the user's choices of models, and about which agent should get which task
+ * when agents delegate work.
+ */
 
 /** A favourite or recently used model, identified by kind, model and mode together. */
 export const ModelPickSchema = lazy(() =>

@@ -7,8 +7,10 @@ import {
   type McpServerConfig,
 } from './mcpServer.ts'
 
-/* MCP servers in the JSON form that other programs use, a map from name to server. The app's own export
-   has the same form. */
+/*
+ * MCP servers in the JSON form that other programs use, a map from name to server. The app's own export has
+ * the same form.
+ */
 
 export const MCP_SERVERS_FILE_NAME = 'quorvane-mcp-servers.json'
 export const MAX_MCP_SERVERS_FILE_BYTES = 1_048_576

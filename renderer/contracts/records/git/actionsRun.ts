@@ -1,8 +1,10 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* CI workflows and their runs. Statuses and conclusions must be compared without regard to case. The
-   conclusion is empty until a run, job or step has finished. */
+/*
+ * CI workflows and their runs. Statuses and conclusions must be compared without regard to case. The
+ * conclusion is empty until a run, job or step has finished.
+ */
 
 const id = lazy(() => z.int().positive())
 

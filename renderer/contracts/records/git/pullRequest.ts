@@ -1,8 +1,10 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* Pull requests, as hosts read them from a forge. States and conclusions are plain strings: forges add new
-   ones, and an unknown value must not invalidate the whole record. */
+/*
+ * Pull requests, as hosts read them from a forge. States and conclusions are plain strings: forges add new
+ * ones, and an unknown value must not invalidate the whole record.
+ */
 
 export const PR_MERGE_METHODS = ['merge', 'squash', 'rebase'] as const
 export const PrMergeMethodSchema = lazy(() => z.enum(PR_MERGE_METHODS))

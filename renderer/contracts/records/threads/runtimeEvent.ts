@@ -1,8 +1,10 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/* The events and items that make up an agent's work. The host builds its history from these events and the
-   client builds its timeline from the same ones, so both must arrive at the same items. */
+/*
+ * The events and items that make up an agent's work. The host builds its history from these events and the
+ * client builds its timeline from the same ones, so both must arrive at the same items.
+ */
 
 export const RUNTIME_ITEM_TYPES = [
   'user_message',

@@ -3,8 +3,10 @@ import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { ThreadSchema } from './thread.ts'
 import { ThreadConfigSchema } from './threadConfig.ts'
 
-/* Moving a thread to another host. The source exports it as a package, the client transfers the package in
-   chunks, and the destination imports it as a new thread. */
+/*
+ * Moving a thread to another host. The source exports it as a package, the client transfers the package in
+ * chunks, and the destination imports it as a new thread.
+ */
 
 /** What the destination's repository already has. Opaque to clients. */
 const haves = z.unknown()

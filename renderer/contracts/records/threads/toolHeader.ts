@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import { flag, lazy, nonEmpty, textUnits } from '../../kit.ts'
 
-/* Headers and bodies that a host computes for single items. Each belongs to the digest of the input from
-   which it was computed. The version selects the kind: 1 command header, 2 MCP tool header, 3 workflow
-   header, 4 workflow view, 5 body. */
+/*
+ * Headers and bodies that a host computes for single items. Each belongs to the digest of the input from
+ * which it was computed. The version selects the kind: 1 command header, 2 MCP tool header, 3 workflow
+ * header, 4 workflow view, 5 body.
+ */
 
 const short = lazy(() => textUnits(0, 512))
 const long = lazy(() => textUnits(0, 4096))

@@ -1,9 +1,11 @@
 import * as z from 'zod'
 import { flag, lazy, text, textUnits } from '../../kit.ts'
 
-/* How a host describes the tool calls of agents for which the client has no code: where an item's payload
-   or text streams contain its header and sections, and which parts a host must read to compute a header of
-   its own. */
+/*
+ * How a host describes the tool calls of agents for which the client has no code: where an item's payload or
+ * text streams contain its header and sections, and which parts a host must read to compute a header of its
+ * own.
+ */
 
 /** Object keys and list indexes, starting at the root. */
 export const ProjectionPathSchema = lazy(() =>

@@ -1,9 +1,11 @@
 import type { UsageRingGroup } from './usage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
-/* Antigravity has separate limits for each family of models, and the families change. The ring groups are
-   therefore made from the windows that an account reports: `antigravity:<family>:<window>`, or a single
-   window for a whole family in older versions. */
+/*
+ * Antigravity has separate limits for each family of models, and the families change. The ring groups are
+ * therefore made from the windows that an account reports: `antigravity:<family>:<window>`, or a single
+ * window for a whole family in older versions.
+ */
 
 type MutableGroup = { key: string; label: string; outer: string[]; inner: string[] }
 
