@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy } from '../../contracts/kit.ts'
 
-/** Why the extension can't let the side panel in. */
+/** The reason why the extension rejects the side panel. */
 export const ChatSidebarIssueSchema = lazy(() =>
   z.object({ issue: z.enum(['upgradeRequired', 'inUseElsewhere']) }),
 )

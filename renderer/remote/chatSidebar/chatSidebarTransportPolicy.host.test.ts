@@ -5,7 +5,7 @@ import { chatSidebarTransportPolicy as policy } from './chatSidebarTransportPoli
 
 const refused = { status: 0, code: 'network' }
 let hosts: [TestHost, TestHost]
-/** What the extension answers. */
+/** The answer of the extension. */
 let connection: object | null
 const sendMessage = vi.fn(async () => connection)
 

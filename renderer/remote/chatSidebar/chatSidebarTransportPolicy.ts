@@ -14,8 +14,9 @@ import { parsePairingLink } from '../pairing/pairingLink.ts'
 import { sendExtensionCommand } from './sendExtensionCommand.ts'
 
 /*
- * The side panel may talk to one host only: the one on this machine for which the extension vouches. The extension is
- * asked again before each request and socket. Every refusal looks like a host that is out of reach.
+ * Restricts the side panel to a single host: the one on this machine that the browser extension has
+ * confirmed. The extension is asked again before each request and socket. Every refusal looks like an
+ * unreachable host.
  */
 
 const DescriptorSchema = lazy(() =>
@@ -23,14 +24,16 @@ const DescriptorSchema = lazy(() =>
 )
 type Descriptor = z.infer<typeof DescriptorSchema>
 
-/** What the extension has admitted. There is one at most, and a retired one never comes back. */
+/**
+ * The access that the extension has granted. There is at most one, and a retired grant is never used again.
+ */
 type Grant = {
   descriptor: Descriptor
   origin: string
-  /** Of the pairing link. Empty once it is spent. */
+  /** The credential of the pairing link. Empty once it was used. */
   credential: string
   ended: AbortController
-  /** Each opens one socket. The oldest comes first. */
+  /** Each ticket opens one socket. Sorted from oldest to newest. */
   tickets: string[]
   accessToken?: string
   initialAccessToken?: string
@@ -47,7 +50,7 @@ const sockets = new Set<WebSocket>()
 const retireListeners = new Set<() => void>()
 
 export const chatSidebarTransportPolicy: RemoteTransportPolicy & {
-  /** Admits the host of a bootstrap record, if the extension vouches for it right now. */
+  /** Grants access to the host of a bootstrap record if the extension currently confirms it. */
   authorize: (bootstrap: { endpoint: string; pairingUrl: string }) => Promise<void>
 } = {
   async authorize({ endpoint, pairingUrl }) {
@@ -118,7 +121,7 @@ function retire(grant = current): void {
   for (const listener of retireListeners) listener()
 }
 
-/** Fails unless the extension still vouches for the very same session. */
+/** Throws unless the extension still confirms the same session. */
 async function verify(grant: Grant): Promise<void> {
   requireCurrent(grant)
   const descriptor = await readConnection().catch(() => undefined)
@@ -138,7 +141,7 @@ async function readConnection(): Promise<Descriptor | undefined> {
   return data
 }
 
-/** Nothing for any address but a plain one of this machine. */
+/** Returns undefined unless the address is on this machine and consists of an origin only. */
 function loopbackOrigin(endpoint: string): string | undefined {
   const url = parseUrl(endpoint)
   if (url?.protocol !== 'http:' || !['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname))
@@ -173,7 +176,9 @@ function guardedFetch(grant: Grant, accessToken: string | undefined): HostFetch 
   }
 }
 
-/** The pairing's one-time credential, or the refresh token that came of it. */
+/**
+ * Whether a token request uses the pairing's one-time credential, or the refresh token that resulted from it.
+ */
 function spendsOwnSecret(
   grant: Grant,
   body: string | Uint8Array | undefined,
@@ -192,7 +197,7 @@ function spendsOwnSecret(
   )
 }
 
-/** Only what the host gave under this grant opens anything later. */
+/** Stores the tokens and tickets that the host issued under this grant. Only these are accepted later. */
 async function takeSecrets(grant: Grant, copy: Response, isTokenRequest: boolean): Promise<void> {
   const answer = parseJson(new TextDecoder().decode(await readBodyWithLimit(copy, MAX_SECRET_BYTES)))
   requireCurrent(grant)

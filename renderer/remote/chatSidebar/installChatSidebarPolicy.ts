@@ -1,5 +1,5 @@
 import { installRemoteTransportPolicy } from '../clients/transportPolicy.ts'
 import { chatSidebarTransportPolicy } from './chatSidebarTransportPolicy.ts'
 
-/** Before any store loads: from then on nothing reaches a host past the policy. */
+/** Call this before any store is loaded, so that no request can bypass the policy. */
 export const installChatSidebarPolicy = () => installRemoteTransportPolicy(chatSidebarTransportPolicy)

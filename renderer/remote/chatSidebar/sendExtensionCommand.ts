@@ -2,7 +2,10 @@ const PATIENCE_MS = 5000
 
 type ExtensionMessaging = { sendMessage?: (message: object) => Promise<unknown> }
 
-/** Asks the browser extension that shows this page in its side panel. Null without one, and when it stays silent. */
+/**
+ * Sends a command to the browser extension that shows this page in its side panel. Resolves with null if
+ * there is no extension or it doesn't answer in time.
+ */
 export async function sendExtensionCommand(cmd: string, args: object = {}): Promise<unknown> {
   const { runtime } = ((globalThis as { chrome?: { runtime?: ExtensionMessaging } }).chrome ?? {}) as {
     runtime?: ExtensionMessaging

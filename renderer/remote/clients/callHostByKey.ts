@@ -2,7 +2,10 @@ import type { CallableName, ProcedurePayload, ProcedureResult } from '../../cont
 import { callHost } from '../../runtime/bridge.ts'
 import { withClient } from './withClient.ts'
 
-/** For what names no folder or thread by which the bridge could find its host. No key is the window's own host. */
+/**
+ * Calls a procedure on a given host, for payloads without a folder or thread that would identify it. Without
+ * a key, the window's own host is called.
+ */
 export function callHostByKey<Name extends CallableName>(
   key: string | undefined,
   name: Name,

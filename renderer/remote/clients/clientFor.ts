@@ -36,7 +36,7 @@ interface CachedClient {
 const clients = new PerHost<CachedClient>()
 const renewals = new PerHost<TokenRenewalTimer>((renewal) => renewal.dispose())
 
-/** The client of a paired host. Throws for an environment whose parent is not connected. */
+/** Returns the client of a paired host. Throws for an environment whose parent isn't connected. */
 export function clientForServer(server: RemoteServer): RemoteHostClient {
   if (server.transport?.kind === 'environment') {
     const session = environmentSessions.sessionFor(server)
@@ -72,7 +72,10 @@ export function requireClient(connectionKey: string): RemoteHostClient {
   return clientForServer(server)
 }
 
-/** Renews the host's access token in time. A new pairing calls it with the expiry of its first token. */
+/**
+ * Schedules the renewal of the host's access token. A new pairing calls this with the expiry of its first
+ * token.
+ */
 export function scheduleTokenRenewal(connectionKey: string, expiresAt: string): void {
   const begin = () => new TokenRenewalTimer(() => renewTokens(connectionKey))
   renewals.getOrMake(connectionKey, begin).schedule(expiresAt)
@@ -88,12 +91,12 @@ async function renewTokens(connectionKey: string): Promise<void> {
   try {
     await requireClient(connectionKey).refreshTokens()
   } catch (error) {
-    // Asking again would not help; the next request tells the user.
+    // Retrying wouldn't help. The next request shows the error to the user.
     if (!isRefusedRefreshGrant(error)) throw error
   }
 }
 
-/** How the client of a host gets, keeps and loses its tokens. */
+/** Creates the functions through which a host's client reads, stores and loses its tokens. */
 export function createTokenLifecycle(
   key: string,
   endpoint: string,
@@ -122,13 +125,16 @@ export function createTokenLifecycle(
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setRemoteServerFailure(key, 'error', t('remote.session.expired'))
-      // An environment is paired again by way of its parent.
+      // An environment has to be paired again through its parent.
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }
 }
 
-/** An address may lead to another machine's host by now: a port that is forwarded, or one that a router gave out anew. */
+/**
+ * Whether the address now leads to another machine's host, for example because of port forwarding or a new
+ * lease from the router.
+ */
 async function isOtherHost(key: string, endpoint: string): Promise<boolean> {
   const server = findRemoteServer(remoteServers.getState(), key)
   const client = remoteServers.getState().clientFactory(endpoint)
@@ -141,7 +147,10 @@ async function isOtherHost(key: string, endpoint: string): Promise<boolean> {
 
 const notices = new PerHost<() => void>((withdraw) => withdraw())
 
-/** It may also be the same machine, set up anew, which will never let this device in again by itself. */
+/**
+ * Warns the user that another host responds at this address. It may be the same machine after being set up
+ * again, which will reject this device until it is paired again.
+ */
 function tellOfOtherHost(key: string): void {
   const { label = '' } = findRemoteServer(remoteServers.getState(), key) ?? {}
   if (notices.get(key) !== undefined) return
@@ -153,7 +162,7 @@ function tellOfOtherHost(key: string): void {
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),
     },
   })
-  // Others that are back say nothing of this one.
+  // Wait for this host, since reconnects of others don't resolve the problem.
   const stop = hostSocketChanged.listen((changed) => {
     if (changed === key && isConnectionLive(key)) notices.end(key)
   })

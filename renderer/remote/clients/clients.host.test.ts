@@ -36,7 +36,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.current.stop())
 
-/** As after a pairing, with tokens in the vault. */
+/** Creates the state after a pairing, with tokens in the vault. */
 beforeEach(async () => {
   vault.close()
   vi.stubGlobal('indexedDB', new IDBFactory())

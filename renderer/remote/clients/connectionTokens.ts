@@ -18,7 +18,7 @@ import {
   subjectNeedsRestore,
 } from '../vault/vaultTokens.ts'
 
-/** The tokens of one pairing of a host, kept in its record and in memory. */
+/** Provides access to the tokens of a host's pairing, which are kept in its record and in memory. */
 export function connectionTokenOwner(
   key: string,
   endpoint: string,
@@ -49,12 +49,12 @@ export function connectionTokenOwner(
   }
 }
 
-/** Into the record in memory only: what is stored of it has no token. */
+/** Changes only the record in memory, since the stored one doesn't contain the token. */
 function persistAccessToken(connectionKey: string, accessToken: string): void {
   updateServerRecord(connectionKey, (server) => ({ ...server, accessToken }))
 }
 
-/** Takes a host's tokens out of the vault after a reload. Nothing when it has them already. */
+/** Loads a host's tokens from the vault after a reload. Returns undefined if they are already loaded. */
 export function restoreStoredCredentials(key: string): Promise<void> | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)
   const subject = connectionSubject(key)
@@ -74,11 +74,12 @@ export function restoreStoredCredentials(key: string): Promise<void> | undefined
     }
     await awaitSubjectWrites(subject)
     let stored = await readVaultTokens(subject, key)
-    // A browser that has much to do is only slow, and the host would stay out of reach until the next attempt.
+    // Try once more, because a busy browser may only have been slow. Otherwise the host would stay
+    // unreachable until the next attempt to connect.
     if (stored.status === 'failed') stored = await readVaultTokens(subject, key)
     if (!isUnchanged() || stored.status === 'unavailable') return
     if (stored.status === 'failed') throw new TokenVaultError()
-    // Another window paired the host at another address: its tokens must not go to this one.
+    // Another window has paired the host at a different address, so its tokens must not be sent to this one.
     const durable = serversDocument.durableServer(key)
     if (durable && durable.endpoint !== endpoint) throw new TokenVaultError()
     const { accessToken, refreshToken, refreshSlot } = stored

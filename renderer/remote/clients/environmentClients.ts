@@ -2,13 +2,16 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { RemoteServer } from '../servers/types.ts'
 
-/** An environment is reached through its parent host, with that host's credentials besides its own. */
+/**
+ * A session with an environment, which is reached through its parent host and requires that host's
+ * credentials as well.
+ */
 export interface EnvironmentSession {
   client: RemoteHostClient
   images: ImageReadiness
 }
 
-/** Filled by whoever opens environments. None: they are out of reach. */
+/** Set by the module that connects to environments. Until then, they can't be reached. */
 export const environmentSessions: {
   sessionFor: (server: RemoteServer) => EnvironmentSession | undefined
 } = { sessionFor: () => undefined }

@@ -8,7 +8,9 @@ import { environmentSessions } from './environmentClients.ts'
 import { requireClient } from './clientFor.ts'
 
 export interface HostImages {
-  /** Changes with whatever the images are fetched with. */
+  /**
+   * Changes whenever the endpoint, the token or the certificate changes, so that the images are loaded again.
+   */
   source: string
   cache: ImageResolutionCache
   readiness: ImageReadiness
@@ -16,7 +18,7 @@ export interface HostImages {
 
 const imagesByHost = new PerHost<HostImages>(({ cache }) => cache.dispose())
 
-/** Empty while there is nothing to show. Ask again when the image is ready: see `imageReadinessFor`. */
+/** Returns an empty string until the image is loaded. `imageReadinessFor` notifies when it is ready. */
 export function localImageUrl(key: string, hostPath: string): string {
   return urlOrNothing(() => {
     const images = hostImagesOf(key)
@@ -37,7 +39,7 @@ export function imageReadinessFor(key: string): ImageReadiness | undefined {
   return hostImagesOf(key)?.readiness
 }
 
-/** None for environments: their images come from their own sessions. */
+/** Returns undefined for environments, whose images are provided by their sessions. */
 export function hostImagesOf(key: string): HostImages | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)
   if (!server?.accessToken || server.transport?.kind === 'environment') return undefined

@@ -9,7 +9,7 @@ import { withdrawOnceReached } from '../../runtime/failureReports.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerStatus } from '../servers/types.ts'
 
-/** Changes what is shown of a host; its rows stay. Without a message, an earlier one goes. */
+/** Sets a host's status and keeps its rows. Without `message`, the current message is removed. */
 export function setRemoteServerStatus(key: string, status: RemoteServerStatus, message?: string): void {
   remoteServers.setState(({ runtime }) => {
     const entry = runtime[key]
@@ -24,24 +24,24 @@ export function setRemoteServerFailure(key: string, status: 'offline' | 'error',
 }
 
 /*
- * A host whose address itself is gone, or that speaks another version's language, stays shown as out of reach, whatever
- * still answers there, until it is connected anew.
+ * Hosts that count as unreachable until they are reconnected, even if something responds at their address:
+ * either the address no longer leads to the host, or the host has an incompatible version.
  */
 
 const unreachable = new PerHost<true>()
 
 export const isLatchedUnreachable = (key: string): boolean => unreachable.get(key) === true
 export const latchUnreachable = (key: string): void => unreachable.set(key, true)
-/** When the host is being connected anew, at the latest when that worked. */
+/** Call when a host is being reconnected, or has connected. */
 export const clearUnreachableLatch = (key: string): void => void unreachable.end(key)
 
 export type HostFailure = {
-  /** `gone`: somebody answers at the host's address, but not the host. */
+  /** `gone` means that something responds at the host's address, but not the host itself. */
   kind: 'network' | 'gone' | 'protocol' | 'other'
   message: string
 }
 
-/** What a failure means for the host's status, and how to tell the user. */
+/** Determines the kind of a failure, which decides about the host's status, and the message for the user. */
 export function classifyHostFailure(error: unknown, fallbackMessage: string): HostFailure {
   if (isEndpointGoneError(error)) return { kind: 'gone', message: t('remote.server.unreachable') }
   if (isHostProtocolError(error)) return { kind: 'protocol', message: fallbackMessage }
@@ -56,7 +56,7 @@ export function reportRemoteServerError(key: string, error: unknown, fallbackMes
   applyHostFailure(key, failure)
 }
 
-/** Writes a failure into the host's status, unless the host is being reached again already. */
+/** Shows a failure in the host's status, unless the host is already being reconnected. */
 export function applyHostFailure(key: string, { kind, message }: HostFailure): void {
   const isOffline = kind === 'network' || kind === 'gone'
   if (isOffline && isReconnectPending(key)) return
@@ -64,13 +64,15 @@ export function applyHostFailure(key: string, { kind, message }: HostFailure): v
   if (kind === 'gone') latchUnreachable(key)
 }
 
-/** The event socket of the host is being opened, or will be in a moment: it decides about the status. */
+/** Whether the host's event socket is connecting or will do so soon. The socket then sets the status. */
 export function isReconnectPending(key: string): boolean {
   const entry = hostEventSocketRegistry.get(key)
   return entry !== undefined && (entry.connecting || entry.reconnectTimer !== undefined)
 }
 
-/** A tunnel or proxy answers in place of the host, which is no longer behind it: with a page, where the host sends JSON. */
+/**
+ * Whether a tunnel or proxy responds because it can't reach the host. Its response is a page instead of JSON.
+ */
 function isEndpointGoneError(error: unknown): boolean {
   if (!(error instanceof RemoteRequestError)) return false
   const { status, cause } = error

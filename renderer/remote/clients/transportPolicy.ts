@@ -1,6 +1,9 @@
 import { fillRuntimePorts, type RemoteTransportPolicy } from '../../runtime/ports.ts'
 
-/** From now on every client and event socket of a paired host is made by the policy. Call it before hosts connect. */
+/**
+ * Makes the policy create every client and event socket of paired hosts. Call this before connecting to any
+ * host.
+ */
 export function installRemoteTransportPolicy(policy: RemoteTransportPolicy): void {
   fillRuntimePorts({ transportPolicy: policy })
 }

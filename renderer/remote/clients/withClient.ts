@@ -13,7 +13,7 @@ import {
 } from './serverStatus.ts'
 import { scheduleServerRefresh } from '../connect/refresh.ts'
 
-/** Runs work with a host's client. The outcome tells whether the host can be reached, and its status follows. */
+/** Runs work with a host's client, and updates the host's status depending on whether it could be reached. */
 export async function withClient<Result>(
   key: string,
   work: (client: RemoteHostClient) => Promise<Result>,
@@ -29,7 +29,8 @@ export async function withClient<Result>(
     const message = t('remote.server.unreachable')
     if (statusNow() !== 'connecting' && !isReconnectPending(key)) {
       setRemoteServerFailure(key, 'offline', message)
-      // Its events still come: perhaps only this took too long, and no new socket would ever say that the host is there.
+      // Events are still arriving, so perhaps only this request took too long. Refresh, since no new socket
+      // would set the host back to online.
       if (isConnectionLive(key)) scheduleServerRefresh(key)
     }
     throw new Error(message, { cause: error })

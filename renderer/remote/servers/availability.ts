@@ -2,7 +2,10 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { remoteServers } from './state.ts'
 import type { RemoteServerStatus } from './types.ts'
 
-/** Whether a machine is out of reach, given how its connection stands. This machine never is. */
+/**
+ * Whether the machine of a record can't be reached, given the status of its host. This machine is always
+ * available.
+ */
 export function isRemoteServerUnavailable(
   { remoteServerId }: { remoteServerId?: string | undefined },
   status: RemoteServerStatus | undefined,
@@ -10,7 +13,10 @@ export function isRemoteServerUnavailable(
   return remoteServerId !== undefined && status !== 'online' && status !== 'connecting'
 }
 
-/** Nothing new can be started in the project now. Ask again when the hosts change. */
+/**
+ * Whether the project's host is offline, so that nothing new can be started there. Doesn't subscribe to
+ * changes.
+ */
 export function isProjectHostOffline(project: Pick<Project, 'remoteServerId'>): boolean {
   const { runtime } = remoteServers.getState()
   return isRemoteServerUnavailable(project, runtime[project.remoteServerId ?? '']?.status)

@@ -5,8 +5,8 @@ import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
 /**
- * Takes this device off the host's list of those that can reach it. Never rejects: a host of an earlier version doesn't
- * know of this, and one out of reach doesn't hear it.
+ * Makes the host remove this device from its list of paired ones. Never rejects: older hosts don't support
+ * this, and others may be unreachable.
  */
 export async function endSession(server: RemoteServer): Promise<void> {
   await passingClient(server)
@@ -14,7 +14,10 @@ export async function endSession(server: RemoteServer): Promise<void> {
     .catch(() => undefined)
 }
 
-/** One that keeps nothing, and takes a refusal for no news: the host is forgotten already. */
+/**
+ * Creates a temporary client that stores nothing and ignores refusals, because the host is already forgotten
+ * here.
+ */
 function passingClient(server: RemoteServer): RemoteHostClient | undefined {
   const { endpoint, accessToken, certFingerprint, transport } = server
   if (transport?.kind === 'environment') {

@@ -10,10 +10,12 @@ import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConne
 import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
-/** Of each host only the newest request may say how far its update is. */
+/** The latest request for each host. Only its answer may change the state of the update. */
 const requests = new PerHost<object>()
 
-/** Answers whether the request is still the newest. What the host said before is of no use any more. */
+/**
+ * Returns a function that checks whether this request is still the latest. Answers to earlier ones are stale.
+ */
 export function beginUpdateRequest(key: string): () => boolean {
   const request = {}
   requests.set(key, request)
@@ -28,13 +30,19 @@ export const getHostUpdateState = (key: string) =>
       : withClient(key, (client) => client.hostUpdateState())
   })
 
-/** The connection there says which version runs, and this window's own host brings the newer one. */
+/**
+ * Whether this desktop updates the host itself. The SSH connection reports which version runs there, and this
+ * window's own host provides the newer one.
+ */
 export function isUpdatedFromHere(key: string): boolean {
   const server = findRemoteServer(remoteServers.getState(), key)
   return server?.transport?.kind === 'ssh' && !server.hostCapabilities?.autoUpdate
 }
 
-/** An older host of ours on a machine that was reached by SSH. Of two desktops the older one offers nothing. */
+/**
+ * Offers an update if the host on an SSH machine is older than this window's own. If that is older itself, it
+ * offers nothing.
+ */
 export function noteSshVersions(key: string, versions: SshMachine['versions']): void {
   if (!isUpdatedFromHere(key)) return
   beginUpdateRequest(key)
@@ -49,7 +57,7 @@ export function noteSshVersions(key: string, versions: SshMachine['versions']): 
 export const checkHostUpdate = (key: string) =>
   readUpdate(key, () => withClient(key, (client) => client.checkHostUpdate()))
 
-/** After connecting. Says nothing when it fails: the user can look for updates too. */
+/** Checks for updates after connecting. Failures are ignored, since the user can also check manually. */
 export function checkHostUpdateInBackground(server: RemoteServer): void {
   if (!server.hostCapabilities?.autoUpdate || !server.scopes.includes('projects:manage')) return
   const key = remoteServerConnectionKey(server)

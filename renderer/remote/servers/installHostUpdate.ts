@@ -17,13 +17,15 @@ import { beginUpdateRequest, forgetHostUpdate, isUpdatedFromHere } from './hostU
 import { findRemoteServer } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 
-/** An update may have to unpack and migrate before the host answers again. */
+/** The update may have to unpack files and migrate data before the host responds again. */
 const RESTART_DEADLINE_MS = 180_000
 const POLL_INTERVAL_MS = 1500
 
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
-/** Asks before agents on a host are stopped that doesn't wait for them. Call it before `installHostUpdate`. */
+/**
+ * Asks the user for confirmation if updating the host stops its agents. Call this before `installHostUpdate`.
+ */
 export async function confirmHostUpdate(key: string): Promise<boolean> {
   const server = serverOf(key)
   if (!server || !isUpdatedFromHere(key)) return true
@@ -34,7 +36,10 @@ export async function confirmHostUpdate(key: string): Promise<boolean> {
   })
 }
 
-/** The host restarts into the update that it has ready. The rest goes on by itself and shows in the host's status. */
+/**
+ * Restarts the host into the update that it has downloaded. Returns before the host is back; the progress is
+ * visible in its status.
+ */
 export async function installHostUpdate(key: string): Promise<void> {
   const { hostUpdates, hostUpdateRestarts } = remoteServers.getState()
   if (hostUpdateRestarts[key] !== undefined) return
@@ -64,7 +69,7 @@ export async function installHostUpdate(key: string): Promise<void> {
   void waitForRestart(key, status.version, isSamePairing)
 }
 
-/** It comes back at the same address. */
+/** Replaces the host on an SSH machine. The new one has the same address. */
 async function replaceSshHost(key: string): Promise<void> {
   const server = serverOf(key)
   if (server?.transport?.kind !== 'ssh') return
@@ -83,7 +88,7 @@ async function waitForRestart(key: string, version: string, isSamePairing: () =>
     isTerminalError: (error) =>
       error instanceof RemoteRequestError && error.code === 'protocol_version_mismatch',
     async attempt() {
-      // The old version answers until it ends.
+      // The old version keeps responding until it exits.
       if ((await requireClient(key).environment()).appVersion !== version) return false
       await connectServer(key, { isCurrent, resyncInterestedThreads: true })
       const isBack = remoteServers.getState().runtime[key]?.status === 'online'
@@ -129,11 +134,11 @@ type PollResult =
   | { status: 'terminal-error'; error: unknown }
 
 interface PollOptions {
-  /** Somebody still wants to know. */
+  /** Returns false if the result is no longer needed. */
   isCurrent: () => boolean
-  /** True ends the wait. Failures count as not yet. */
+  /** Resolves with true when the wait is over. Errors count as false. */
   attempt: () => Promise<boolean>
-  /** No later attempt can go better. */
+  /** Whether further attempts are pointless. */
   isTerminalError: (error: unknown) => boolean
   deadlineMs: number
   intervalMs: number

@@ -3,11 +3,14 @@ import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import { RemoteTransportSchema } from './storedServers.ts'
 import type { RemoteServer } from './types.ts'
 
-/** Where the former product kept its pairings. */
+/** The database in which the product stored its pairings under its former name. */
 const DATABASE = 'embervale-remote-pairings'
 const STORE = 'pairings'
 
-/** The pairings of the former product, for the first start after it. Whatever goes wrong, there are none. */
+/**
+ * Reads the pairings from before the product was renamed, for the first start afterwards. Returns an empty
+ * list if anything fails.
+ */
 export async function readLegacyPairings(): Promise<RemoteServer[]> {
   if (typeof indexedDB === 'undefined') return []
   let database: IDBDatabase | undefined
@@ -25,7 +28,7 @@ export async function readLegacyPairings(): Promise<RemoteServer[]> {
   }
 }
 
-/** Opening creates a database that isn't there: then that is undone. */
+/** Opens the database only if it exists. `indexedDB.open` creates a missing one, so that is reverted. */
 function openExisting(): Promise<IDBDatabase | undefined> {
   const request = indexedDB.open(DATABASE)
   let isNew = false

@@ -8,11 +8,11 @@ import { removeServer } from './removeServer.ts'
 import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import { reconnectServer } from '../connect/connections.ts'
 
-/** Takes over what another window changed in the list of hosts. */
+/** Applies changes that another window made to the list of hosts. */
 export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
   let foundKeys: string[] = []
   await serversDocument.reconcile(REMOTE_SERVERS_STORE, (changes) => {
-    // Whatever is left of a removed host here goes with the page.
+    // If the cleanup fails, the remaining data of the removed host disappears with the page.
     for (const key of changes.removed)
       ignoreFailure(removeServer(key, { cascadeEnvironments: true, isGoneElsewhere: true }))
     remoteServers.setState((state) => applyForeignChanges(state, changes))
@@ -22,21 +22,21 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
     ]
   })
   if (foundKeys.length === 0) return
-  // They were paired anew over there, and got new tokens.
+  // These hosts were paired again in the other window, and issued new tokens.
   const { servers } = remoteServers.getState()
   const found = servers.filter((server) => foundKeys.includes(remoteServerConnectionKey(server)))
   const subjects = found.flatMap((server) => tokenSubjectOf(server) ?? [])
   subjects.forEach(forgetRefreshToken)
   await hydrateRefreshTokens({ subjects })
-  // A host that can't be reached says so in its status.
+  // If a host can't be reached, its status shows that.
   for (const key of foundKeys) ignoreFailure(reconnectServer(key))
 }
 
-/** Browsers tell every window but the one that wrote. */
+/** Listens for changes to the stored hosts. Browsers notify all windows except the one that wrote. */
 export function watchSharedServers(): () => void {
   if (typeof window === 'undefined') return () => undefined
   const onStorage = ({ key }: StorageEvent) => {
-    // The next change tells everything that is still missing.
+    // If this fails, the next change also includes the missed ones.
     if (key === REMOTE_SERVERS_STORE) ignoreFailure(reconcileRemoteServersFromSharedStorage())
   }
   window.addEventListener('storage', onStorage)

@@ -12,22 +12,22 @@ import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
 /**
- * Takes away what a host showed once it no longer knows this device: whoever revoked a lost phone wants it empty. The
- * host stays in the list, to be paired again.
+ * Deletes the local data of hosts that no longer accept this device: someone who revokes a lost phone wants
+ * it to be empty. The host itself stays in the list, so that it can be paired again.
  */
 export function watchRefusedHosts(): () => void {
   const emptied = new Set<string>()
   const notices = new Map<string, { toastKey: string; endpoint: string }>()
   const sync = () => {
     const { servers } = remoteServers.getState()
-    // Rows that are read from storage later would come back.
+    // Wait for both stores, because rows that are loaded from storage later would reappear.
     if (!remoteServers.persist.hasHydrated() || !useAppStore.persist.hasHydrated()) return
     for (const server of servers) {
       const key = remoteServerConnectionKey(server)
       if (!server.isRefused) emptied.delete(key)
       else if (!emptied.has(key)) {
         emptied.add(key)
-        // After a reload it is only in the list: the user was told when it happened.
+        // After a reload, the host is only in the list. The user was already notified when it happened.
         const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
         const toastKey = isNews ? tell(server) : undefined
@@ -36,7 +36,7 @@ export function watchRefusedHosts(): () => void {
     }
     for (const [key, { toastKey, endpoint }] of notices) {
       const known = servers.find((server) => remoteServerConnectionKey(server) === key)
-      // A host that was set up anew is another one at the same address.
+      // If the host was set up again, it is a different one at the same address.
       const isReplaced = servers.some(
         (server) => server.endpoint === endpoint && hasUsableCredentials(server),
       )
@@ -47,7 +47,8 @@ export function watchRefusedHosts(): () => void {
   }
   const stops = [
     remoteServers.subscribe(sync),
-    // Both, so that it is done before a new pairing begins: that waits for these stores, too, and would end with the old one.
+    // Subscribe to both, so that this is done before a new pairing starts. Pairing waits for the same stores,
+    // and its data would otherwise be deleted together with the old one's.
     remoteServers.persist.onFinishHydration(sync),
     useAppStore.persist.onFinishHydration(sync),
   ]
@@ -69,7 +70,7 @@ function empty(server: RemoteServer): void {
 }
 
 function tell({ label: host }: RemoteServer): string | undefined {
-  // A page without another host asks for a pairing link by itself.
+  // A page without any other host shows a form for a pairing link anyway.
   if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return undefined
   return toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
     actionProps: {

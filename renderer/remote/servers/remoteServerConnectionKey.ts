@@ -1,6 +1,6 @@
 import type { RemoteServer } from './types.ts'
 
-/** Names a pairing everywhere: in stores, sockets, tokens and the ids of the host's rows. */
+/** Returns the key that identifies a pairing in stores, sockets, tokens and the ids of the host's rows. */
 export function remoteServerConnectionKey(server: Pick<RemoteServer, 'connectionId' | 'desktopId'>): string {
   return server.connectionId ?? server.desktopId
 }

@@ -20,7 +20,7 @@ import { rehydrateRemoteServers, remoteServers } from './state.ts'
 import { useRemoteServersStore } from './store.ts'
 import { REMOTE_SERVERS_STORE } from './storedServers.ts'
 
-/** Two hosts, one of which goes. */
+/** Two hosts, of which the tests remove the first. */
 let hosts: [TestHost, TestHost]
 const storage = createTestWebStorage()
 const state = () => remoteServers.getState()
@@ -39,7 +39,7 @@ beforeEach(() => {
 
 const pair = (host: TestHost) => pairServer({ endpoint: host.address, token: host.pairingLink() })
 
-/** Everything that would outlive the page. */
+/** Returns all data that would survive closing the page. */
 async function readBrowser(): Promise<string> {
   const found = Array.from({ length: storage.length }, (_, index) => storage.getItem(storage.key(index)!))
   for (const { name } of await indexedDB.databases()) {
@@ -81,7 +81,7 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
     for (const trace of [key, gone.endpoint, threadId, gone.accessToken]) expect(left).not.toContain(trace)
   })
   expect(JSON.stringify(state())).not.toContain(key)
-  // Else its list of devices that can reach it would name this one for half a year.
+  // Otherwise the host's list of paired devices would contain this one for half a year.
   const answer = await fetch(`${gone.endpoint}/api/projects`, {
     headers: { authorization: `Bearer ${gone.accessToken}` },
   })
@@ -168,7 +168,7 @@ it('waits for a host that restarts into its update', async () => {
   expect(state().hostUpdateRestarts[key]).toBe('2')
   expect(state().runtime[key]!.status).toBe('connecting')
   version = '2'
-  // The test's socket never opens, so nobody but the wait says that the host is back.
+  // The test's socket never opens, so only the wait for the restart can detect that the host is back.
   await vi.waitFor(() => expect(state().servers[0]!.appVersion).toBe('2'))
 
   await removeServer(key)

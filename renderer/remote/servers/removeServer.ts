@@ -25,7 +25,7 @@ import type { RemoteServer } from './types.ts'
 
 const SHELLS_PATIENCE_MS = 3000
 
-/** Environments are reached through the host, and would be lost with it. */
+/** Thrown if environments are reached through the host, since they would be removed with it. */
 export class RemoteServerDependentsError extends Error {
   override name = 'RemoteServerDependentsError'
   readonly dependentKeys: readonly string[]
@@ -38,11 +38,14 @@ export class RemoteServerDependentsError extends Error {
 
 type RemovalOptions = {
   cascadeEnvironments?: boolean
-  /** Another window of this device removed it, and tells the host. */
+  /** Set if another window of this device removed the host and notifies it. */
   isGoneElsewhere?: boolean
 }
 
-/** Forgets a host and everything that this client keeps about it. The host itself keeps its projects and threads. */
+/**
+ * Removes a host and everything that this client stores about it. The host itself keeps its projects and
+ * threads.
+ */
 export async function removeServer(
   key: string,
   { cascadeEnvironments = false, isGoneElsewhere = false }: RemovalOptions = {},
@@ -51,7 +54,7 @@ export async function removeServer(
   if (dependents.length > 0 && !cascadeEnvironments) {
     throw new RemoteServerDependentsError(dependents.map(remoteServerConnectionKey))
   }
-  // What another window removed leaves the list meanwhile.
+  // If another window removed the host, it may already be missing from the list.
   const server = findRemoteServer(remoteServers.getState(), key)
   for (const each of [...dependents, ...(server ? [server] : [])]) {
     await endShellsOf(remoteServerConnectionKey(each))
@@ -61,7 +64,10 @@ export async function removeServer(
   if (server) await forgetServer(server, isGoneElsewhere)
 }
 
-/** Their tabs go with the host's projects, and nobody here can end them once the host is forgotten. */
+/**
+ * Ends the host's shells. Their tabs disappear with its projects, and they can't be closed once the host is
+ * forgotten.
+ */
 async function endShellsOf(key: string): Promise<void> {
   if (remoteServers.getState().runtime[key]?.status !== 'online') return
   const projects = useAppStore.getState().projects.filter(({ remoteServerId }) => remoteServerId === key)
@@ -90,21 +96,25 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
   const subject = tokenSubjectOf(server)
   if (subject) {
     forgetRefreshToken(subject)
-    // By now the window that removed it may have paired with another in its place, and keep that one's there.
+    // The window that removed the host may have paired it again by now, and stored the new token there.
     if (!isGoneElsewhere) await deleteRefreshTokenFromVault(subject)
   }
-  // Last: other windows would take it for news that the host refuses this device.
+  // Do this last. Other windows that still have the host in their list would conclude that it refuses this
+  // device.
   if (isOnline && !isGoneElsewhere) await endSession(server)
   if (server.transport?.kind === 'ssh') {
-    // The tunnel goes with the desktop at the latest.
+    // If this fails, the tunnel closes with the desktop app.
     ignoreFailure(callHost('sshDisconnect', { connectionId: server.transport.connection.id }))
   }
 }
 
-/** What this client has of a host's projects and threads. What was written here and not sent stays. */
+/**
+ * Deletes this client's copies of a host's projects and threads, but keeps drafts and messages that were not
+ * sent yet.
+ */
 export function forgetContents(server: RemoteServer): void {
   const key = remoteServerConnectionKey(server)
-  // First, so that nothing on its way writes about the host any more.
+  // Do this first, so that running requests no longer store anything about the host.
   connectionIncarnation.begin(key)
   disposeConnectedHost(key)
   releaseShellsOfHost(key)

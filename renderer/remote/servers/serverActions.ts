@@ -36,7 +36,7 @@ export function clearProjectNameOverride(key: string, hostProjectId: string): vo
   })
 }
 
-/** The project and its threads leave or join this client's lists at once. */
+/** Shows or hides a host's project in this client. Its threads follow immediately. */
 export function setRemoteProjectSynced(key: string, hostProjectId: string, isSynced: boolean): void {
   const { excludedProjectIds, runtime } = remoteServers.getState()
   const excluded = excludedProjectIds[key] ?? []
@@ -45,12 +45,15 @@ export function setRemoteProjectSynced(key: string, hostProjectId: string, isSyn
   remoteServers.setState({ excludedProjectIds: { ...excludedProjectIds, [key]: next } })
   const host = runtime[key]
   if (!host) return
-  // Threads that are shown have moved on since the host listed them.
+  // Keep the rows of visible threads, which are newer than the host's last list.
   const preserveThreadIds = new Set(host.threads.map(({ id }) => id))
   applyRemoteRows(key, host.projects, host.threads, { preserveThreadIds })
 }
 
-/** Whatever comes of it, the host's rows are read again: they tell what it did. */
+/**
+ * Sends a command to a thread's host. Afterwards the host's rows are read again, even if the command failed,
+ * since it may have had an effect.
+ */
 export async function sendThreadCommand(
   key: string,
   command: ThreadCommand,
@@ -61,7 +64,8 @@ export async function sendThreadCommand(
     await withClient(key, (client) => sendHostThreadCommand(client, command, options))
   } finally {
     endIntent()
-    // Sent at the end of each turn that somebody watches, and the host's event tells what came of it.
+    // `acknowledge` is sent after every turn that the user watches, and the host reports its result with an
+    // event.
     if (command.kind !== 'acknowledge') scheduleServerRefresh(key)
   }
 }
@@ -86,7 +90,7 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // Callers go on with the new row.
+  // Other commands may create a project, whose row the callers need.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)
   return result
@@ -105,7 +109,7 @@ export function setSocketFactory(socketFactory: SocketFactory): void {
   remoteServers.setState({ socketFactory })
 }
 
-/** The next connect makes everything anew. */
+/** Closes all connections, so that the next attempt creates new clients and sockets. */
 function tearDownConnections(): void {
   for (const server of remoteServers.getState().servers) {
     const key = remoteServerConnectionKey(server)

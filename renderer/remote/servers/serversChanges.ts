@@ -4,8 +4,8 @@ import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
 /*
- * What a window changed in the list of hosts and its choices. Every window keeps a copy of the stored document; writing
- * only the differences leaves alone what other windows wrote meanwhile.
+ * Calculates what a window changed in the list of hosts and their options. Every window has a copy of the
+ * stored document. Writing only the differences preserves what other windows have written in the meantime.
  */
 
 export type ServerChange =
@@ -13,18 +13,21 @@ export type ServerChange =
       kind: 'upsert'
       key: string
       fields: Fields
-      /** Fields that are gone. */
+      /** Fields that were removed. */
       unset: string[]
-      /** A new access token. */
+      /** Set if the access token has changed. */
       bearer?: string
-      /** The server was not known before; otherwise one that is not in the document was removed elsewhere. */
+      /**
+       * Whether the server is new. If it isn't, but is missing from the document, another window has removed
+       * it.
+       */
       isWhole: boolean
     }
   | { kind: 'remove'; key: string; desktopId: string }
-  /** A new pairing takes the place of what was stored for the host. */
+  /** A new pairing, which replaces everything that was stored for the host. */
   | { kind: 'pair'; key: string; server: RemoteServer }
 
-/** A whole field, or one entry of a field that is a map. Without a value it goes. */
+/** Changes a whole field, or a single entry if the field is a map. Without a value, it is deleted. */
 export type FieldChange = { field: string; entry?: string; value?: unknown }
 
 export interface ServersChanges {
@@ -46,7 +49,7 @@ export function diffStoredServers(known: StoredServersState, next: StoredServers
   }
 }
 
-/** Every field but the list of servers. */
+/** Returns the changes of all fields except for the list of servers. */
 export function diffFields(known: object, next: object): FieldChange[] {
   const [before, after] = [known as Fields, next as Fields]
   return changedKeys(before, after).flatMap((field) => {
@@ -57,7 +60,10 @@ export function diffFields(known: object, next: object): FieldChange[] {
   })
 }
 
-/** What differs between two records of a server, the access token aside. A field that is gone is undefined. */
+/**
+ * Returns the differences between two records of a server, except for the access token. Removed fields are
+ * undefined.
+ */
 export function diffServerFields(known: RemoteServer, next: RemoteServer): Partial<RemoteServer> {
   const [before, after] = [known as unknown as Fields, next as unknown as Fields]
   const changed = changedKeys(before, after).filter((field) => field !== 'accessToken')
@@ -80,7 +86,7 @@ export function applyFieldChanges<State extends object>(
   return next as State
 }
 
-/** Names what a change touches. */
+/** Returns keys for everything that a change affects. */
 export function changeMarkers({ servers, fields }: ServersChanges): string[] {
   return [...servers.map(({ key }) => serverMarker(key)), ...fields.map(fieldMarker)]
 }

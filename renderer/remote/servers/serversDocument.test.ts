@@ -5,7 +5,7 @@ import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { emptyStoredServers, REMOTE_SERVERS_STORE as NAME } from './storedServers.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
-// It brings half of the client along, which every window below would load anew.
+// This module imports a large part of the client, which every simulated window would load again.
 vi.mock('../../frame/telemetry/crashReporting.ts', () => ({ captureRendererException: vi.fn() }))
 
 const server = (id: string, fields: Partial<RemoteServer> = {}): RemoteServer => ({
@@ -18,7 +18,7 @@ const server = (id: string, fields: Partial<RemoteServer> = {}): RemoteServer =>
   ...fields,
 })
 
-/** The document as one window uses it: over the same storage as the others, with modules of its own. */
+/** Simulates a window: it uses the same storage as the others, but its own instances of the modules. */
 async function openWindow(isRead = true) {
   vi.resetModules()
   const { SharedServersDocument, applyForeignChanges } = await import('./serversDocument.ts')
@@ -33,7 +33,7 @@ async function openWindow(isRead = true) {
     async change(fields: Partial<StoredServersState>) {
       tab.state = { ...tab.state, ...fields }
       document.setItem(NAME, { state: tab.state, version: 1 })
-      await tab.reconcile() // Comes after the write.
+      await tab.reconcile() // Runs after the write.
     },
     reconcile: () =>
       document.reconcile(NAME, (changes) => (tab.state = applyForeignChanges(tab.state, changes))),
@@ -121,7 +121,7 @@ describe('two windows', () => {
     const second = await openWindow()
     const moved = server('desk', { endpoint: 'http://new', accessToken: 'newer' })
     await second.change({ servers: [moved] })
-    // A late change of a removed host doesn't bring it back.
+    // A late change to a removed host must not restore it.
     await first.change({ servers: [server('desk'), server('laptop', { label: 'Laptop' })] })
     expect(stored().state.servers).toHaveLength(1)
     expect(first.state.servers).toEqual([moved])

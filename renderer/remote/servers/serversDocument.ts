@@ -24,7 +24,7 @@ import {
 import { emptyStoredServers, migrateRemoteServersPersistedState } from './storedServers.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
-/** The text in web storage. What we don't know of it stays as it is. */
+/** The document in web storage. Unknown fields are preserved. */
 type Envelope = { state: Record<string, unknown>; version?: number }
 type StoredServer = Record<string, unknown> & {
   connectionId?: string
@@ -32,10 +32,10 @@ type StoredServer = Record<string, unknown> & {
   accessToken?: unknown
 }
 
-/** What another window changed. A field that is gone is undefined. */
+/** The changes that other windows made. Removed fields are undefined. */
 export interface ForeignChanges {
   added: RemoteServer[]
-  /** `isPairedAnew`: the tokens that this window has are no longer the stored ones. */
+  /** With `isPairedAnew`, this window's tokens are outdated. */
   changed: { key: string; fields: Partial<RemoteServer>; isPairedAnew: boolean }[]
   removed: string[]
   fields: FieldChange[]
@@ -48,17 +48,20 @@ const joinChanges = (first: ServersChanges, then: ServersChanges): ServersChange
 })
 
 /**
- * The list of paired hosts in web storage, which all windows of the origin share. A window writes only what it changed,
- * into what is stored by then, so that two windows never undo each other's changes. Access tokens go into the vault:
- * the document keeps one only until the vault has taken it.
+ * The list of paired hosts in web storage, which all windows of the origin share. A window writes only its
+ * own changes into the current document, so that windows never revert each other's changes. Access tokens are
+ * moved to the vault; the document contains one only until the vault has stored it.
  */
 export class SharedServersDocument implements PersistStorage<StoredServersState, void> {
   #name: string | undefined
   #version: number | undefined
-  /** The document as this window last read or wrote it, with the tokens in use. None before the first read. */
+  /**
+   * The document as this window last read or wrote it, including the tokens in use. Undefined before the
+   * first read.
+   */
   #known: StoredServersState | undefined
   #unwritten = noChanges
-  /** Changes on their way into the document, by what they touch. */
+  /** Counts the changes that are being written, by what they affect. */
   readonly #pending = new Map<string, number>()
 
   getItem(name: string): Promise<StorageValue<StoredServersState> | null> {
@@ -82,7 +85,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
         try {
           writeDocument(name, withStoredTokens(stored ?? { state: { ...state } }, tokens))
         } catch {
-          // Storage is full: the next read tries again.
+          // The storage is full. The next read tries again.
         }
       }
       this.#known = { ...state, servers: moved.map(({ live }) => live) }
@@ -93,9 +96,9 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     }).catch(() => null)
   }
 
-  /** Never fails: what could not be written goes along with the next change. */
+  /** Never throws. Changes that couldn't be written are included in the next write. */
   setItem(_name: string, { state, version }: StorageValue<StoredServersState>): void {
-    // Before the first read, the store's empty maps would wipe out what the user chose.
+    // Before the first read, the store is still empty and would overwrite the user's data.
     if (!this.#known || !this.#name) return
     if (version !== undefined) this.#version = version
     const news = diffStoredServers(this.#known, state)
@@ -119,14 +122,14 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     }).catch(() => undefined)
   }
 
-  /** Stores a new pairing. Rejects when it could not be stored. */
+  /** Stores a new pairing. Rejects if that fails. */
   async commitPairing(server: RemoteServer): Promise<void> {
     if (!this.#name) throw new Error('Remote server storage is not initialized.')
     const key = remoteServerConnectionKey(server)
     await this.#write({ servers: [{ kind: 'pair', key, server }], fields: [] })
   }
 
-  /** The token was stored already, so it is no change to be written. */
+  /** Marks a token as already stored, so that it isn't written again as a change. */
   acknowledgeBearer(key: string, accessToken: string): void {
     if (!this.#known) return
     const servers = this.#known.servers.map((server) =>
@@ -135,13 +138,13 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     this.#known = { ...this.#known, servers }
   }
 
-  /** The record as it is stored right now, perhaps by another window. */
+  /** Returns the record as it is currently stored, possibly by another window. */
   durableServer(key: string): RemoteServer | undefined {
     const stored = this.#name ? readDocument(this.#name) : undefined
     return stored && serversByKey(migrateRemoteServersPersistedState(stored.state).servers).get(key)
   }
 
-  /** Tells what other windows changed since this one looked last, if anything. */
+  /** Calls `apply` with the changes that other windows have made since the last read, if there are any. */
   reconcile(name: string, apply: (changes: ForeignChanges) => void): Promise<void> {
     return this.#exclusively(async () => {
       const stored = readDocument(name)
@@ -151,7 +154,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const changes = await this.#foreignChanges(known, state)
       changes.fields = changes.fields.filter((change) => !this.#isPending(fieldMarker(change)))
       if (Object.values(changes).every((list: unknown[]) => list.length === 0)) return
-      // The window may have changed something meanwhile.
+      // This window may have changed something in the meantime.
       this.#known = applyForeignChanges(this.#known ?? known, changes)
       apply(changes)
     })
@@ -172,7 +175,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const before = mine.get(key)
       const fields = before ? diffServerFields(before, server) : {}
       if (before && Object.keys(fields).length === 0) continue
-      // Each pairing begins a cache of its own. A record without one only gets it later.
+      // Each pairing creates its own cache id. Records from before these ids get theirs later, which doesn't
+      // count as a new pairing.
       const hasNewCache =
         before?.recentHistoryCacheId !== undefined && fields.recentHistoryCacheId !== undefined
       if (before && fields.endpoint === undefined && !hasNewCache) {
@@ -189,7 +193,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     return changes
   }
 
-  /** What is stored is older than what this window has. */
+  /** Whether this window has a newer value than the stored one. */
   #isPending(marker: string): boolean {
     return this.#pending.has(marker) || changeMarkers(this.#unwritten).includes(marker)
   }
@@ -231,7 +235,7 @@ export function applyForeignChanges<State extends StoredServersState>(
 
 type MovedToken = {
   live: RemoteServer
-  /** What the document keeps. */
+  /** The token to keep in the document. */
   token: string
   outcome: 'moved' | 'refused' | 'none'
 }
@@ -245,7 +249,8 @@ async function moveTokenIntoVault(server: RemoteServer, keys: ReadonlySet<string
   }
   const stored =
     (await readVaultAccessToken(key)) ??
-    // Former versions filed it there. It is another machine's where that has the same id.
+    // Earlier versions used the `desktopId` as the key. If another machine has that key, the token belongs to
+    // that machine.
     (keys.has(server.desktopId) ? undefined : await readVaultAccessToken(server.desktopId))
   return { live: stored ? { ...server, accessToken: stored } : server, token: '', outcome: 'none' }
 }
@@ -296,7 +301,7 @@ function applyServerChange(
   let next: StoredServer
   if (change.kind === 'pair') next = { ...change.server, accessToken: '' }
   else {
-    // Removed by another window meanwhile.
+    // Another window removed the server in the meantime.
     if (!before && !change.isWhole) return servers
     const storedToken = before?.accessToken ?? ''
     const { bearer } = change
@@ -320,7 +325,7 @@ function readDocument(name: string): Envelope | undefined {
     const envelope = JSON.parse(localStorage.getItem(name) ?? 'null') as Partial<Envelope> | null
     return typeof envelope?.state === 'object' && envelope.state !== null ? (envelope as Envelope) : undefined
   } catch {
-    return undefined // Forbidden or damaged: as good as none.
+    return undefined // Treat blocked or damaged storage as empty.
   }
 }
 

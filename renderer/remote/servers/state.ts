@@ -17,10 +17,10 @@ import {
 import { tokenSubjectOf } from './tokenSubjectOf.ts'
 import type { ClientFactory, LiveServersState, RemoteServersState, SocketFactory } from './types.ts'
 
-/** The stored list of hosts, as this window shares it with others. */
+/** The stored list of hosts, which this window shares with others. */
 export const serversDocument = new SharedServersDocument()
 
-/** Where a policy limits the page to certain hosts, it makes every client and socket. */
+/** If a policy restricts the page to certain hosts, it has to create every client and socket. */
 const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
   runtimePorts.transportPolicy?.client(endpoint, accessToken) ??
   new RemoteHostClient(endpoint, accessToken, remoteHttpBridgeFetch)
@@ -28,7 +28,7 @@ const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
 const createRemoteSocket: SocketFactory = async (url) => {
   if (runtimePorts.transportPolicy) return runtimePorts.transportPolicy.socket(url)
   const { origin } = new URL(url.replace(/^ws/, 'http'))
-  // A machine that was set up anew is another host at the same address. The newest pairing comes last.
+  // If a machine was set up again, two hosts have the same address. The latest pairing comes last.
   const { certFingerprint } =
     remoteServers.getState().servers.findLast(({ endpoint }) => endpoint === origin) ?? {}
   const relay = certFingerprint && readBridge()?.relayHostSocket
@@ -47,7 +47,10 @@ const initialLiveState: LiveServersState = {
   socketFactory: createRemoteSocket,
 }
 
-/** The state behind `useRemoteServersStore`, for the files that do its actions. They call each other by import. */
+/**
+ * The state behind `useRemoteServersStore`, for modules that implement its actions. These import each other
+ * directly.
+ */
 export const remoteServers = create<RemoteServersState>()(
   persist(
     quiet((): RemoteServersState => ({ ...emptyStoredServers, ...initialLiveState })),
@@ -58,7 +61,7 @@ export const remoteServers = create<RemoteServersState>()(
       storage: serversDocument,
       partialize: pickStoredServers,
       migrate: (stored) => migrateRemoteServersPersistedState(stored) as RemoteServersState,
-      // Hosts are needed only where somebody asks for them.
+      // Load the hosts only when they are needed.
       skipHydration: true,
     },
   ),
@@ -66,13 +69,15 @@ export const remoteServers = create<RemoteServersState>()(
 
 let reading: Promise<void> | undefined
 
-/** Reads what is stored. Of two reads at once the store would drop the first. */
+/**
+ * Loads the stored hosts. Concurrent callers share one read, because the store would drop the first of two.
+ */
 export function rehydrateRemoteServers(): Promise<void> {
   reading ??= readStoredServers().finally(() => (reading = undefined))
   return reading
 }
 
-/** An access token that ran out meanwhile is of no use without the refresh token, so both are there when this ends. */
+/** Also loads the refresh tokens, since an expired access token is useless without them. */
 async function readStoredServers(): Promise<void> {
   await remoteServers.persist.rehydrate()
   const { servers } = remoteServers.getState()

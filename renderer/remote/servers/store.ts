@@ -67,7 +67,7 @@ const actions: RemoteServersActions = {
 
 export type RemoteServersStore = RemoteServersState & RemoteServersActions
 
-/** One for each state, so that reading twice gives the same object. */
+/** Caches the object for each state, so that repeated reads return the same one. */
 const views = new WeakMap<RemoteServersState, RemoteServersStore>()
 
 function withActions(state: RemoteServersState): RemoteServersStore {
@@ -80,7 +80,7 @@ function useSelection<Selected>(select: (store: RemoteServersStore) => Selected)
   return remoteServers((state) => select(withActions(state)))
 }
 
-/** Every host that this client is paired with, its live state, and what can be done with it. */
+/** The store of paired hosts: their records, their live state and the actions for them. */
 export const useRemoteServersStore = Object.assign(useSelection, {
   getState: () => withActions(remoteServers.getState()),
   setState: remoteServers.setState,

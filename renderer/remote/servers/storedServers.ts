@@ -6,9 +6,9 @@ import { SshConnectionSchema } from '../../contracts/records/hosts/sshConnection
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
-/** Of the document in web storage. */
+/** The key of the document in web storage. */
 export const REMOTE_SERVERS_STORE = 'quorvane-remote-servers'
-/** Version 0 is what was taken over from the former product, or damaged. */
+/** Version 0 is a document that is damaged or was created from the former product's data. */
 export const REMOTE_SERVERS_VERSION = 1
 
 export const RemoteTransportSchema = lazy(() =>
@@ -29,7 +29,7 @@ export const RemoteTransportSchema = lazy(() =>
   ]),
 )
 
-/** Open, so that what a newer client keeps with a pairing survives an older one. */
+/** Keeps unknown fields, so that an older client doesn't delete what a newer one has stored. */
 const StoredServerSchema = lazy(() =>
   z.looseObject({
     connectionId: nonEmpty.optional(),
@@ -79,7 +79,9 @@ export const emptyStoredServers: StoredServersState = {
   lastKnownProjects: {},
 }
 
-/** Reads a stored document piece by piece: one damaged record must not cost the others. */
+/**
+ * Validates each part of a stored document separately, so that one damaged record doesn't affect the others.
+ */
 export function migrateRemoteServersPersistedState(stored: unknown): StoredServersState {
   const record = typeof stored === 'object' && stored !== null ? (stored as Record<string, unknown>) : {}
   const servers = Array.isArray(record.servers) ? record.servers.flatMap(readServer) : []

@@ -14,7 +14,7 @@ import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
-/** How a host is reached: directly, through a tunnel that this desktop opens, or through another host. */
+/** How a host is reached: directly, through an SSH tunnel of this desktop, or through another host. */
 export type RemoteTransport =
   | { kind: 'direct' }
   | { kind: 'ssh'; connection: SshConnection }
@@ -25,89 +25,99 @@ export type RemoteTransport =
       childDesktopId?: string
     }
 
-/** A host that this client is paired with. Everything kept for it stands under its `remoteServerConnectionKey`. */
+/**
+ * A host that this client is paired with. All data about it is stored under its `remoteServerConnectionKey`.
+ */
 export interface RemoteServer {
-  /** Absent on pairings taken over from the former product. */
+  /** Undefined for pairings from before the product was renamed. */
   connectionId?: string
   desktopId: string
-  /** Recent histories of the host are cached under it, so that a new pairing starts with none. */
+  /** The cache key of the host's recent histories. Each pairing gets a new one, and so starts without any. */
   recentHistoryCacheId?: string
-  /** What this client calls the host. The user may have renamed it: then `remoteLabel` says something else. */
+  /** The host's name in this client. If the user has renamed the host here, `remoteLabel` differs. */
   label: string
   remoteLabel?: string
   endpoint: string
-  /** Empty while there is none. Never stored with the record: see `vault/`. */
+  /** Empty if there is none. Never stored with the record; see `vault/`. */
   accessToken: string
   scopes: readonly Scope[]
   appVersion?: string
   platform?: 'win32' | 'darwin' | 'linux'
   hostMode?: string
-  /** Without one the host is reached directly. */
+  /** If undefined, the host is reached directly. */
   transport?: RemoteTransport
-  /** The certificate that the host must show. */
+  /** The certificate that the host has to present. */
   certFingerprint?: string
-  /** The host's public key, which it has proved to have. Other machines may report the same `desktopId`. */
+  /**
+   * The host's public key, for which it has proved its ownership. Other machines may report the same
+   * `desktopId`.
+   */
   hostKey?: string
-  /** Tells the host from copies of its data, which have the same key. */
+  /** Distinguishes the host from copies of its data, which have the same key. */
   hostPlace?: string
   browserForwardAvailable?: boolean
   memoryCatalogAvailable?: boolean
   hostCapabilities?: HostCapabilities
-  /** The host no longer knows this device. Nothing of what it showed is kept here, and only a new pairing helps. */
+  /**
+   * Whether the host no longer accepts this device. Its data was deleted here, and it has to be paired again.
+   */
   isRefused?: boolean
 }
 
 export type RemoteServerStatus =
   | 'connecting'
   | 'online'
-  /** Out of reach; it is tried again by itself. */
+  /** The host can't be reached. Connecting is retried automatically. */
   | 'offline'
-  /** Trying again alone won't help: the session expired, or the host speaks another version. */
+  /** Retrying won't help, because the session expired or the host has an incompatible version. */
   | 'error'
 
 export interface RemoteAgentStatuses {
-  /** The host's native agents, whatever its platform. */
+  /** The host's native agents, on any platform. */
   windows: AgentStatus[]
   wsl: AgentStatus[]
   detecting?: boolean
 }
 
-/** What is known of a host right now. Its rows have the host's own ids. */
+/** The live state of a host. Its rows have the host's own ids. */
 export interface RemoteServerRuntime {
   status: RemoteServerStatus
-  /** For the user: why the host is offline or in error. */
+  /** Tells the user why the host is offline or has an error. */
   message?: string
-  /** As the host last listed them. What is shown stands in the application store, which hears of news first. */
+  /**
+   * The rows as the host last listed them. Views use those in the application store, which receives events
+   * first.
+   */
   projects: readonly Project[]
   threads: readonly Thread[]
   agentStatuses?: RemoteAgentStatuses
 }
 
-/** A record for each connection key. */
+/** Values by connection key. */
 export type ByConnection<T> = Readonly<Record<string, T>>
-/** For each connection key, a record by the host's project ids. */
+/** Values by connection key and by the host's own project id. */
 export type ByHostProject<T> = ByConnection<Readonly<Record<string, T>>>
 
-/** What outlives a reload. All windows of the page's origin share it. */
+/** The state that survives a reload. All windows of the page's origin share it. */
 export interface StoredServersState {
-  /** In the order of pairing. */
+  /** In the order in which they were paired. */
   servers: readonly RemoteServer[]
-  /** Projects of a host that this client doesn't show. */
+  /** Projects that this client hides. */
   excludedProjectIds: ByConnection<readonly string[]>
-  /** The workspace in which a host's project is shown here; null for none. */
+  /** The workspace in which this client shows a host's project, or null for none. */
   projectWorkspaceIds: ByHostProject<string | null>
-  /** Where the user chose the workspace. */
+  /** Set if the user chose the project's workspace. */
   explicitProjectWorkspaceIds: ByHostProject<true>
-  /** By the composite id of a thread of a host's home project. */
+  /** The workspaces of threads in a host's home project, by the composite id of the thread. */
   homeThreadWorkspaceIds: Readonly<Record<string, string>>
   hostWorkspaces: ByConnection<readonly Workspace[]>
-  /** What this client calls a host's projects. */
+  /** Names that the user gave to a host's projects in this client. */
   projectNameOverrides: ByHostProject<string>
-  /** Shown while the host was not reached yet. */
+  /** Shown until the host is reached. */
   lastKnownProjects: ByConnection<readonly Project[]>
 }
 
-/** The thread of a host that is open although its row may not be here. */
+/** The open thread of a host. Its row may not be loaded. */
 export interface OpenRemoteThread {
   /** The connection key. */
   desktopId: string
@@ -118,10 +128,13 @@ export interface OpenRemoteThread {
 export interface LiveServersState {
   runtime: ByConnection<RemoteServerRuntime>
   hostUpdates: ByConnection<HostUpdateState>
-  /** The version that a host restarts into. Reconnects leave it alone meanwhile. */
+  /**
+   * The version into which a host is restarting. Until that is done, the host isn't reconnected
+   * automatically.
+   */
   hostUpdateRestarts: ByConnection<string>
   openThread: OpenRemoteThread | null
-  /** The browser client's host, as the user chose it on this page. */
+  /** The host that the user has selected on this page of the browser client. */
   chosenDesktopId: string | null
   clientFactory: ClientFactory
   socketFactory: SocketFactory
@@ -132,23 +145,23 @@ export type SocketFactory = (url: string) => Promise<WebSocket>
 
 export interface PairingRequest {
   endpoint: string
-  /** A whole pairing link, or its credential alone. */
+  /** Either a whole pairing link or only its credential. */
   token: string
 }
 
 export type RefreshOptions = { includeAgentStatuses?: boolean }
 export type ProjectCommandOptions = CommandOptions
 
-/** Unless it says otherwise, `key` is a connection key. */
+/** `key` is a connection key unless noted otherwise. */
 export interface RemoteServersActions {
-  /** Reads what is stored. Callers that come while it runs share one read. */
+  /** Loads the stored hosts. Concurrent callers share one read. */
   rehydrate: () => Promise<void>
 
   pairServer: (request: PairingRequest) => Promise<RemoteServer>
   pairSshServer: (connection: SshConnection) => Promise<RemoteServer>
   ensureStandaloneOwner: (attach: unknown) => Promise<RemoteServer>
   renameServer: (key: string, label: string) => void
-  /** Rejects while environments depend on the host, unless they may go too. */
+  /** Rejects if environments depend on the host, unless they may be removed as well. */
   removeServer: (key: string, options?: { cascadeEnvironments?: boolean }) => Promise<void>
   listEnvironmentDependents: (key: string) => RemoteServer[]
 
@@ -156,7 +169,7 @@ export interface RemoteServersActions {
   verifyConnections: () => Promise<void>
   reconnectServer: (key: string, options?: { wakesEnvironment?: boolean }) => Promise<void>
   refreshServer: (key: string, options?: RefreshOptions) => Promise<void>
-  /** Requests that come close together are served by one refresh. */
+  /** Combines requests in quick succession into a single refresh. */
   scheduleServerRefresh: (key: string, options?: RefreshOptions) => void
 
   getHostUpdateState: (key: string) => Promise<HostUpdateState>
@@ -171,7 +184,7 @@ export interface RemoteServersActions {
   closeRemoteThread: () => void
   loadAgentSlashCommands: (key: string, agentKind: string) => Promise<void>
 
-  /** Runs work with a host's client. What comes of it shows in the host's status. */
+  /** Runs work with a host's client, and updates the host's status accordingly. */
   withClient: <Result>(key: string, work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
   sendThreadCommand: (key: string, command: ThreadCommand, options?: CommandOptions) => Promise<void>
   runProjectCommand: (
@@ -181,17 +194,17 @@ export interface RemoteServersActions {
   ) => Promise<ProjectCommandResult>
   setRemoteProjectSynced: (key: string, hostProjectId: string, isSynced: boolean) => void
   clearProjectNameOverride: (key: string, hostProjectId: string) => void
-  /** An empty path stands for the host's home folder. */
+  /** An empty path means the host's home folder. */
   browseHostDirectory: (key: string, path: string) => Promise<ProcedureResult<'browseHostDirectory'>>
 
-  /** Answer where the host stored the files. */
+  /** These resolve with the paths of the files on the host. */
   saveClipboardImage: (
     key: string,
     image: { threadId: string; extension: string; data: Uint8Array<ArrayBuffer> },
   ) => Promise<string>
   pickAndUploadFiles: (key: string, threadId: string) => Promise<string[]>
 
-  /** URLs are empty while there is nothing to show. */
+  /** These URLs are empty until the image is available. */
   localImageUrl: (key: string, hostPath: string) => string
   imageRefUrl: (key: string, ref: ToolImageRef) => string
   imageReadinessFor: (key: string) => ImageReadiness | undefined

@@ -3,7 +3,10 @@ import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
-/** Every change is written to storage and seen by other windows, so one that says nothing new is none. */
+/**
+ * Changes a host's record. Ignores changes without an effect, since each one is written to storage and sent
+ * to other windows.
+ */
 export function updateServerRecord(key: string, change: (server: RemoteServer) => RemoteServer): void {
   remoteServers.setState(({ servers }) => {
     const index = servers.findIndex((server) => remoteServerConnectionKey(server) === key)

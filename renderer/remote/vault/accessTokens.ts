@@ -2,16 +2,16 @@ import { accessTokenKey } from './tokenSubject.ts'
 import { encryptRecord, isVaultUsable, vault } from './vaultCipher.ts'
 import { readVaultText } from './vaultTokens.ts'
 
-/** By connection key: what this window knows to be in the vault. */
+/** The access tokens that this window knows to be stored in the vault, by connection key. */
 const committed = new Map<string, string>()
 
-/** Null after somebody else may have written another one. */
+/** Pass null if another window may have stored a different token. */
 export function rememberVaultAccessToken(connectionKey: string, token: string | null): void {
   if (token === null) committed.delete(connectionKey)
   else committed.set(connectionKey, token)
 }
 
-/** Answers whether the token is in the vault: only then may other copies of it go. */
+/** Stores the token. Resolves with true once it is in the vault, so that other copies may be deleted. */
 export async function storeVaultAccessToken(connectionKey: string, token: string): Promise<boolean> {
   if (committed.get(connectionKey) === token) return true
   if (!isVaultUsable()) return false
@@ -29,7 +29,9 @@ export async function readVaultAccessToken(connectionKey: string): Promise<strin
   return committed.get(connectionKey) ?? (await readVaultText(accessTokenKey(connectionKey)))
 }
 
-/** When a host is removed. A token that stays behind is of no use without the host's record. */
+/**
+ * Call when a host is removed. Failures are ignored, since the token is useless without the host's record.
+ */
 export async function deleteVaultAccessToken(connectionKey: string): Promise<void> {
   committed.delete(connectionKey)
   if (!isVaultUsable()) return

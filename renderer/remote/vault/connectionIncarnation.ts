@@ -1,6 +1,7 @@
 /*
- * Each pairing of a host is an incarnation of its connection. Whoever keeps tokens notes the incarnation and writes
- * nothing once it has passed: a late answer must not bring back the tokens of an old pairing.
+ * Each pairing of a host starts a new incarnation of its connection. Code that handles tokens remembers the
+ * incarnation, and writes nothing once it is outdated, so that a late answer can't restore the tokens of an
+ * earlier pairing.
  */
 
 const incarnations = new Map<string, number>()
@@ -9,7 +10,7 @@ export const connectionIncarnation = {
   current: (connectionKey: string): number => incarnations.get(connectionKey) ?? 0,
   isCurrent: (connectionKey: string, incarnation: number): boolean =>
     connectionIncarnation.current(connectionKey) === incarnation,
-  /** For a new pairing, before it writes anything, and for a removal. */
+  /** Call when a host is removed, and for a new pairing before it writes anything. */
   begin(connectionKey: string): number {
     const incarnation = connectionIncarnation.current(connectionKey) + 1
     incarnations.set(connectionKey, incarnation)

@@ -3,7 +3,7 @@ import { connectionSubject, formerEnvironmentKey, subjectKey, type TokenSubject 
 import { vault } from './vaultCipher.ts'
 import { noteRefreshSlot, readVaultText, readVaultTokens, writeRefreshTokenToVault } from './vaultTokens.ts'
 
-/** The refresh tokens that this window uses. Where the vault can't be used, there are no others. */
+/** The refresh tokens that this window uses. If the vault can't be used, they exist only here. */
 const refreshTokens = new Map<string, string>()
 
 export function refreshTokenForSubject(subject: TokenSubject): string | undefined {
@@ -28,13 +28,13 @@ type ConnectionEnvironment = {
 
 export interface RefreshTokensToLoad {
   subjects: readonly TokenSubject[]
-  /** Environments whose token may still lie where older clients kept it. */
+  /** Environments whose token may still be stored under the key of an older version. */
   legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
-  /** Connections that are no longer reached through an environment. */
+  /** Connections that are no longer the parent of an environment. */
   directConnectionIds?: ReadonlySet<string>
 }
 
-/** Takes stored refresh tokens into memory, where none is there yet. */
+/** Loads stored refresh tokens into memory, unless they are already there. */
 export async function hydrateRefreshTokens({
   subjects,
   legacyRemoteEnvironmentSubjects = [],
@@ -63,6 +63,6 @@ async function moveFormerToken(subject: ConnectionEnvironment): Promise<void> {
     if (!token || !(await writeRefreshTokenToVault(subject, token))) return
     rememberRefreshToken(subject, token)
   }
-  // Left behind, it is only looked at once more.
+  // If this fails, the old record is only checked once more.
   ignoreFailure(vault.request('readwrite', 'write', (store) => store.delete(formerKey)))
 }

@@ -13,21 +13,21 @@ import { withNamedLock } from './withNamedLock.ts'
 
 export type SessionTokens = { accessToken: string | undefined; refreshToken: string | undefined }
 
-/** A session with a host, as the vault sees it. */
+/** A session with a host whose tokens the vault stores. */
 export interface TokenOwner {
   subject: TokenSubject
-  /** The connection whose access token is stored along with the refresh token. */
+  /** The connection whose access token is stored together with the refresh token. */
   bearerConnectionKey?: string
-  /** False once the host was paired anew or removed, or another session took this one's place. */
+  /** Returns false if the host was removed or paired again, or if another session replaced this one. */
   isCurrent: () => boolean
-  /** Whether tokens that another window stored belong to this very host. */
+  /** Whether tokens that another window stored belong to the same host. */
   canAdopt: () => boolean
   current: () => SessionTokens
-  /** `isDurable`: the tokens are known to be in the vault. */
+  /** `isDurable` means that the tokens are known to be in the vault. */
   apply: (tokens: SessionTokens, isDurable: boolean) => void
 }
 
-/** The stored tokens of a host can't be read, or belong to another address by now. */
+/** Thrown if the stored tokens of a host can't be read, or belong to another address. */
 export class TokenVaultError extends Error {
   override name = 'TokenVaultError'
 
@@ -39,8 +39,8 @@ export class TokenVaultError extends Error {
 const RETRY_DELAYS_MS = [250, 1000, 3000]
 
 /**
- * Uses refreshed tokens at once and stores them. Never rejects: the session goes on with what the host gave, whatever
- * happens to the stored copy.
+ * Applies refreshed tokens immediately, and then stores them. Never rejects: the session continues with the
+ * new tokens even if storing them fails.
  */
 export async function persistRefreshedTokens(
   owner: TokenOwner,
@@ -49,7 +49,7 @@ export async function persistRefreshedTokens(
   if (!owner.isCurrent()) return
   const { subject, bearerConnectionKey } = owner
   const expected = knownRefreshSlot(subject)
-  // A host that names no new refresh token goes on taking the old one.
+  // If the host issued no new refresh token, the old one stays valid.
   const refreshToken = refreshed.refreshToken ?? owner.current().refreshToken
   const tokens: SessionTokens = { accessToken: refreshed.accessToken, refreshToken }
   owner.apply(tokens, false)
@@ -73,13 +73,13 @@ export async function persistRefreshedTokens(
   }
   if (!isWanted()) return
   if (result === 'committed') owner.apply(tokens, true)
-  // Another window's tokens that can't be taken over are found again at the next refresh.
+  // If another window's tokens can't be adopted now, the next refresh tries again.
   else if (result === 'conflict') await adoptVaultTokens(owner).catch(() => undefined)
-  // The host may have retired the stored token: rather none than that one.
+  // The host may have revoked the stored token, so delete it.
   else if (result === 'failed') await commit(undefined)
 }
 
-/** Takes over the tokens that another window stored since this one looked last. */
+/** Adopts tokens that another window has stored since the last read. */
 export async function adoptVaultTokens(owner: TokenOwner): Promise<void> {
   if (!owner.isCurrent()) return
   const { subject } = owner
@@ -89,7 +89,7 @@ export async function adoptVaultTokens(owner: TokenOwner): Promise<void> {
   if (stored.status === 'failed') throw new TokenVaultError()
   if (!owner.isCurrent()) return
   const { accessToken, refreshToken, refreshSlot } = stored
-  // An empty vault is no reason to sign this window out.
+  // Keep this window's tokens if the vault is empty.
   const isOther = refreshToken !== undefined && refreshToken !== owner.current().refreshToken
   if (isOther && !isKnownSlot(subject, refreshSlot)) {
     if (!owner.canAdopt()) throw new TokenVaultError()
@@ -99,30 +99,30 @@ export async function adoptVaultTokens(owner: TokenOwner): Promise<void> {
 }
 
 /**
- * Runs a token refresh while no other window refreshes the same tokens. A host may take each refresh token only once,
- * so what another window got meanwhile is taken over first; the refresh then finds that it has nothing left to do.
+ * Runs a token refresh while no other window refreshes the same tokens. A refresh token may only be valid
+ * once, so tokens from another window are adopted first. `refresh` then finds that nothing is left to do.
  */
 export function runTokenRefreshExclusive<Result>(
   owner: TokenOwner,
   refresh: () => Promise<Result>,
 ): Promise<Result> {
   return withNamedLock(`quorvane-token-refresh:${subjectKey(owner.subject)}`, async () => {
-    // Without the stored tokens, our own may still be good.
+    // If the stored tokens can't be read, this window's own may still be valid.
     await adoptVaultTokens(owner).catch(() => undefined)
     return refresh()
   })
 }
 
-/** The host refused the refresh token. Another window may hold a newer one, which then stays in the vault. */
+/** Call when the host rejected the refresh token. If another window has stored a newer one, that is kept. */
 export function dropRefusedRefreshToken(subject: TokenSubject): void {
   const expected = knownRefreshSlot(subject)
-  // A refused token that stays is refused again.
+  // If this fails, the host rejects the token again next time.
   ignoreFailure(commitVaultTokens({ subject, expected, refreshToken: undefined, isCurrent: () => true }))
 }
 
 const restores = new Map<string, Promise<void>>()
 
-/** One restore of a subject's tokens at a time; who comes meanwhile waits for that one. */
+/** Restores a subject's tokens. Concurrent callers share one run. */
 export function runSubjectRestore(subject: TokenSubject, restore: () => Promise<void>): Promise<void> {
   const key = subjectKey(subject)
   const running = restores.get(key)

@@ -1,16 +1,16 @@
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
-/** Whose refresh token it is. */
+/** The owner of a refresh token. */
 export type TokenSubject =
   | { kind: 'connection'; connectionId: string }
-  /** An environment's own grant. The environment is reached through its parent. */
+  /** An environment, which has its own grant but is reached through its parent. */
   | { kind: 'environment'; parent: EnvironmentParentRef; environmentId: string }
 
 export function connectionSubject(connectionKey: string): TokenSubject {
   return { kind: 'connection', connectionId: connectionKey }
 }
 
-/** Names the subject's refresh token in memory and in the vault. */
+/** Returns the key of the subject's refresh token, both in memory and in the vault. */
 export function subjectKey(subject: TokenSubject): string {
   if (subject.kind === 'connection') return recordKey('refresh', subject.connectionId)
   const { parent, environmentId } = subject
@@ -18,7 +18,7 @@ export function subjectKey(subject: TokenSubject): string {
   return recordKey('environment', parent.kind, parentId, environmentId)
 }
 
-/** Where an environment's refresh token lay before environments could have another parent than a connection. */
+/** Returns the key that environments had when their parent could only be a connection. */
 export function formerEnvironmentKey(connectionId: string, environmentId: string): string {
   return recordKey('environment', connectionId, environmentId)
 }
@@ -27,7 +27,7 @@ export function accessTokenKey(connectionKey: string): string {
   return recordKey('access', connectionKey)
 }
 
-/** As JSON, so that no id can look like two. */
+/** Uses JSON, so that different parts can't result in the same key. */
 function recordKey(...parts: string[]): string {
   return JSON.stringify(parts)
 }

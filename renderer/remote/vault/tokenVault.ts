@@ -1,4 +1,4 @@
-/** Everything in the vault: the key, under `cryptoKey`, and tokens encrypted with it. */
+/** A record in the vault: either the encryption key, under `cryptoKey`, or an encrypted token. */
 export interface VaultRecord {
   key: string
   cryptoKey?: CryptoKey
@@ -8,7 +8,7 @@ export interface VaultRecord {
 
 const DATABASE = 'quorvane-token-vault'
 const STORE = 'records'
-/** For opening and for every transaction. */
+/** The time limit for opening the database, and for each transaction. */
 const TIME_LIMIT_MS = 5000
 
 type Handle = Promise<IDBDatabase>
@@ -18,8 +18,8 @@ type Deliver<T> = (result: T) => void
 const always: IsCurrent = () => true
 
 /**
- * The database in which all windows of this browser profile keep their tokens. Whatever fails takes the connection to
- * it down; the next call opens another one.
+ * The database in which all windows of this browser profile store their tokens. Any failure closes the
+ * connection, and the next call opens a new one.
  */
 export class TokenVault {
   #handle: Handle | undefined
@@ -65,7 +65,7 @@ export class TokenVault {
         }
         isSettled = true
         clearTimeout(timer)
-        // A newer client in another window can't change the database while we hold it open.
+        // Close the database when a newer client in another window has to upgrade it.
         database.onversionchange = () => {
           database.close()
           this.invalidate(handle)
@@ -79,7 +79,7 @@ export class TokenVault {
     return handle
   }
 
-  /** One request. `verb` goes into the text of its failure. */
+  /** Runs a single request. `verb` is part of the error message. */
   request<T>(
     mode: IDBTransactionMode,
     verb: string,
@@ -92,7 +92,7 @@ export class TokenVault {
     })
   }
 
-  /** Answers the record that is there in the end: another window may have put one first. */
+  /** Resolves with the record that is stored afterwards, which another window may have inserted first. */
   insertUnlessPresent(
     record: VaultRecord,
     isPresent: (existing: VaultRecord | undefined) => boolean,
@@ -108,7 +108,7 @@ export class TokenVault {
     })
   }
 
-  /** Resolves with what the body delivered, once all of it is stored. */
+  /** Resolves with the delivered result once the transaction is complete. */
   async transact<T>(
     mode: IDBTransactionMode,
     failureText: string,
@@ -136,7 +136,7 @@ export class TokenVault {
     this.invalidate(handle)
     handle?.then(
       (database) => database.close(),
-      () => undefined, // Never opened.
+      () => undefined, // It was never opened.
     )
   }
 }
@@ -159,12 +159,12 @@ function runTransaction<T>(
   return run.finally(() => clearTimeout(timer))
 }
 
-/** A transaction that has ended can't be aborted any more, and says so. */
+/** Aborting a finished transaction throws, which is ignored. */
 function abortQuietly(transaction: IDBTransaction | null | undefined): void {
   try {
     transaction?.abort()
   } catch {
-    // It has ended.
+    // The transaction has already ended.
   }
 }
 

@@ -5,12 +5,12 @@ import type { RefreshOutcome } from '../../runtime/client/tokenRefresh.ts'
 import { connectionSubject } from './tokenSubject.ts'
 import type { TokenOwner } from './tokenOwner.ts'
 
-// It brings half of the client along, which every window below would load anew.
+// This module imports a large part of the client, which every simulated window would load again.
 vi.mock('../../frame/telemetry/crashReporting.ts', () => ({ captureRendererException: vi.fn() }))
 
 const subject = connectionSubject('desk')
 
-/** Modules of their own over the same database and locks, like another tab of the page. */
+/** Simulates another tab, with its own modules but the same database and locks. */
 async function openWindow() {
   vi.resetModules()
   const tokens = await import('./vaultTokens.ts')
@@ -31,7 +31,7 @@ function session(refreshToken: string, accessToken = 'old'): TokenOwner {
   }
 }
 
-/** The browser's locks, for one page after another. */
+/** A replacement for the browser's locks, which the simulated tabs share. */
 function fakeLocks() {
   const tails = new Map<string, Promise<unknown>>()
   return {
@@ -100,7 +100,7 @@ it('writes only over what the writer has read', async () => {
 })
 
 describe('two tabs that refresh the same token', () => {
-  /** Takes each refresh token once, and refuses it ever after. */
+  /** A host that accepts each refresh token only once. */
   function strictHost() {
     let valid = 'r0'
     let count = 0
@@ -115,7 +115,7 @@ describe('two tabs that refresh the same token', () => {
     }
   }
 
-  /** As the host's client does it. */
+  /** Refreshes the tokens like the host's client does. */
   const refresh = (tab: Tab, owner: TokenOwner, host: ReturnType<typeof strictHost>) => {
     const refused = owner.current().accessToken
     return tab.runTokenRefreshExclusive(owner, async (): Promise<RefreshOutcome> => {
@@ -137,7 +137,7 @@ describe('two tabs that refresh the same token', () => {
     expect(one.current()).toEqual({ accessToken: 'a1', refreshToken: 'r1' })
     expect(other.current()).toEqual(one.current())
 
-    // And once more, from the tab that only took the tokens over.
+    // Refresh again, first from the tab that only adopted the tokens.
     await refresh(b, other, host)
     await refresh(a, one, host)
     expect(one.current()).toEqual({ accessToken: 'a2', refreshToken: 'r2' })

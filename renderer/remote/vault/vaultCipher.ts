@@ -1,15 +1,18 @@
 import { TokenVault, type VaultRecord } from './tokenVault.ts'
 
 /*
- * Tokens lie encrypted in the vault. The key is made once in each browser profile and can't be taken out of it, so a
- * copy of the database is worth nothing elsewhere.
+ * Encrypts the tokens in the vault. Each browser profile creates its own key, which can't be exported, so a
+ * copy of the database is useless elsewhere.
  */
 
 let keyInUse: Promise<CryptoKey> | undefined
 
 export const vault = new TokenVault(() => (keyInUse = undefined))
 
-/** A browser that forbids storage throws here, or has nothing. Its database fails only later, with what was to be kept. */
+/**
+ * Whether the browser blocks storage, in which case `localStorage` throws or is null. Its database would only
+ * fail later, when something has to be stored.
+ */
 export function isStorageForbidden(): boolean {
   try {
     return globalThis.localStorage === null
@@ -19,8 +22,8 @@ export function isStorageForbidden(): boolean {
 }
 
 /**
- * Pages over plain HTTP have no cryptography, and some browsers no database, or forbid all storage: tokens then live in
- * memory alone.
+ * Whether tokens can be stored. Pages over plain HTTP have no cryptography, and some browsers have no
+ * database or block all storage. Tokens are then only kept in memory.
  */
 export function isVaultUsable(): boolean {
   if (isStorageForbidden() || !globalThis.indexedDB) return false
@@ -30,7 +33,7 @@ export function isVaultUsable(): boolean {
 export const VAULT_KEY_RECORD = 'cryptoKey'
 const hasKey = (record: VaultRecord | undefined) => record?.cryptoKey !== undefined
 
-/** The profile's key, made now if there is none. */
+/** Returns the profile's key, creating it if necessary. */
 export async function vaultCryptoKey(isCurrent?: () => boolean): Promise<CryptoKey> {
   const stored = await vault.request('readonly', 'read', (store) => store.get(VAULT_KEY_RECORD), isCurrent)
   const known = (stored as VaultRecord | undefined)?.cryptoKey
@@ -39,7 +42,7 @@ export async function vaultCryptoKey(isCurrent?: () => boolean): Promise<CryptoK
     'encrypt',
     'decrypt',
   ])
-  // Another window may have stored its own meanwhile: then that one counts.
+  // If another window has stored a key in the meantime, that one is used.
   const inserted = await vault.insertUnlessPresent({ key: VAULT_KEY_RECORD, cryptoKey }, hasKey, isCurrent)
   if (!inserted.cryptoKey) throw new Error('Unable to read the token vault.')
   return inserted.cryptoKey

@@ -11,12 +11,12 @@ import {
 } from './vaultCipher.ts'
 
 /*
- * All windows of a browser profile share the vault, and a host may replace a refresh token each time it is used. So a
- * window writes a subject's refresh token only over the record that it read last; when another window was faster, it
- * takes that window's tokens instead.
+ * All windows of a browser profile share the vault, and a host may replace a refresh token each time it is
+ * used. So a window only replaces the record that it last read. If another window was faster, it adopts that
+ * window's tokens instead.
  */
 
-/** Tells one write of a refresh token from every other; null while there is none. */
+/** Identifies a single write of a refresh token. Null if none is stored. */
 export type RefreshSlot = string | null
 
 export type VaultTokens =
@@ -31,23 +31,23 @@ export type VaultTokens =
 
 export interface VaultCommit {
   subject: TokenSubject
-  /** What the writer read last. */
+  /** The slot that the writer last read. */
   expected: RefreshSlot
-  /** Without one the stored token goes. */
+  /** If undefined, the stored token is deleted. */
   refreshToken: string | undefined
   bearer?: { connectionKey: string; accessToken: string }
   isCurrent: () => boolean
-  /** For a new pairing: nothing that waits to be written matters any more. */
+  /** Set for a new pairing, which makes all pending writes obsolete. */
   supersedePendingWrites?: boolean
 }
 export type VaultCommitResult = 'committed' | 'conflict' | 'unavailable' | 'failed'
 
 interface SubjectWrites {
-  /** Settles when nothing waits to be written. Never rejects. */
+  /** Settles when no write is pending. Never rejects. */
   pending: Promise<unknown>
-  /** Raised by a new pairing: writes that were queued before it are dropped. */
+  /** Incremented by a new pairing, to drop the writes that were queued before it. */
   epoch: number
-  /** As last read or written here: the next write expects to find it. */
+  /** The slot that this window last read or wrote, and which its next write expects. */
   slot: RefreshSlot
   knownSlots: Set<RefreshSlot>
   needsRestore: boolean
@@ -55,7 +55,7 @@ interface SubjectWrites {
 
 const writesBySubject = new Map<string, SubjectWrites>()
 
-/** The text of a record; nothing when there is none or it can't be read. */
+/** Returns the text of a record, or undefined if it doesn't exist or can't be read. */
 export async function readVaultText(key: string): Promise<string | undefined> {
   if (!isVaultUsable()) return undefined
   try {
@@ -69,7 +69,7 @@ export async function readVaultText(key: string): Promise<string | undefined> {
   }
 }
 
-/** A subject's refresh token and, when asked for, a connection's access token. Never rejects. */
+/** Reads a subject's refresh token and, if requested, a connection's access token. Never rejects. */
 export async function readVaultTokens(
   subject: TokenSubject,
   bearerConnectionKey?: string,
@@ -91,7 +91,7 @@ export async function readVaultTokens(
   }
 }
 
-/** For a new pairing, which doesn't care for the token that it replaces. Never rejects. */
+/** Reads only the slot, for writers that replace the token without needing it. Never rejects. */
 export async function readRefreshSlot(
   subject: TokenSubject,
 ): Promise<{ status: 'ok'; refreshSlot: RefreshSlot } | { status: 'unavailable' } | { status: 'failed' }> {
@@ -104,7 +104,7 @@ export async function readRefreshSlot(
   }
 }
 
-/** Writes a subject's tokens if the vault still holds what the writer expects. Never rejects. */
+/** Writes a subject's tokens if the vault still contains the expected slot. Never rejects. */
 export function commitVaultTokens(commit: VaultCommit): Promise<VaultCommitResult> {
   const writes = writesOf(commit.subject)
   const { epoch, pending } = writes
@@ -115,12 +115,12 @@ export function commitVaultTokens(commit: VaultCommit): Promise<VaultCommitResul
   return run
 }
 
-/** Removes a subject's refresh token, whoever wrote it. Never rejects. */
+/** Deletes a subject's refresh token, even if another window wrote it. Never rejects. */
 export async function deleteRefreshTokenFromVault(subject: TokenSubject): Promise<void> {
   await replaceRefreshToken(subject, undefined)
 }
 
-/** Answers whether the token is stored. Never rejects. */
+/** Resolves with whether the token was stored. Never rejects. */
 export async function writeRefreshTokenToVault(
   subject: TokenSubject,
   refreshToken: string,
@@ -142,22 +142,22 @@ export async function awaitSubjectWrites(subject: TokenSubject): Promise<void> {
   await writesOf(subject).pending
 }
 
-/** The last read of the subject's tokens failed: what is in memory may be out of date. */
+/** Whether the last read of the subject's tokens failed, so that those in memory may be outdated. */
 export function subjectNeedsRestore(subject: TokenSubject): boolean {
   return writesOf(subject).needsRestore
 }
 
-/** What the vault holds as far as this window knows. */
+/** Returns the slot that the vault contains as far as this window knows. */
 export function knownRefreshSlot(subject: TokenSubject): RefreshSlot {
   return writesOf(subject).slot
 }
 
-/** Whether this window has read or written it before: then it holds nothing new. */
+/** Whether this window has already read or written the slot, so that it contains nothing new. */
 export function isKnownSlot(subject: TokenSubject, slot: RefreshSlot): boolean {
   return writesOf(subject).knownSlots.has(slot)
 }
 
-/** The window is up to date with what it read: its next write may replace it. */
+/** Marks a slot as read, so that the next write may replace it. */
 export function noteRefreshSlot(subject: TokenSubject, slot: RefreshSlot): void {
   const writes = writesOf(subject)
   writes.knownSlots.add(slot)
@@ -211,7 +211,7 @@ function readRecords(keys: readonly string[]): Promise<(VaultRecord | undefined)
         const read = store.get(key) as IDBRequest<VaultRecord | undefined>
         read.onsuccess = () => {
           records[index] = read.result
-          // Requests of one transaction are answered in order.
+          // Requests of a transaction complete in order, so this is the last one.
           if (index === keys.length - 1) deliver(records)
         }
       }

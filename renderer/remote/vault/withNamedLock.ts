@@ -1,17 +1,17 @@
-/** A window that the system has put to sleep may hold a lock for hours. */
+/** A window that the system has suspended may hold a lock for hours. */
 const LONGEST_WAIT_MS = 15_000
 
 const tails = new Map<string, Promise<unknown>>()
 
 /**
- * Runs tasks of one name one after another, in this window and, where the browser can do that, in all of them. Another
- * window's lock is waited for only so long, so what depends on it must still check what it overwrites.
+ * Runs tasks with the same name one after another, in this window and, if the browser supports that, in all
+ * others. The wait for another window's lock is limited, so tasks still have to check what they overwrite.
  */
 export function withNamedLock<Result>(name: string, task: () => Promise<Result>): Promise<Result> {
   const run = (tails.get(name) ?? Promise.resolve()).then(() => acrossWindows(name, task))
   const tail = run.then(
     () => undefined,
-    () => undefined, // The caller hears of it.
+    () => undefined, // The caller receives the error.
   )
   tails.set(name, tail)
   void tail.then(() => {
@@ -21,7 +21,7 @@ export function withNamedLock<Result>(name: string, task: () => Promise<Result>)
 }
 
 async function acrossWindows<Result>(name: string, task: () => Promise<Result>): Promise<Result> {
-  // Absent on pages over plain HTTP.
+  // Undefined on pages over plain HTTP.
   const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
   if (!locks) return task()
   const giveUp = new AbortController()
