@@ -27,7 +27,10 @@ export const deriveThemePreset = ({ id, label, light, dark }: ThemePreset): Deri
 
 const derived = new Map<string, DerivedThemePreset>()
 
-/** Derived when first asked for: a window starts with one of them, and all would hold up its first paint. */
+/**
+ * Derived on first use. A window starts with one preset, and deriving all of them would delay its first
+ * paint.
+ */
 function builtInPreset(id: string): DerivedThemePreset | undefined {
   const preset = derived.has(id) ? undefined : THEME_PRESETS.find((one) => one.id === id)
   if (preset) derived.set(id, deriveThemePreset(preset))
@@ -36,10 +39,10 @@ function builtInPreset(id: string): DerivedThemePreset | undefined {
 
 const defaultPreset = () => builtInPreset('default')!
 
-/** Settings written under the product's former name still hold this id. */
+/** Former ids that stored settings may still contain. */
 const FORMER_IDS: Record<string, string> = { 'embervale-legacy': 'quorvane-legacy' }
 
-/** A user's own theme wins over a built-in one; an unknown id means the default. */
+/** A custom theme takes precedence over a built-in one. An unknown id selects the default. */
 export function resolveThemePreset(
   presetId: string,
   customThemes: readonly CustomTheme[] = [],
@@ -49,7 +52,10 @@ export function resolveThemePreset(
   return builtInPreset(FORMER_IDS[presetId] ?? presetId) ?? defaultPreset()
 }
 
-/** Sets the preset's colours on an element, or removes them all where the style sheet's own ones apply. */
+/**
+ * Sets the preset's colours on an element. For the default preset, removes them instead, so that those of the
+ * style sheet apply.
+ */
 export function applyThemePreset(
   element: HTMLElement,
   appearance: ThemeAppearance,
@@ -64,7 +70,7 @@ export function applyThemePreset(
   }
 }
 
-/** Remembers the background for the next start, which paints before any module runs. */
+/** Stores the background for the next start, which paints before any module runs. */
 export function writeBootThemeCache(
   appearance: ThemeAppearance,
   presetId: string,
@@ -74,7 +80,7 @@ export function writeBootThemeCache(
   try {
     localStorage.setItem('quorvane-boot', JSON.stringify({ appearance, bg }))
   } catch {
-    // Storage refused: the next start begins dark and changes once the settings are read.
+    // Storage is blocked: the next start is dark until the settings are read.
   }
 }
 
@@ -91,7 +97,7 @@ export function resolveThemeAppearance(mode: ThemeMode, prefersDark: boolean): T
   return prefersDark ? 'dark' : 'light'
 }
 
-/** Puts a theme on the page's root element: its marks and its colours. */
+/** Applies a theme to the page's root element: its attributes and its colours. */
 export function markTheme(
   root: HTMLElement,
   appearance: ThemeAppearance,
@@ -103,7 +109,7 @@ export function markTheme(
   root.dataset.theme = appearance
   root.dataset.themePreset = presetId
   applyThemePreset(root, appearance, presetId, customThemes)
-  // Phones paint the bars around the page in this colour.
+  // Phones use this colour for the bars around the page.
   const background = resolveThemePreset(presetId, customThemes)[appearance]['--background']
   root.querySelector('meta[name="theme-color"]')?.setAttribute('content', background)
 }
@@ -111,7 +117,7 @@ export function markTheme(
 /** Applies the theme of the last session, before the first render. */
 export function applyStoredAppTheme(): void {
   const settings = readSettingsCopy()
-  // Without a copy the page stays as the inline scripts have painted it.
+  // Without stored settings, the page stays as the inline scripts have painted it.
   if (!isRecord(settings)) return
   const { themeMode, themePreset, customThemes } = settings
   const mode = themeMode === 'light' || themeMode === 'system' ? themeMode : 'dark'

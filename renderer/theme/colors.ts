@@ -40,7 +40,7 @@ export function mixColors(a: string, b: string, fraction: number): string {
 
 interface ContrastTarget {
   color: string
-  /** The lowest contrast ratio that the result may have on this colour. */
+  /** The minimum contrast ratio of the result on this colour. */
   floor: number
 }
 
@@ -51,8 +51,8 @@ interface FractionRange {
 }
 
 /**
- * The faintest mix of a text colour that is still readable on every target: muted text stays as quiet as each
- * theme allows.
+ * Returns the mix with the lowest contrast that is still readable on every target, so that muted text is as
+ * unobtrusive as each theme allows.
  */
 export function findReadableMix(
   foreground: string,
@@ -60,7 +60,8 @@ export function findReadableMix(
   { min, max, step = 0.01 }: FractionRange,
 ): { color: string; fraction: number } {
   const mixAt = (fraction: number) => mixColors(foreground, targets[0].color, fraction)
-  // Every window computes this before its first paint, in up to a hundred steps.
+  // Computed in advance, because the loop has up to a hundred steps and every window runs it before its first
+  // paint.
   const limits = targets.map(({ color, floor }) => ({ luminance: relativeLuminance(color), floor }))
   for (let count = 0; min + count * step <= max + 1e-9; count++) {
     const fraction = min + count * step

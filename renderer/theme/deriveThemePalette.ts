@@ -34,13 +34,13 @@ export const THEME_VARIABLES = [
 
 export type ThemeVariables = Record<(typeof THEME_VARIABLES)[number], string>
 
-/** Lets `percent` of a colour stand over another one. */
+/** Mixes `percent` of a colour with the base colour. */
 const over = (color: string, percent: number, base: string) =>
   `color-mix(in oklab, ${color} ${percent}%, ${base} ${Math.round((100 - percent) * 10) / 10}%)`
 
 const fade = (color: string, percent: number) => `color-mix(in oklab, ${color} ${percent}%, transparent)`
 
-/** Works out every colour of the interface from the few that a theme names. */
+/** Derives every colour of the interface from the few that a theme defines. */
 export function deriveThemePalette(palette: ThemePalette, appearance: ThemeAppearance): ThemeVariables {
   const { bg, surface, fg, accent, accentFg, border } = palette
   const isDark = appearance === 'dark'

@@ -7,7 +7,7 @@ export interface ThemePreset {
   dark: ThemePalette
 }
 
-/** A palette in one line: the order is that of the named colours below. */
+/** Parses a palette. The header above the default theme names the colours in their order. */
 function palette(colors: string, content?: string): ThemePalette {
   const [bg = '', surface = '', fg = '', accent = '', accentFg = '', border = '', sidebar] = colors.split(' ')
   return { bg, surface, fg, accent, accentFg, border, sidebar, ...(content && { content }) }
