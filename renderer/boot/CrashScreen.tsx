@@ -9,12 +9,15 @@ import { callHost } from '../runtime/bridge.ts'
 import { type CrashReport, formatCrashReport } from './crashReport.ts'
 import { CRASH_TITLES } from './crashTitles.ts'
 
-/** Replaces the whole interface after a failure that it can't recover from. Needs no provider and no store. */
+/**
+ * Replaces the whole interface after a failure from which it can't recover. Works without any provider or
+ * store.
+ */
 export function CrashScreen({ report }: { report: CrashReport }) {
   const [copied, setCopied] = useState<boolean>()
   const text = formatCrashReport(report)
 
-  // A window whose host never came up has no bridge to ask.
+  // If the host has never started, the window has no bridge, and the call fails.
   const reload = () => callHost('reloadRenderer').catch(() => location.reload())
   const copy = () =>
     copyText(text).then(

@@ -5,11 +5,11 @@ import { recoverFromStaleBuild } from './staleBuild.ts'
 
 interface State {
   report?: CrashReport
-  /** The page is about to load a newer build: nothing is worth showing any more. */
+  /** Whether the page is about to load a newer build. Nothing needs to be shown until then. */
   isReloading?: boolean
 }
 
-/** Turns a failure to render the interface into the crash screen. The render root reports the error. */
+/** Shows the crash screen if the interface can't be rendered. The render root reports the error. */
 export class RendererErrorBoundary extends Component<{ children: ReactNode }, State> {
   override state: State = {}
 

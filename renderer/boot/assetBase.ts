@@ -1,4 +1,7 @@
-/** Where the build's files lie: at the site's root if the served page says so, else beside the page. */
+/**
+ * The base path of the build's files: the root of the site if the served page declares it, otherwise the
+ * page's folder.
+ */
 export function buildAssetBase(): '/' | './' {
   const isServed = location.protocol === 'http:' || location.protocol === 'https:'
   const meta = document.head.querySelector<HTMLMetaElement>('meta[name="quorvane-build-asset-base"]')

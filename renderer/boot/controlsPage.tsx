@@ -47,8 +47,9 @@ import { buildCrashReport } from './crashReport.ts'
 import { CrashScreen } from './CrashScreen.tsx'
 
 /*
- * Every shared control with its states on one page, for development: /controls.html. The address chooses the
- * theme, so that screenshots can be compared: ?theme=light&preset=nord. With ?crash it is the crash screen.
+ * Shows every shared control in all its states on one page, for development: /controls.html. The query
+ * selects the theme, so that screenshots can be compared: ?theme=light&preset=nord. With ?crash, it shows the
+ * crash screen.
  */
 
 const query = new URLSearchParams(location.search)

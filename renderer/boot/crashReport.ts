@@ -63,7 +63,7 @@ export function formatCrashReport(report: CrashReport): string {
   ].join('\n')
 }
 
-/** Without query and fragment: until pairing has succeeded, the fragment holds the credential. */
+/** Without query and fragment. Until pairing has succeeded, the fragment contains the credential. */
 const pageAddress = () => (typeof location === 'undefined' ? '' : `${location.origin}${location.pathname}`)
 
 function hostFacts(): Partial<CrashReport> {
@@ -94,11 +94,11 @@ function valueText(value: unknown): string {
   try {
     return JSON.stringify(value, null, 2) ?? Object.prototype.toString.call(value)
   } catch {
-    return Object.prototype.toString.call(value) // Values that refer to themselves have no JSON.
+    return Object.prototype.toString.call(value) // JSON can't represent circular values.
   }
 }
 
-/** People paste reports into public places. */
+/** Removes URL queries and credentials, because people paste reports into public places. */
 function withoutSecrets(text: string): string {
   return text
     .replace(/\b((?:https?|wss?):\/\/[^\s?#)'"<>]*)[?#][^\s)'"<>]*?(?=(?::\d+){0,2}(?:[\s)'"<>]|$))/gi, '$1')

@@ -23,7 +23,7 @@ import { type DraftContent, isEmptyDraft } from '../state/drafts/draftContent.ts
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../state/drafts/getComposerDraftStore.ts'
 import { webStorage } from '../state/persistence/webStorage.ts'
 
-/** Tells the user of unsent text that this browser can't keep. */
+/** Warns the user if this browser can't store unsent text. */
 export function watchUnsavedDrafts(): void {
   let told: string | undefined
   window.addEventListener(DRAFT_SAVE_FAILED_EVENT, () => {
@@ -37,8 +37,8 @@ export function watchUnsavedDrafts(): void {
 type StoredDrafts = Record<DraftOwnerKind, Record<string, DraftContent>>
 
 /**
- * Settles what earlier sessions left unfinished, before composers show their drafts. What remains afterwards is offered
- * to the user. Never fails: the window starts with the drafts it could read.
+ * Completes what earlier sessions left unfinished, before composers show their drafts. What remains
+ * afterwards is offered to the user. Never fails: the window starts with the drafts that it could read.
  */
 export async function initializeClientDraftRecovery(): Promise<void> {
   let isKept = webStorage() !== undefined
@@ -51,7 +51,7 @@ export async function initializeClientDraftRecovery(): Promise<void> {
   if (!isKept) onFirstWords(() => window.dispatchEvent(new Event(DRAFT_SAVE_FAILED_EVENT)))
 }
 
-/** Where nothing is written, nothing can be lost. */
+/** Calls `tell` as soon as there is a draft with content. Until then, nothing can be lost. */
 function onFirstWords(tell: () => void): void {
   const hasWords = ({ draftContents, threadDraftContents }: ReturnType<typeof useAppStore.getState>) =>
     [draftContents, threadDraftContents].some((drafts) =>
@@ -85,7 +85,7 @@ async function settleSubmissions(drafts: StoredDrafts): Promise<void> {
   for (const submission of submissions) {
     if (!isLive(submission) && isObsolete(submission, drafts)) await discardClientSubmission(submission.id)
   }
-  ignoreFailure(reclaimAllClientDraftAssets()) // Tried again at the next start.
+  ignoreFailure(reclaimAllClientDraftAssets()) // Retried at the next start.
 }
 
 function clearDraft(scope: string) {
@@ -95,13 +95,16 @@ function clearDraft(scope: string) {
   if (owner?.kind === 'thread') clearThreadDraftContent(owner.id)
 }
 
-/** Whether the user loses nothing with the record: the text stands in a draft, or went to a host. */
+/**
+ * Whether the record can be deleted without losing the user's text: a draft contains the text, or it was sent
+ * to a host.
+ */
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)
-  // A retirement that did not happen above is left for a later start.
+  // Accepted submissions that couldn't be completed above are left for a later start.
   if (state === 'accepted' || !owner) return false
-  // A launch takes its draft along only when it goes out.
+  // A launch only clears its draft when it is sent, so the draft still has the text.
   if (owner.kind === 'project' && !isLocalCheckpoint(submission) && state === 'prepared') return true
   if (state !== 'failed' && state !== 'prepared') return false
   const draft = drafts[owner.kind === 'project' ? 'project' : 'thread'][owner.id]

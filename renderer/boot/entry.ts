@@ -5,8 +5,9 @@ import { isChatSidebarSurface } from '../runtime/hostObjects.ts'
 import { initializeClientSurface } from '../runtime/values/viewport.ts'
 
 /*
- * The first module of every window. It finds out how this window reaches a host, installs one client runtime and one
- * host bridge for that, and only then loads the rest: stores and screens read the runtime while they load.
+ * The first module of every window. It determines how this window reaches a host, and installs a client
+ * runtime and a host bridge for that. Only then does it load the rest, because stores and screens read the
+ * runtime while they load.
  */
 
 initializeClientSurface()
@@ -25,15 +26,16 @@ const starting = import('./start.tsx')
 
 if (globalThis.quorvaneHost) await starting
 else {
-  // Fetched meanwhile, so that pairing goes on while the window renders for the first time.
+  // Loaded in parallel, so that pairing can continue while the window renders for the first time.
   const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
-  const consume = () => ignoreFailure(consumePairingLink(location.href)) // Tells the user itself.
+  const consume = () => ignoreFailure(consumePairingLink(location.href)) // Reports failures itself.
   consume()
-  // A link that is put into the address of an open page loads nothing anew.
+  // If the user opens a pairing link in a page that is already open, only the hash changes and nothing
+  // reloads.
   addEventListener('hashchange', consume)
   if (!isChatSidebarSurface()) {
     const { registerCanonicalServiceWorker } = await import('./offline/registerServiceWorker.ts')
-    ignoreFailure(registerCanonicalServiceWorker()) // Without it the page only needs a connection.
+    ignoreFailure(registerCanonicalServiceWorker()) // Only needed offline.
   }
 }
 
@@ -46,7 +48,7 @@ async function startDesktopWindow(host: HostObject) {
   globalThis.quorvane = readBridge()
 }
 
-/** The window belongs to a standalone server, which it reaches like a paired host. */
+/** For a window with a standalone server, which it reaches like a paired host. */
 async function startAttachedWindow(host: HostObject, attach: unknown) {
   const { installAttachedDesktopRuntime } = await import('../runtime/startup.ts')
   installAttachedDesktopRuntime(host, attach)
@@ -59,7 +61,7 @@ async function startAttachedWindow(host: HostObject, attach: unknown) {
     await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
     await ensureStandaloneOwner(attach)
   } catch {
-    // The window works with what its stores hold, and the server stays in the list of hosts.
+    // The window works with what its stores contain, and the server stays in the list of hosts.
   }
 }
 
@@ -76,7 +78,7 @@ async function startManagedWindow(host: HostObject) {
   installManagedRootCatalogRuntime()
   installManagedExperimentAuthorityRuntime()
   const { startManagedLoopback } = await import('../runtime/managed/discovery.ts')
-  ignoreFailure(startManagedLoopback()) // Tries again by itself.
+  ignoreFailure(startManagedLoopback()) // Retries automatically.
 }
 
 async function startBrowserClient() {

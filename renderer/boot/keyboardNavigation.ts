@@ -20,8 +20,8 @@ const isPlainKey = (event: KeyboardEvent) =>
   !event.isComposing && !event.metaKey && !event.ctrlKey && !event.altKey
 
 /**
- * Marks the page while the user moves about by keys, so that styles can show where the focus is. Arrows and Tab in a
- * text field count only when they lead out of it.
+ * Marks the page while the user navigates with the keyboard, so that styles can show the focus. In a text
+ * field, arrows and Tab only count if they move the focus out of it.
  */
 export function trackKeyboardNavigation(): void {
   const mark = (isOn: boolean) => document.documentElement.toggleAttribute('data-keyboard-navigation', isOn)
@@ -54,7 +54,7 @@ export function trackKeyboardNavigation(): void {
 
   window.addEventListener('keydown', (event) => {
     if (event.key !== 'Tab' || !isPlainKey(event) || !isTextEntry(event.target)) return
-    // A field may use Tab itself, to indent for example.
+    // The field may handle Tab itself, for example to indent.
     if (!event.defaultPrevented || document.activeElement !== event.target) mark(true)
   })
 }

@@ -6,25 +6,25 @@ import type { EnvironmentParentRef } from '../runtime/managed/authority.ts'
 type ManagedParent = Extract<EnvironmentParentRef, { kind: 'managed' }>
 
 /*
- * Environments of a desktop's machine are reached through that desktop's own back end. When the back end goes away or
- * another one takes its place, their connections end; when it is ready, they are opened again.
+ * Environments on a desktop's machine are reached through that desktop's own back end. If the back end goes
+ * away or is replaced, their connections are closed. Once it is ready, they are opened again.
  */
 
 let isWatching = false
 let lastParent: ManagedParent | undefined
 
-/** Follows the back end of a managed window, for the life of the page. */
+/** Follows the back end of a managed window for as long as the page is open. */
 export async function watchManagedAuthority(): Promise<void> {
   if (isWatching) return
   isWatching = true
   const { subscribeManagedAuthorityStatus } = await import('../runtime/managed/authority.ts')
   subscribeManagedAuthorityStatus(() => {
-    // The next change runs it again, and the servers reconnect by themselves as well.
+    // The next status change runs this again, and the servers also reconnect automatically.
     syncManagedEnvironmentServers().catch(() => undefined)
   })
 }
 
-/** Brings the paired environments in line with the state of the window's own back end. */
+/** Disconnects or reconnects the paired environments, depending on the state of the window's own back end. */
 export async function syncManagedEnvironmentServers(): Promise<void> {
   const [{ useRemoteServersStore }, { getManagedAuthorityStatus }, { disposeEnvironmentSessionsOf }] =
     await Promise.all([
@@ -46,7 +46,7 @@ export async function syncManagedEnvironmentServers(): Promise<void> {
   if (!parent || parent.hostDesktopId === formerParent?.hostDesktopId) return
   const { servers, reconnectServer } = useRemoteServersStore.getState()
   for (const server of serversBelow(servers, parent)) {
-    // The store goes on trying by itself.
+    // The store keeps retrying.
     reconnectServer(remoteServerConnectionKey(server)).catch(() => undefined)
   }
 }
@@ -59,7 +59,7 @@ const serversBelow = (servers: readonly RemoteServer[], { hostDesktopId }: Manag
       transport.parent.hostDesktopId === hostDesktopId,
   )
 
-/** The same record when no server was connected. */
+/** Returns the same record if no server was connected. */
 function markOffline(
   runtime: RemoteServersState['runtime'],
   servers: readonly RemoteServer[],

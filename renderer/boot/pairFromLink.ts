@@ -15,14 +15,14 @@ import { useRemoteServersStore } from '../remote/servers/store.ts'
 import type { RemoteServer } from '../remote/servers/types.ts'
 import { RemoteRequestError } from '../runtime/client/errors.ts'
 
-/** Links that this page has paired with, or is pairing with. A failed attempt frees its link again. */
+/** Links with which this page has paired or is pairing. If an attempt fails, its link is removed. */
 const consumedPairingFingerprints = new Set<string>()
 
 const endpointOf = ({ host, url }: PairingLink) => host ?? url.origin
 
 /**
- * Pairs with the host that a link names, and takes the link out of the page's address. Nothing when the address holds
- * no link, or one that was used already.
+ * Pairs with the host that a link names, and removes the link from the page's address. Returns undefined if
+ * the address contains no link, or one that was already used.
  */
 export async function pairFromPairingLink(address: string): Promise<RemoteServer | undefined> {
   const link = parsePairingLink(address)
@@ -33,7 +33,7 @@ export async function pairFromPairingLink(address: string): Promise<RemoteServer
   try {
     const { pairServer } = useRemoteServersStore.getState()
     const endpoint = normalizePairingEndpoint(link.host ?? link.url.href)
-    // The store takes credential and certificate fingerprint out of the whole address.
+    // The store reads the credential and the certificate's fingerprint from the complete address.
     const server = await pairServer({ endpoint, token: address })
     history.replaceState(null, '', '/')
     return server
@@ -43,11 +43,11 @@ export async function pairFromPairingLink(address: string): Promise<RemoteServer
   }
 }
 
-/** Uses a pairing link in the page's address, and tells the user how it went. */
+/** Pairs if the page's address contains a pairing link, and shows the user the result. */
 export async function consumePairingLink(address: string): Promise<void> {
   const link = parsePairingLink(address)
   if (!link) return
-  // Anybody can send a link to this page that names a host of their own.
+  // Ask first, because anybody can send the user a link to this page that names another host.
   if (endpointOrigin(link) === location.origin) await pairWithFeedback(address)
   else askBeforePairing(address, link)
 }
@@ -56,7 +56,7 @@ function endpointOrigin(link: PairingLink): string {
   try {
     return new URL(normalizePairingEndpoint(endpointOf(link))).origin
   } catch {
-    return '' // Not an address at all: the user is asked, and pairing then says what is wrong.
+    return '' // Invalid address: the user is asked, and pairing then reports the error.
   }
 }
 
@@ -66,7 +66,7 @@ function askBeforePairing(address: string, link: PairingLink) {
       host: endpointOf(link),
     }),
     {
-      // Pair with …?
+      // Shown until the user answers or closes it.
       timeout: 0,
       actionProps: { children: t('Pair'), onPress: () => void pairWithFeedback(address) },
     },
@@ -81,7 +81,7 @@ async function pairWithFeedback(address: string): Promise<void> {
     toast.success(t('Connected'))
   } catch (error) {
     const isRefused = error instanceof RemoteRequestError && error.status === 401
-    // A link that the host refused once is refused for ever, also after a reload.
+    // If the host has rejected a link, it will always reject it, so don't try it again after a reload.
     if (isRefused) history.replaceState(null, '', '/')
     if (isRefused && (await isConnectedWith(address))) return
     tellFailure('pairing', translateErrorMessage(error), {
@@ -94,7 +94,10 @@ async function pairWithFeedback(address: string): Promise<void> {
   }
 }
 
-/** Links work once. Who opens one again, from the browser's history perhaps, only wants to get back in. */
+/**
+ * Whether this page is already connected to the host of a link. Links only work once, but users may open one
+ * again, for example from the browser's history, just to get back in.
+ */
 async function isConnectedWith(address: string): Promise<boolean> {
   await useRemoteServersStore.getState().connectAll()
   const { servers, runtime } = useRemoteServersStore.getState()

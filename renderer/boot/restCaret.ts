@@ -2,8 +2,8 @@ const REST_AFTER_MS = 10_000
 const FIELDS = 'input, textarea, [contenteditable]'
 
 /**
- * With each blink of the caret a browser composes the whole window anew, which is most of what an idle one costs. As in
- * many other programs it stays lit once nobody has typed for a while.
+ * Stops the caret from blinking once the user hasn't typed for a while, as many other programs do. With each
+ * blink, the browser composites the whole window again, which is most of the work of an idle one.
  */
 export function restCaret(): void {
   let resting: HTMLElement | undefined

@@ -12,8 +12,8 @@ const SHORTEST_INTERVAL_MS = 60_000
 let isReloading = false
 
 /**
- * Whether somebody wanted code that did not come, in a page that is served. Mostly the host is away: then it comes when
- * it is wanted again. The boot screen finds out whether another build is served.
+ * Whether code of a served page couldn't be loaded. Usually the host is just unreachable, and the code loads
+ * when it is needed again. The boot screen checks whether the host serves another build.
  */
 export function isMissingCode(failure: unknown): boolean {
   if (globalThis.quorvaneHost) return false
@@ -22,21 +22,21 @@ export function isMissingCode(failure: unknown): boolean {
 }
 
 /**
- * Reloads the page when a failure comes from a newer deployment, at most once a minute. True when a reload is under
- * way: the failure must not be shown then.
+ * Reloads the page if a failure comes from a newer deployment, at most once a minute. Returns whether a
+ * reload is in progress, in which case the failure must not be shown.
  */
 export function recoverFromStaleBuild(failure: unknown): boolean {
   if (isReloading) return true
   if (!isMissingCode(failure)) return false
   const request = new CustomEvent('quorvane:recover-stale-build', { cancelable: true })
-  // The boot screen, where the page has one, takes the recovery over by cancelling.
+  // If the page has a boot screen, that cancels the event and takes over the recovery.
   if (!window.dispatchEvent(request)) {
     isReloading = true
     return true
   }
   if (!markReload()) return false
   isReloading = true
-  // A host that is away fails with the same words.
+  // An unreachable host causes the same error.
   void whenPageIsServed().then(() => location.reload())
   return true
 }
@@ -48,6 +48,6 @@ function markReload(): boolean {
     sessionStorage.setItem(RELOAD_MARK, String(Date.now()))
     return true
   } catch {
-    return false // Without a mark the page might reload for ever.
+    return false // Without the mark, the page could reload endlessly.
   }
 }

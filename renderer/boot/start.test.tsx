@@ -50,7 +50,7 @@ it('tells what nobody caught beside what stands, but not the noise of browsers',
       }),
     )
   expect(reject(new DOMException('Transition was skipped', 'AbortError'))).toBe(false)
-  // The host is away, and the interface still works.
+  // The host is unreachable, but the interface still works.
   expect(reject(new Error('Failed to fetch dynamically imported module: https://host/assets/a.js'))).toBe(
     false,
   )

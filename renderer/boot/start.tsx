@@ -21,8 +21,8 @@ import { trackWindowAttention } from './windowAttention.ts'
 import { watchWindowErrors } from './windowErrors.ts'
 
 /*
- * Prepares the document and renders the window's interface. Runs once the entry module has installed the client
- * runtime; everything happens while this module is evaluated.
+ * Prepares the document and renders the window's interface. Everything happens while this module is
+ * evaluated, after the entry module has installed the client runtime.
  */
 
 trackWindowAttention()
@@ -45,7 +45,10 @@ startFolders()
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
-/** It only ever moves on: the app never returns over a crash, and a crash screen that failed is not tried again. */
+/**
+ * Only moves forward: the app never replaces a crash screen, and a crash screen that has failed isn't shown
+ * again.
+ */
 let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 
 watchWindowErrors(({ kind, thrown, source }) => {
@@ -89,7 +92,8 @@ async function renderApp() {
     )
   }
   draw()
-  // Texts are read while drawing, so a new language needs no more than that all is drawn anew. Nothing is mounted anew.
+  // Texts are looked up while rendering, so a new language only requires another render. Nothing is
+  // remounted.
   i18n.on('change', draw)
 }
 

@@ -13,9 +13,9 @@ import { askAfterRefusal, callHost, readBridge } from '../runtime/bridge.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 
 /**
- * Joins the folders of the client, before anything renders. A lower folder declares in its `ports.ts` what it needs of
- * higher ones; each higher folder hands down what it has in one function, which gets its line here. A port that nobody
- * fills stands for a window without that feature.
+ * Connects the folders of the client before anything renders. A lower folder declares in its `ports.ts` what
+ * it needs from higher ones. Each higher folder provides this in one function, which is called here. If a
+ * port isn't set, the window doesn't have that feature.
  */
 export function startFolders(): void {
   settingsPorts.settingsHost = {
@@ -31,10 +31,11 @@ export function startFolders(): void {
   keepUnsavedText()
   askAfterRefusal(agreeToPrograms)
 
-  // These begin to work at once, so all ports are filled by now. Settings keep their defaults until they are read.
+  // These start working immediately, so all ports must be set before. Settings have their defaults until they
+  // are read.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
-  // One window is enough.
+  // Only one window has to do this.
   if ((readBridge()?.windowKind ?? 'main') === 'main') {
     ignoreFailure(
       import('../extensions/memory/sync/startMemorySyncScheduler.ts').then((memory) =>

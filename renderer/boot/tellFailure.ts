@@ -4,10 +4,16 @@ import { copyText } from '../frame/util/copyText.ts'
 import { type CrashReport, formatCrashReport } from './crashReport.ts'
 import { CRASH_TITLES } from './crashTitles.ts'
 
-/** What repeats, as in a timer, is told once until its note is closed. */
+/**
+ * The failures that are currently shown. One that repeats, for example in a timer, is only reported again
+ * after the user has closed its toast.
+ */
 const told = new Set<string>()
 
-/** A failure that nobody caught, in a window that stands: what was begun may not have happened, all else goes on. */
+/**
+ * Reports an uncaught failure while the interface still works. The action that failed may be incomplete, but
+ * everything else continues.
+ */
 export function tellFailure(report: CrashReport): void {
   const { kind, message } = report
   if (told.has(message)) return

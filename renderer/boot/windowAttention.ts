@@ -1,4 +1,4 @@
-/** Marks the page while nobody looks at it: styles then pause what only decorates. */
+/** Marks the page while it is hidden or unfocused, so that styles can pause decorative animations. */
 export function trackWindowAttention(): void {
   const root = document.documentElement
   const update = () => {

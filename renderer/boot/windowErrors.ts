@@ -7,7 +7,7 @@ const RESIZE_OBSERVER_NOISE = [
   'ResizeObserver loop limit exceeded',
 ]
 
-/** Errors that browsers raise on their own and that mean nothing to the page. */
+/** Whether the browser itself raised the error, and it means nothing to the page. */
 export function isBenignError({ error, message, filename, lineno, colno }: ErrorEvent): boolean {
   const isOpaque = /^Script error\.?$/.test(message) && !error && !filename && lineno === 0 && colno === 0
   return (
@@ -23,7 +23,7 @@ export function isConsoleError({ error, filename }: ErrorEvent): boolean {
   return calls.length > 0 && calls.every((call) => /^\s*at <anonymous>:\d+:\d+\s*$/.test(call))
 }
 
-/** View transitions reject when a newer one takes over. */
+/** Whether a view transition has rejected because a newer one replaced it. */
 export function isAbortedViewTransition(reason: unknown): boolean {
   const { name, message } = (typeof reason === 'object' && reason !== null ? reason : {}) as Partial<Error>
   return (
@@ -34,16 +34,20 @@ export function isAbortedViewTransition(reason: unknown): boolean {
 
 const EXTENSION_CODE = /(?:^|[^a-z-])(?:chrome|moz|ms-browser|safari(?:-web)?)-extension:\/\//
 
-/** Extensions of the browser run in our page. Their failures are none of ours, and what they throw crosses our window. */
+/**
+ * Whether the error comes from a browser extension. Extensions run in the page, and the page's window also
+ * gets their errors.
+ */
 export function isFromExtension(thrown: unknown, filename = ''): boolean {
   if (EXTENSION_CODE.test(filename)) return true
   if (!(thrown instanceof Error)) return false
-  // The first call is where it was thrown; our own code may stand below, where an extension has wrapped it.
+  // The first call is where the error was thrown. If an extension has wrapped our own code, that is further
+  // down.
   const thrower = thrown.stack?.split('\n').find((call) => call.includes('://'))
   return thrower !== undefined && EXTENSION_CODE.test(thrower)
 }
 
-/** File, line and column of an uncaught error, as far as the browser tells them. */
+/** File, line and column of an uncaught error, as far as the browser reports them. */
 export function errorSource({ filename, lineno, colno }: ErrorEvent): string | undefined {
   if (!filename) return undefined
   if (lineno <= 0) return filename
@@ -56,7 +60,7 @@ interface UncaughtFailure {
   source?: string | undefined
 }
 
-/** Hands everything that nobody caught to `onFailure`, except noise. */
+/** Calls `onFailure` for every uncaught error and rejection that matters to the user. */
 export function watchWindowErrors(onFailure: (failure: UncaughtFailure) => void): void {
   const handleError = (event: Event) => {
     if (!(event instanceof ErrorEvent)) return // A resource that did not load.

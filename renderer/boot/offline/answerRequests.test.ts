@@ -29,7 +29,7 @@ it.each([
   ['the copy also to who loads the page anew then', { ...visit, cache: 'reload' }, 502, 'The copy'],
   ["the proxy's word where there is no copy", visit, 502, 'From the net', false],
   ['an icon from the copy', { ...script, url: 'https://desk.test/icon.svg' }, 502, 'An icon'],
-  // It would take an older build's page for news of the host.
+  // A script would mistake the page of an older build for a current answer of the host.
   ['no copy of the page to a script', script, 502, 'From the net'],
   ['no copy of the page to a script without a network', script, undefined, ''],
 ])('brings %s', async (_name, request, status, expected, isKept = true) => {

@@ -11,14 +11,16 @@ import {
 } from './buildCache.ts'
 import type { FetchEvent } from './workerScope.ts'
 
-/** A page that the network does not bring by then comes from the copy. */
+/** If the network takes longer than this to return a page, the stored copy is used. */
 const PATIENCE_MS = 500
-/** The host's own paths, live and never stored. */
+/** Paths that the host handles itself. Their responses are never stored. */
 const HOST_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/']
-/** Added to the address by whoever wants the newest page. */
+/** Query parameter of requests that need the newest page. */
 const RELOAD_MARK = '__quorvane_reload'
 
-/** Answers for the build's own files, also without a connection. Everything else goes its usual way. */
+/**
+ * Answers requests for the build's own files, even without a connection. Leaves all others to the browser.
+ */
 export function answerRequest(event: FetchEvent): void {
   const { request } = event
   const url = new URL(request.url)
@@ -56,10 +58,10 @@ function answerNavigation(event: FetchEvent, url: URL): Promise<Response> {
 
 async function fetchPage(request: Request): Promise<Response> {
   const response = await fetch(request)
-  // A proxy answers at once for a host that is off.
+  // If the host is off, a proxy answers immediately with an error.
   if (response.status >= 500) return (await findStoredPage()) ?? response
   if (!response.ok || !isHtml(response)) return response
-  // A newer page would lack its files here.
+  // Don't store the page of a newer build, because this cache doesn't have its files.
   const copy = response.clone()
   if (isPageOfThisBuild(await response.clone().text())) await store(PAGE, copy)
   return response
@@ -70,18 +72,19 @@ async function answerOther(request: Request): Promise<Response> {
   if (response?.ok) storeInBackground(request, response)
   if (response && response.status < 500) return response
   const stored = await findStored(request)
-  // A script asks for the page to learn which build the host has. The copy, perhaps of an older build, doesn't tell.
+  // A script requests the page to find out which build the host has. The copy may be of an older build, so it
+  // must not get that.
   return (stored && !isHtml(stored) ? stored : response) ?? Response.error()
 }
 
 function storeInBackground(request: Request, response: Response): void {
   const copy = response.clone()
-  // Part of a file is no file, and a page that a script asks for may be of another build.
+  // Don't store partial responses, nor pages that a script has requested, which may be of another build.
   if (copy.status !== 200 || isHtml(copy)) return
   void store(request, copy)
 }
 
-/** A full disk costs only the copy. */
+/** If the disk is full, only the copy is missing. */
 const store = (request: Request | string, copy: Response) =>
   caches
     .open(CACHE_NAME)
@@ -91,12 +94,15 @@ const store = (request: Request | string, copy: Response) =>
 const MAX_FILLS = 4
 const MAX_REPORTED = 256
 
-/** By address: who asks for the same file meanwhile waits for the same fill. */
+/** Running downloads by address, so that several requests for the same file share one. */
 const fills = new Map<string, Promise<void>>()
 const waiting: (() => void)[] = []
 let running = 0
 
-/** Stores files that a page has loaded before this worker saw its requests. Never many at once: pages want theirs, too. */
+/**
+ * Stores the files that a page has loaded before this worker handled its requests. Only downloads a few at a
+ * time, because pages need the connection too.
+ */
 export async function storeReportedAssets(reported: unknown): Promise<void> {
   const addresses = Array.isArray(reported) ? reported.slice(0, MAX_REPORTED).flatMap(readAssetAddress) : []
   const cache = await caches.open(CACHE_NAME)

@@ -2,7 +2,10 @@ import type { WindowClient } from './workerScope.ts'
 
 const PATIENCE_MS = 1000
 
-/** Nothing is known of a page that doesn't answer in time: it is busy, asleep, or none of ours. */
+/**
+ * Asks a page a question. Returns an empty object if the page doesn't answer in time: it is busy, asleep, or
+ * not one of ours.
+ */
 export function askPage<Answer extends object>(
   page: WindowClient,
   question: { type: string } & Record<string, unknown>,

@@ -1,14 +1,12 @@
 import { BUILD_VERSION, STARTUP_ASSETS } from './buildFacts.ts'
 import { scope } from './workerScope.ts'
 
-/*
- * One complete copy of each build, in a cache of its own: the page and the files that it loads.
- */
+/* Keeps a complete copy of each build in a separate cache: the page and the files that it loads. */
 
 const CACHE_PREFIX = 'quorvane-pwa-'
 export const CACHE_NAME = CACHE_PREFIX + BUILD_VERSION
 
-/** The folder of this worker, which is that of the page. */
+/** The folder of this worker, which is also the folder of the page. */
 export const base = new URL('./', scope.location.href)
 export const assetPrefix = `${base.pathname}assets/`
 export const shellPath = (name: string) => new URL(name, base).pathname
@@ -17,11 +15,13 @@ export const PAGE = shellPath('./')
 export const isHtml = (response: Response) =>
   (response.headers.get('content-type') ?? '').toLowerCase().startsWith('text/html')
 
-/** The page names its build, as a quoted value of an attribute. */
+/** The page contains the version of its build as a quoted attribute value. */
 export const isPageOfThisBuild = (html: string) =>
   html.includes(`"${BUILD_VERSION}"`) || html.includes(`'${BUILD_VERSION}'`)
 
-/** Takes the whole build, or nothing: a later worker must not take half a copy for a complete one. */
+/**
+ * Stores the whole build or nothing, so that a later worker never mistakes a partial copy for a complete one.
+ */
 export async function storeBuild(): Promise<void> {
   const cache = await caches.open(CACHE_NAME)
   try {
@@ -38,18 +38,21 @@ export async function storeBuild(): Promise<void> {
     await caches.delete(CACHE_NAME)
     throw error
   }
-  // The app starts without them, too.
+  // The app also starts without these.
   await Promise.allSettled(['manifest.webmanifest', 'app-icon.svg'].map((name) => cache.add(shellPath(name))))
 }
 
-/** A host may answer a missing file with its page, which must never stand under a script's address. */
+/**
+ * Downloads and stores one file. A host may answer with its page if the file is missing, and the page must
+ * never be stored as a script.
+ */
 export async function fillAsset(cache: Cache, address: string): Promise<void> {
   const response = await fetch(address)
   if (!response.ok || isHtml(response)) throw new Error(`Unavailable build asset: ${address}`)
   await cache.put(address, response)
 }
 
-/** From any build: an open page of an older one still needs its own files. */
+/** Searches the copies of all builds, because an open page of an older build still needs its own files. */
 export async function findStored(request: Request | string): Promise<Response | undefined> {
   return caches.match(request, { ignoreVary: true })
 }
@@ -59,7 +62,10 @@ export async function findStoredPage(): Promise<Response | undefined> {
   return (await cache.match(PAGE, { ignoreVary: true })) ?? findStored(PAGE)
 }
 
-/** What follows in the list belongs to newer workers, which may still be at work on it. */
+/**
+ * Deletes the caches before this worker's own. Those after it belong to newer workers, which may still be
+ * filling them.
+ */
 export async function dropOlderBuilds(): Promise<void> {
   const names = await caches.keys()
   const own = names.indexOf(CACHE_NAME)

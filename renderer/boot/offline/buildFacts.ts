@@ -1,5 +1,6 @@
 /*
- * Written into the worker when the client is built. Relative addresses count from the worker's folder.
+ * Values that are written into the worker when the client is built. Relative addresses start at the worker's
+ * folder.
  */
 
 declare const __QUORVANE_BUILD_VERSION__: string
@@ -7,6 +8,6 @@ declare const __QUORVANE_STARTUP_ASSET_URLS__: readonly string[] | null
 declare const __QUORVANE_NOTIFICATION_ICON__: string
 
 export const BUILD_VERSION = __QUORVANE_BUILD_VERSION__
-/** What the first paint needs. Without a list, the page itself tells. */
+/** The files that are needed for the first paint. If there is no list, they are found in the page. */
 export const STARTUP_ASSETS = __QUORVANE_STARTUP_ASSET_URLS__
 export const NOTIFICATION_ICON = __QUORVANE_NOTIFICATION_ICON__

@@ -25,7 +25,7 @@ it.each([
     'https://desk.test/thread/a',
   ],
   ['no page of this build', { version: 'new' }, []],
-  // As on a first visit to a machine that has much to do.
+  // For example, on a first visit to a busy machine.
   ['no page that is too busy to answer', undefined, []],
 ])('loads %s anew', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []

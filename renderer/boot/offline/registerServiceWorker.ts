@@ -1,27 +1,32 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isStandaloneWebApp } from '../../runtime/values/platform.ts'
 
-/** Keeps the worker that serves this page without a connection, and tells it what the page has loaded. */
+/**
+ * Registers the service worker that serves this page offline, and tells it which files the page has loaded.
+ */
 export async function registerCanonicalServiceWorker(): Promise<void> {
   if (globalThis.quorvaneHost || !('serviceWorker' in navigator) || !isSecureContext) return
   if (document.readyState !== 'complete') await nextEvent('load')
   while (!navigator.onLine) await nextEvent('online')
   const registration = await registerWorker()
-  // A phone that is short of room would clear away what was written there and not sent yet. On a mere page, some browsers ask
-  // the user about it.
+  // Otherwise, a device that is short of space may delete text that wasn't sent yet. Only for an installed
+  // app: on an ordinary page, some browsers ask the user for permission.
   if (isStandaloneWebApp()) ignoreFailure(navigator.storage?.persist?.())
   reportLoadedFiles(registration, `${location.origin}/assets/`)
 }
 
-/** Does nothing when it is registered. */
+/** No-op if it is already registered. */
 const registerWorker = () =>
   navigator.serviceWorker.register('/service-worker.js', { scope: '/', updateViaCache: 'none' })
 
-/** Browsers run no worker for a page whose certificate they don't trust, also when the user has accepted it. */
+/**
+ * Whether the browser trusts the page's certificate. If it doesn't, it runs no service worker, even if the
+ * user has accepted the certificate.
+ */
 export async function isCertificateTrusted(): Promise<boolean> {
   if (globalThis.quorvaneHost) return true
   if (!isSecureContext) return false
-  if (!('serviceWorker' in navigator)) return true // Private windows have none either.
+  if (!('serviceWorker' in navigator)) return true // Also missing in private windows.
   return registerWorker().then(
     () => true,
     (error: unknown) => !(error instanceof DOMException && error.name === 'SecurityError'),

@@ -7,8 +7,8 @@ import { openNotification, showThreadNotification } from './threadNotifications.
 import { scope, type WindowClient, type WorkerMessageEvent } from './workerScope.ts'
 
 /*
- * Keeps a copy of the client in the browser, so that it starts without a connection, and takes open pages over to a new
- * build. It never touches what the host answers.
+ * The service worker. It keeps a copy of the client in the browser, so that the client starts without a
+ * connection, and moves open pages to a new build. It never handles requests to the host's own paths.
  */
 
 scope.addEventListener('install', (event) => event.waitUntil(storeBuild().then(() => scope.skipWaiting())))
@@ -16,7 +16,7 @@ scope.addEventListener('install', (event) => event.waitUntil(storeBuild().then((
 scope.addEventListener('activate', (event) => {
   const takeOver = async () => {
     await scope.clients.claim()
-    // In an event of its own: pages load only once this one is over.
+    // In a separate event, because pages can only load after this one has ended.
     scope.registration.active?.postMessage({ type: 'refresh-build-clients' })
   }
   event.waitUntil(takeOver())

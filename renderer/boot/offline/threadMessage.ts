@@ -1,23 +1,26 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 
-/** The worker's question to a page whether it opens a path by itself. */
+/** Type of the message with which the worker asks a page to open a path. */
 export const OPEN_PATH = 'quorvane-open-path'
 
-/** A newer notification about a thread takes the place of the older one, whether the page or its worker shows it. */
+/**
+ * All notifications about a thread have the same tag, so that a newer one replaces the older, whether the
+ * page or its worker shows them.
+ */
 export const notificationTag = (threadId: string): string => `quorvane-thread-${threadId}`
 
 const MEMBERS = ['title', 'body', 'threadId', 'url'] as const
 export type ThreadMessage = Record<(typeof MEMBERS)[number], string> & { silent?: unknown }
 
-/** A push message about a thread, or nothing for any other. */
+/** Reads a push message about a thread. Undefined for any other message. */
 export function readThreadMessage(sent: unknown, origin: string): ThreadMessage | undefined {
   if (!isRecord(sent) || MEMBERS.some((member) => typeof sent[member] !== 'string')) return undefined
   return resolveOwnPath(sent.url, origin) ? (sent as ThreadMessage) : undefined
 }
 
 /**
- * The address of a path of this origin. Browsers take more for the start of another host than two slashes, so only the
- * resolved address tells.
+ * Returns the URL of a path on this origin. Checks the origin of the resolved URL, because `//` isn't the
+ * only start of a path that browsers take for another host.
  */
 export function resolveOwnPath(path: unknown, origin: string): string | undefined {
   if (typeof path !== 'string' || !path.startsWith('/') || /[?#]/.test(path)) return undefined

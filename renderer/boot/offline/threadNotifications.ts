@@ -6,10 +6,13 @@ import { notificationTag, OPEN_PATH, readThreadMessage, resolveOwnPath } from '.
 import { scope } from './workerScope.ts'
 
 const WAKING_MS = 300
-/** A mark on nothing: Android shows only where it isn't transparent, in one colour, so that the icon would be a square. */
+/**
+ * A shape on a transparent background. Android only uses its opacity and draws it in one colour, so the app's
+ * icon would be a plain square.
+ */
 const BADGE = 'icons/badge-96.png'
 
-/** Pages tell the user themselves, as long as one can be seen. */
+/** Shows a notification unless a page is visible, because visible pages notify the user themselves. */
 export async function showThreadNotification(text: string | undefined): Promise<void> {
   const message = readThreadMessage(parseJson(text ?? ''), base.origin)
   const pages = await scope.clients.matchAll({ type: 'window', includeUncontrolled: true })
@@ -21,14 +24,17 @@ export async function showThreadNotification(text: string | undefined): Promise<
     badge: shellPath(BADGE),
     silent: message.silent === true,
     tag: notificationTag(message.threadId),
-    // One that was left there about the same thread would otherwise be replaced without a sound.
+    // Without this, replacing an older notification about the same thread makes no sound.
     renotify: true,
     data: message.url,
   }
   await scope.registration.showNotification(message.title, options)
 }
 
-/** Apple's service stops telling a browser that has shown nothing three times. What is shown and closed at once counts. */
+/**
+ * Apple's push service stops sending to a browser that has shown no notification for three messages. Showing
+ * one and closing it immediately is enough.
+ */
 async function keepSubscription(): Promise<void> {
   const { registration } = scope
   const subscription = await registration.pushManager.getSubscription()
@@ -48,13 +54,14 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
     return
   }
   const answer = askPage<{ isTaken: boolean }>(page, { type: OPEN_PATH, path: data })
-  // One that is awake has the thread there before it comes to the front, so that what it showed until then isn't taken for
-  // seen. One that sleeps wakes by it. Later than a second after the press, some browsers bring nothing to the front any more.
+  // A page that is awake opens the thread before it comes to the front, so that the thread it showed before
+  // isn't marked as seen. A sleeping page only wakes up by coming to the front. Don't wait longer: some
+  // browsers only bring a page to the front within a second after the click.
   await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, WAKING_MS))])
   await page.focus().catch(() => undefined)
-  // It keeps what else it holds.
+  // The page has opened the thread itself and keeps its state.
   if ((await answer).isTaken) return
-  // A page that another worker controls can't be led from here.
+  // Navigating fails if another worker controls the page.
   const shown = await page.navigate(url).catch(() => undefined)
   if (!shown) await scope.clients.openWindow(url)
 }

@@ -1,6 +1,6 @@
 /*
- * What the worker uses of its scope. The compiler's own types for it can't stand beside those of pages, with which this
- * folder shares its modules.
+ * The parts of its scope that the worker uses. TypeScript's own types for workers conflict with those for
+ * pages, and this folder shares modules with pages.
  */
 
 export interface ExtendableEvent extends Event {

@@ -1,6 +1,6 @@
 /**
- * Covers the page until the client shows itself, brings it over to a new build, and says so when it can't start. It
- * stands in the page because the client's own files may be the ones that are missing.
+ * Covers the page until the client renders, reloads it for a new build, and reports if the client can't
+ * start. This code is part of the page, because the client's own files may be the ones that are missing.
  */
 export function bootScreen() {
   const isServed = location.protocol === 'http:' || location.protocol === 'https:'
@@ -11,7 +11,7 @@ export function bootScreen() {
   const root = document.getElementById('root')
   if (!isServed || isSidePanel || !screen || !status || !retry || !root) return
 
-  /** Loading, looking for updates, failed, reload. */
+  /** The texts for loading, checking for updates, a failure, and the reload button. */
   const TEXTS: Record<string, [string, string, string, string]> = {
     en: ['Loading…', 'Checking for updates…', 'Failed to load', 'Reload'],
     es: ['Cargando…', 'Buscando actualizaciones…', 'No se pudo cargar', 'Recargar'],
@@ -56,7 +56,7 @@ export function bootScreen() {
       }
       if (typeof stored.locale === 'string' && stored.locale !== 'system') locale = stored.locale
     } catch {
-      // The browser's language will do.
+      // Use the browser's language instead.
     }
     const wanted = locale.toLowerCase()
     const language = (code: string) => code.split('-')[0]
@@ -72,21 +72,25 @@ export function bootScreen() {
     retry!.hidden = state !== 'failed'
   }
 
-  // Until the client brings its theme.
+  // Until the client applies its theme.
   screen.style.background = document.documentElement.style.backgroundColor
   show('loading')
   new MutationObserver(finish).observe(root, { childList: true })
-  // What follows is about pages that outlive their build. A desktop window begins anew with its host.
+  // The rest is for pages that are older than the host's current build. A desktop window restarts together
+  // with its host.
   if (globalThis.quorvaneHost) return
   retry.textContent = texts[3]
   retry.addEventListener('click', () => recover(true))
   bootTimer = setInterval(() => {
-    // Over a slow network nothing has failed yet. Who has lost patience may start over.
+    // On a slow network, this isn't a failure yet. Let impatient users reload.
     if (isLoadingFiles()) retry.hidden = false
     else show('failed')
   }, 20_000)
 
-  /** The page names all files of the start, and the browser keeps a record of each that has arrived. */
+  /**
+   * Whether files that are needed at start are still loading. The page lists them, and the browser records
+   * each one that has arrived.
+   */
   function isLoadingFiles() {
     const files = [...document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')]
     return !isFileMissing && files.some(({ href }) => performance.getEntriesByName(href).length === 0)
@@ -103,7 +107,7 @@ export function bootScreen() {
     history.replaceState(history.state, '', address)
   }
 
-  /** Only once somebody answers: else the browser's error page would take the place of ours. */
+  /** Reloads once the server answers. Until then, the browser's error page would replace this one. */
   async function reload() {
     while (!workers?.controller) {
       const answer = await fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(
@@ -131,25 +135,29 @@ export function bootScreen() {
     try {
       last = Math.max(last, Number(sessionStorage.getItem(RELOAD_MARK)))
     } catch {
-      // The address alone tells.
+      // Without storage, only the address shows the time of the last reload.
     }
     if (!isManual && Date.now() - last < 60_000) return show('failed')
     try {
       sessionStorage.setItem(RELOAD_MARK, String(Date.now()))
     } catch {
-      // The address alone will tell.
+      // Without storage, only the address will show the time of this reload.
     }
-    // A new worker mostly loads the page anew before that. Where the host's certificate isn't trusted, there is none.
+    // A new worker usually reloads the page before this delay ends. If the host's certificate isn't trusted,
+    // there is no worker.
     reloadWithin(registration || workers?.controller ? 8000 : 0)
     registration?.update().catch(() => undefined)
   }
 
-  /** The screen covers what the user could still save, and the browser's question would come too late. */
+  /**
+   * Whether the page has unsaved text. The boot screen would cover it, and the browser would ask too late.
+   */
   const holdsUnsavedText = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
   /**
-   * A file of the build did not load. While the host is away that means nothing, and whoever wanted the file asks again;
-   * only where another build is served will it never come.
+   * Called when a file of the build couldn't be loaded. If the host is only unreachable, the client requests
+   * the file again later. If the host serves another build, the file will never arrive, so the page has to
+   * reload.
    */
   async function recoverFromOtherBuild() {
     const page = await fetch('/', { cache: 'no-store' }).catch(() => undefined)
@@ -179,7 +187,7 @@ export function bootScreen() {
         void recoverFromOtherBuild()
         return
       }
-      if (isReady) return // The client sees to its own failures.
+      if (isReady) return // The client handles its own errors.
       const { error, message } = event as Partial<ErrorEvent>
       if (!isStale(error ?? message)) return show('failed')
       event.preventDefault()
@@ -225,13 +233,14 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) {
-      // Unanswered, the worker keeps the files of this build, and asks again when the page next comes to the front.
+      // Without an answer, the worker keeps the files of this build, and asks again when the page next
+      // becomes visible.
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }
     ports[0].postMessage({ version: build, path: location.pathname, hash: location.hash })
   })
-  // Else they wait until the whole page has loaded.
+  // Otherwise, the browser holds messages back until the whole page has loaded.
   workers.startMessages()
   checkQuietly()
   addEventListener('pageshow', checkQuietly)

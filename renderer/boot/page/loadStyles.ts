@@ -1,6 +1,7 @@
 /**
- * The styles are by far the largest file that a browser would wait for before it shows anything, the boot screen included.
- * Asked for by a script, they hold up nothing; the client's entry waits for them instead.
+ * Loads the styles by script. They are by far the largest file for which a browser would wait before it shows
+ * anything, even the boot screen. This way they block nothing, and the client's entry module waits for them
+ * instead.
  */
 export function loadStyles() {
   const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel="preload"][as="style"]')]
@@ -10,12 +11,12 @@ export function loadStyles() {
         new Promise((resolve) => {
           const sheet = document.createElement('link')
           sheet.addEventListener('load', resolve)
-          // The boot screen sees to files that are missing.
+          // The boot screen handles missing files.
           sheet.addEventListener('error', resolve)
           sheet.rel = 'stylesheet'
           sheet.crossOrigin = link.crossOrigin
           sheet.href = link.href
-          // Other styles come behind it, as they would have.
+          // Replace the link in place, so that styles which are added later still come after this one.
           link.replaceWith(sheet)
         }),
     ),

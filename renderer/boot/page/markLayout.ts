@@ -1,4 +1,7 @@
-/** Tells the styles what kind of viewport and window this is. The client runtime keeps the marks current. */
+/**
+ * Marks the page with its kind of viewport and window, for the styles. The client runtime keeps the marks up
+ * to date.
+ */
 export function markLayout() {
   try {
     const root = document.documentElement
@@ -14,12 +17,12 @@ export function markLayout() {
     root.toggleAttribute('data-mobile-standalone', isInstalled)
     root.setAttribute('data-client-host', globalThis.quorvaneHost ? 'desktop-shell' : 'browser')
 
-    // A tablet that asks for desktop pages calls itself a Mac; no Mac has a touch screen.
+    // An iPad that requests desktop pages identifies as a Mac, but no Mac has a touch screen.
     const isIos =
       /iPad|iPhone|iPod/i.test(navigator.userAgent) ||
       (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
     if (isInstalled && isIos) root.style.height = '100lvh'
   } catch {
-    // The client runtime evaluates the same things again.
+    // The client runtime determines the same marks again.
   }
 }

@@ -1,11 +1,14 @@
-/** Paints light or dark before anything is drawn, as the last session left it. The whole theme follows later. */
+/**
+ * Sets the light or dark appearance of the last session before the first paint. The complete theme follows
+ * later.
+ */
 export function paintStoredAppearance() {
   try {
     const read = (key: string) => JSON.parse(localStorage.getItem(key) ?? 'null')
     const boot = read('quorvane-boot') ?? {}
     let appearance = boot.appearance
     if (appearance !== 'light' && appearance !== 'dark') {
-      // A first visit has no settings yet, and theirs begin dark.
+      // On a first visit there are no settings, and their default is dark.
       appearance = (read('quorvane-shared-settings') ?? { themeMode: 'dark' }).themeMode
     }
     if (appearance !== 'light' && appearance !== 'dark') {

@@ -1,4 +1,6 @@
-/** Carries over what was stored under the product's former name. The old keys stay for older versions. */
+/**
+ * Copies values that were stored under the product's former name. The old keys are kept for older versions.
+ */
 export function renameStoredKeys() {
   try {
     const former = 'embervale'

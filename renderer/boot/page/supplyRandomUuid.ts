@@ -1,4 +1,7 @@
-/** Pages served over plain HTTP have no `randomUUID`, and modules make ids while they load. */
+/**
+ * Adds `crypto.randomUUID`, which is missing on pages served over plain HTTP. Modules already need it while
+ * they load.
+ */
 export function supplyRandomUuid() {
   if (typeof crypto.randomUUID === 'function') return
   crypto.randomUUID = () => {
