@@ -7,16 +7,16 @@ export interface BrowserCacheOptions {
   keyPath: string
   maxRecords: number
   maxCharacters: number
-  /** Length of a record's text. Nothing for one that isn't ours to remove. */
+  /** Returns the length of a record's text, or undefined for a record that must not be removed. */
   sizeOf: (record: unknown) => number | undefined
 }
 
-/** A cache may never keep anybody waiting for long. */
+/** Limits every operation, since nothing should wait long for a cache. */
 const TIME_LIMIT_MS = 5000
 
 /**
- * A cache in the browser's database, which keeps the newest records that fit. Whatever goes wrong, a full disk or a
- * forbidden database, looks like a record that was never kept.
+ * A cache in the browser's database that keeps the newest records within its limits. Any failure, such as a
+ * full disk or a blocked database, looks as if the record had never been stored.
  */
 export class BrowserCache {
   readonly #options: BrowserCacheOptions
@@ -40,7 +40,10 @@ export class BrowserCache {
     return withinTime(reading).catch(() => undefined)
   }
 
-  /** `change` gets the record held. Null removes it, nothing leaves it as it is. */
+  /**
+   * `change` receives the existing record. It returns the new one, null to delete the record, or undefined to
+   * keep it.
+   */
   async write(key: string, change: (held: unknown) => object | null | undefined): Promise<void> {
     if (typeof indexedDB === 'undefined') return
     const { store } = this.#options
@@ -59,14 +62,15 @@ export class BrowserCache {
           this.#trim(records)
         }
       })
-      // Here and not in the timer: aborting throws when the write has finished and only its event is late.
+      // Abort here instead of in the timer. `abort` throws if the write has finished and only its event is
+      // late.
       await withinTime(done).catch(() => transaction.abort())
     } catch {
-      // The next start reads from the host instead.
+      // The next start reads the data from the host instead.
     }
   }
 
-  /** Removes every record whose key begins so. */
+  /** Deletes every record whose key starts with the prefix. */
   async removeAll(prefix: string): Promise<void> {
     if (typeof indexedDB === 'undefined') return
     const { store } = this.#options
@@ -74,7 +78,7 @@ export class BrowserCache {
       const records = (await withinTime(this.#open())).transaction(store, 'readwrite').objectStore(store)
       records.delete(keysWithPrefix(prefix))
     } catch {
-      // The oldest records go first by themselves.
+      // The records will be removed eventually, since the oldest ones are dropped first.
     }
   }
 
@@ -123,11 +127,11 @@ export class BrowserCache {
       request.onsuccess = () => {
         const connection = request.result
         if (hasGivenUp) return connection.close()
-        // Phones end the connections of pages in the background, which live on for days.
+        // Phones close the connections of background pages, which may stay open for days.
         connection.onclose = () => {
           this.#connection = undefined
         }
-        // Another window brings a newer client, which can't change the database while we hold it open.
+        // Close the database when a newer client in another window has to upgrade it.
         connection.onversionchange = () => {
           connection.close()
           this.#connection = undefined

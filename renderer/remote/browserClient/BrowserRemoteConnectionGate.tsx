@@ -13,18 +13,18 @@ import { selectBrowserBridgeClientServer, selectBrowserBridgeServer } from './se
 
 interface GateProps {
   children: ReactNode
-  /** The caller is still finding out which hosts there are. */
+  /** Set while the caller is still loading the list of hosts. */
   checkingConnection?: boolean
-  /** The content can do something without its host. */
+  /** Set if the content is also useful without a host. */
   allowOffline?: boolean
-  /** Takes the place of the built-in prompt. */
+  /** Replaces the built-in prompt. */
   fallback?: ReactNode
   onPair?: () => void
 }
 
 const centered = 'flex h-full w-full flex-col items-center justify-center gap-3 p-6'
 
-/** Shows its content once there is a host to work with, and anew when that becomes another one. */
+/** Renders its content once a host is available, and remounts it when another host takes over. */
 export function BrowserRemoteConnectionGate(props: GateProps) {
   return isBrowserHost() ? <Gate {...props} /> : props.children
 }

@@ -1,6 +1,6 @@
 import type { HostBridge } from '../../runtime/bridge.ts'
 
-/* What a page in a browser can't do, and says so. */
+/* Functions that aren't available in a browser, and reject with an explanation. */
 
 const refuse = (message: string) => () => Promise.reject(new Error(message))
 
@@ -17,7 +17,7 @@ export const refusedFunctions = {
   pickQuickComposerFiles: refuse(QUICK_COMPOSER),
 } satisfies HostBridge
 
-/** Events of the bound host come over its event socket instead. */
+/** The events of the bound host arrive over its event socket instead. */
 const subscribeToNothing = () => () => undefined
 
 export const silentSubscriptions = {

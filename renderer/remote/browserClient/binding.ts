@@ -31,26 +31,29 @@ import { boundServerChoice, writeBindingRecord } from './boundServerChoice.ts'
 import { selectBrowserBridgeClientServer } from './selectBoundServer.ts'
 import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.ts'
 
-/** What the present binding was made for. */
+/** Identifies the properties of the host for which the current binding was created. */
 let signature: string | undefined
-/** The connection since which the bound host's settings were last asked for. */
+/** The connection generation in which the bound host's settings were last requested. */
 let settingsAskedIn: number | undefined
 let mirrorSocket: HostSocket | undefined
 
-/** Binds a page in a browser to one of its paired hosts, for the life of the page. */
+/** Binds a page in a browser to one of its paired hosts. Runs as long as the page is open. */
 export function startRemoteBridgeBinding(): void {
   const sync = () => syncRemoteBridgeBinding(remoteServers.getState())
   remoteServers.subscribe(sync)
   hostSocketChanged.listen(sync)
   sync()
-  // Other clients change the host's settings too, and nothing tells this one.
+  // Other clients can change the host's settings as well, so read them when the user returns.
   document.addEventListener('visibilitychange', () => {
     const client = boundHost()?.client
     if (client && !document.hidden) ignoreFailure(readSettings(client))
   })
 }
 
-/** Cheap when nothing changed: it runs after every change of the paired hosts. */
+/**
+ * Updates the binding. This runs after every change to the paired hosts, so it is cheap if nothing relevant
+ * changed.
+ */
 export function syncRemoteBridgeBinding(state: RemoteServersState): void {
   const server = selectBrowserBridgeClientServer(state)
   const capabilities = server?.hostCapabilities ?? DEFAULT_HOST_CAPABILITIES
@@ -75,7 +78,7 @@ export function syncRemoteBridgeBinding(state: RemoteServersState): void {
 
 function bind(server: RemoteServer, isOtherHost: boolean): void {
   if (server.transport?.kind === 'environment' && !environmentSessions.sessionFor(server)) {
-    signature = undefined // A later change may bring its session.
+    signature = undefined // Retry on the next change, when the session may exist.
     return setBinding(undefined)
   }
   const key = remoteServerConnectionKey(server)
@@ -93,8 +96,8 @@ function bind(server: RemoteServer, isOtherHost: boolean): void {
 }
 
 /**
- * A read of before may have found no host. News of changes get lost with a connection, too, and what the user has changed
- * here meanwhile is still to be sent.
+ * Reads the settings once for each connection. An earlier read may have failed, notices about changes are
+ * lost together with a connection, and the user's own changes may still have to be sent.
  */
 function readSettingsOnceConnected(connectionKey: string): void {
   const client = boundHost()?.client
@@ -122,7 +125,8 @@ function unbind(): void {
 }
 
 function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
-  // A renewed token brings another client, but the host's browser is the same, and tells of itself only when it changes.
+  // Keep the tabs if only the client changed, such as after a token refresh. The host's browser sends its
+  // state only when it changes.
   if (next?.connectionKey !== boundHost()?.connectionKey) useBrowserTabsStore.getState().resetOwner()
   setRemoteBridgeClient(next)
   setLocalContentUrlResolver(next ? localContentUrl : null)
@@ -137,7 +141,7 @@ function showAgents(statuses: RemoteAgentStatuses): void {
   noteAgentStatuses(statuses)
 }
 
-/** Files of the host's machine can only be shown through the host. */
+/** Files on the host's machine can only be loaded through the host. */
 function localContentUrl(address: string): string {
   try {
     return remoteBridgeLocalImageUrl(resolveRemoteBridgeLocalImagePath(address)) || address
@@ -146,7 +150,7 @@ function localContentUrl(address: string): string {
   }
 }
 
-/** The host's browser is shown over the bound connection's socket, whichever that is now. */
+/** Connects the mirror of the host's browser to the current socket of the bound connection. */
 function syncMirror(connectionKey: string): void {
   const socket = liveHostConnection(connectionKey)?.socket
   if (socket === mirrorSocket) return
@@ -157,7 +161,7 @@ function syncMirror(connectionKey: string): void {
       socket.send(JSON.stringify(message))
       return true
     } catch {
-      return false // It closed just now.
+      return false // The socket has just closed.
     }
   }
   setBrowserMirrorSender(connectionKey, socket && send)

@@ -5,8 +5,8 @@ import { decodeFileUrlPath } from '../../runtime/values/fileUrls.ts'
 import type { HostImages } from '../clients/hostImages.ts'
 
 /*
- * The host that a page in a browser works with as if it were its own. The bridge is installed before any store exists, so
- * nothing here may import one: `binding.ts` chooses the host and tells.
+ * The host that a page in a browser treats as its own. The bridge is installed before any store exists, so
+ * this module must not import one. `binding.ts` selects the host and sets it here.
  */
 
 export interface BoundHost {
@@ -14,7 +14,7 @@ export interface BoundHost {
   connectionKey: string
   platform?: string | undefined
   appVersion?: string | undefined
-  /** None of an environment, whose session keeps them. */
+  /** Undefined for an environment, whose session provides them. */
   images?: HostImages | undefined
 }
 
@@ -22,7 +22,7 @@ let bound: BoundHost | undefined
 const listeners = new Set<() => void>()
 let waiting: ((client: RemoteHostClient) => void)[] = []
 
-/** Nothing while no host can be used. */
+/** Sets the bound host, or undefined while none can be used. */
 export function setRemoteBridgeClient(next: BoundHost | undefined): void {
   const hasChanged = next?.client !== bound?.client
   bound = next
@@ -35,13 +35,16 @@ export function setRemoteBridgeClient(next: BoundHost | undefined): void {
 
 export const boundHost = (): BoundHost | undefined => bound
 
-/** Called when another client, or none, has taken the place of the bound one. Its images are others, too. */
+/** Calls the listener when the client of the bound host is replaced or removed. Its images change as well. */
 export function subscribeRemoteBridgeClient(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
-/** For stores that hold what the bound host has told: the next one has other plugins, and its agents other limits. */
+/**
+ * Clears stores with data of the bound host when a different one is bound, since that has other plugins and
+ * other agent limits.
+ */
 export function onOtherHostBound(forget: () => void): void {
   let known = bound?.connectionKey
   subscribeRemoteBridgeClient(() => {
@@ -57,12 +60,14 @@ export const subscribeRemoteBridgeImages = subscribeRemoteBridgeClient
 export const getRemoteBridgeClient = (): RemoteHostClient | undefined => bound?.client
 export const getRemoteBridgeImageReadiness = (): ImageReadiness | undefined => bound?.images?.readiness
 
-/** Waits until there is a host: calls made while the page starts must not fail. */
+/** Resolves when a host is bound, so that calls during start-up don't fail. */
 export function whenHostBound(): Promise<RemoteHostClient> {
   return bound ? Promise.resolve(bound.client) : new Promise((resolve) => waiting.push(resolve))
 }
 
-/** The URL of an image file of the bound host. Empty until it is there, and without a host. */
+/**
+ * Returns the URL of an image file on the bound host. Empty until the image is loaded, and without a host.
+ */
 export function remoteBridgeLocalImageUrl(hostPath: string): string {
   return bound?.images?.cache.localImageUrl(hostPath) || (bound?.client.localImageUrl(hostPath) ?? '')
 }
@@ -71,9 +76,9 @@ export function remoteBridgeImageRefUrl(ref: ToolImageRef): string {
   return bound?.images?.cache.imageRefUrl(ref) || (bound?.client.imageRefUrl(ref) ?? '')
 }
 
-/** The path that an address of a local file has on the bound host. */
+/** Converts the URL of a local file to its path on the bound host. */
 export function resolveRemoteBridgeLocalImagePath(fileUrl: string): string {
   if (bound?.platform) return decodeFileUrlPath(fileUrl, bound.platform)
-  // No other system has paths that begin with a drive.
+  // The platform is unknown, but only Windows paths begin with a drive.
   return decodeURIComponent(new URL(fileUrl).pathname).replace(/^\/(?=[a-z]:)/i, '')
 }

@@ -7,7 +7,7 @@ import { shellOwnerFor, shellOwners } from '../../runtime/routing/shellOwners.ts
 import { boundHost, whenHostBound } from './boundHost.ts'
 import { pickBrowserFiles } from './pickBrowserFiles.ts'
 
-/** Functions of a desktop that the bound host has other requests for. They wait until a host is bound. */
+/** Desktop functions for which the bound host has dedicated requests. They wait until a host is bound. */
 export const boundHostFunctions = {
   async startShell(request) {
     const client = await whenHostBound()
@@ -57,7 +57,8 @@ export const boundHostFunctions = {
   async dbGetThreadRuntimeItemsPage(request) {
     const { threadId, beforePosition } = request
     if (beforePosition === undefined) {
-      // Shown at once after a reload, also while the host can't be reached.
+      // Use the cached snapshot, which is available immediately after a reload, even if the host can't be
+      // reached.
       const { readThreadSnapshot } = await import('./threadSnapshots.ts')
       const snapshot = await readThreadSnapshot(threadId)
       return { items: snapshot?.runtimeItems ?? [], nextCursor: snapshot?.runtimeNextCursor ?? null }
@@ -94,7 +95,7 @@ async function commandBrowser(command: BrowserCommand): Promise<BrowserMirrorSta
     client.browserCommand(command),
     import('../../browser/tabs/useBrowserMirrorStore.ts'),
   ])
-  // Another host's browser may be shown by now.
+  // Another host may have been bound in the meantime.
   if (boundHost()?.client === client) useBrowserMirrorStore.getState().setState(state)
   return state
 }

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { lazy, text } from '../../contracts/kit.ts'
 import { readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
 
-/** Which host this page has been bound to. */
+/** The host that this page is bound to, and whether it has been online since. */
 export const boundServerChoice: { connectionKey: string | undefined; hasBeenOnline: boolean } = {
   connectionKey: undefined,
   hasBeenOnline: false,
@@ -17,7 +17,7 @@ export interface BindingRecord {
   endpoint: string
 }
 
-/** The host that the page was bound to before it was loaded anew. */
+/** Returns the host that the page was bound to before it was reloaded. */
 export function readBindingRecord(): BindingRecord | undefined {
   const { data } = RecordSchema.safeParse(readStoredJson(STORAGE_KEY))
   if (!data) return undefined
@@ -25,14 +25,14 @@ export function readBindingRecord(): BindingRecord | undefined {
   return { connectionKey, desktopId, endpoint }
 }
 
-/** When the host is removed. */
+/** Call when the host is removed. */
 export function forgetBindingRecord(connectionKey: string): void {
   if (readBindingRecord()?.connectionKey === connectionKey) localStorage.removeItem(STORAGE_KEY)
 }
 
 export function writeBindingRecord({ connectionKey, desktopId, endpoint }: BindingRecord): void {
   const stored = readStoredJson(STORAGE_KEY)
-  // What a newer client wrote is its own.
+  // Don't overwrite the record of a newer client.
   const isOurs = stored === undefined || (Array.isArray(stored) && stored[0] === 1)
   if (isOurs) writeStoredJson(STORAGE_KEY, [1, connectionKey, desktopId, endpoint])
 }

@@ -7,16 +7,22 @@ import {
 } from '../../contracts/settings/keybindings.ts'
 import type { StoredKeybindings } from '../../contracts/procedures/groups/desktop.ts'
 
-/* Shortcuts of a page in a browser, which has no settings folder to keep a file in. */
+/* Shortcuts of a page in a browser. They are kept in web storage, because there is no settings folder. */
 
 const STORAGE_KEY = 'quorvane.browser.keybindings.v1'
 const PATH = 'browser-storage://keybindings.json'
 
-/** Only where Quorvane was installed as an app do these chords reach it. With the last, Firefox opens a private window. */
+/**
+ * Whether the browser reserves a shortcut, so that only an installed app receives it. Firefox uses the last
+ * one to open a private window.
+ */
 const isKeptByBrowser = ({ key = '' }: KeybindingEntry) =>
   /^Ctrl\+(?:(?:Shift\+)?(?:[NTW]|Tab|Page.*)|Shift\+P)$/.test(key)
 
-/** A tab never hears of the chord that opens another tab. Hints show a command's first chord: it should work. */
+/**
+ * Moves shortcuts that the browser reserves behind the others. Hints show the first shortcut of a command, so
+ * that one should work.
+ */
 export const BROWSER_DEFAULT_KEYBINDINGS: KeybindingsFile = {
   ...DEFAULT_KEYBINDINGS,
   keybindings: DEFAULT_KEYBINDINGS.keybindings
@@ -30,7 +36,7 @@ export async function getKeybindings(): Promise<StoredKeybindings> {
   return { path: PATH, file: readFile() }
 }
 
-/** Rejects what is no keybindings file, and when the browser can't store it. */
+/** Rejects if the file is invalid or the browser can't store it. */
 export async function setKeybindings(file: Partial<KeybindingsFile>): Promise<StoredKeybindings> {
   const checked = KeybindingsFileSchema.parse(file)
   localStorage.setItem(STORAGE_KEY, JSON.stringify(checked))
@@ -46,6 +52,6 @@ function readFile(): KeybindingsFile {
     if (migrated !== file) localStorage.setItem(STORAGE_KEY, JSON.stringify(migrated))
     return migrated
   } catch {
-    return BROWSER_DEFAULT_KEYBINDINGS // The user can still use the window, and write the file anew.
+    return BROWSER_DEFAULT_KEYBINDINGS // The user can still replace the invalid file.
   }
 }

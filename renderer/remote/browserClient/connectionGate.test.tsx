@@ -11,7 +11,7 @@ import { selectBrowserBridgeDesktop } from './selectBoundServer.ts'
 
 installBrowserClientRuntime({})
 
-/** By name. A host without tokens can't be used until they are restored. */
+/** Sets the paired hosts, by name. A host without a token can't be used until that is restored. */
 function setHosts(hosts: Record<string, { status: RemoteServerStatus; accessToken?: string }>) {
   const names = Object.keys(hosts)
   remoteServers.setState({

@@ -8,8 +8,8 @@ import { withClient } from '../clients/withClient.ts'
 import { pickBrowserFiles } from './pickBrowserFiles.ts'
 
 /**
- * Keeps files with the drafts of this browser until the draft is sent. Answers their paths, in order, and says which
- * ones it could not keep.
+ * Stores files in the browser until their draft is sent. Returns the paths in the same order, and shows an
+ * error for each file that couldn't be stored.
  */
 export async function stageFilesAsDraftAssets(files: readonly File[]): Promise<string[]> {
   const drafts = requireDrafts()
@@ -20,7 +20,7 @@ export async function stageFilesAsDraftAssets(files: readonly File[]): Promise<s
   return assets.filter((_, index) => results[index]?.status === 'fulfilled').map(({ path }) => path)
 }
 
-/** Browsers give a dropped folder as a file that can't be read. */
+/** If a folder is dropped, browsers provide it as a file that can't be read. */
 function describeFailure(reason: unknown, name: string): Error {
   const isUnreadable = reason instanceof DOMException && /^Not(?:Found|Readable)Error$/.test(reason.name)
   return isUnreadable
@@ -33,7 +33,10 @@ function requireDrafts() {
   throw clientDraftPersistenceError()
 }
 
-/** For composers of pages in a browser: whatever is attached stays in the browser until it is sent. */
+/**
+ * File functions for composers of pages in a browser. Attachments stay in the browser until the message is
+ * sent.
+ */
 export const browserFiles: BrowserFiles = {
   pickFiles: async (options) => stageFilesAsDraftAssets(await pickBrowserFiles(options?.filters)),
   importFiles: stageFilesAsDraftAssets,
@@ -47,7 +50,7 @@ interface ClipboardImage {
   data: Uint8Array
 }
 
-/** Stores a pasted image with a thread on its host, and answers where. */
+/** Uploads a pasted image to the thread's host, and resolves with its path. */
 export function saveClipboardImage(key: string, image: ClipboardImage): Promise<string> {
   return withClient(key, (client) => uploadClipboardImage(client, image))
 }
@@ -58,7 +61,7 @@ export function pickAndUploadFiles(key: string, threadId: string): Promise<strin
 
 type UploadClient = Pick<RemoteHostClient, 'uploadAttachment'>
 
-/** Each paste gets a name of its own: they all come without one. */
+/** Creates a unique name for each image, since pasted images don't have one. */
 export function uploadClipboardImage(
   client: UploadClient,
   { threadId, extension, data }: ClipboardImage,
@@ -67,7 +70,7 @@ export function uploadClipboardImage(
   return client.uploadAttachment({ threadId, fileName, data })
 }
 
-/** One after the other: several large files at once would keep everything else waiting. */
+/** Uploads one file at a time, because several large ones would delay all other requests. */
 export async function uploadFiles(
   client: UploadClient,
   threadId: string,

@@ -8,9 +8,10 @@ import { pageFunctions } from './pageFunctions.ts'
 import { refusedFunctions, silentSubscriptions } from './absentFunctions.ts'
 
 /**
- * Puts a bridge to the bound host where a desktop window has its shell's, so that screens call the same functions
- * everywhere. What a browser can't do is absent, or refuses in words. Stores and screens are loaded on the first call that
- * needs them: they read the client's runtime while they load, and that is installed after this.
+ * Installs a bridge to the bound host in place of the desktop shell's, so that views call the same functions
+ * everywhere. Functions that a browser doesn't support are missing or reject with an explanation. Stores and
+ * views are only imported when they are first needed: they read the client runtime while loading, which is
+ * installed after this.
  */
 export function installRemoteBridge({
   hostSettingsWriteThrough,
@@ -24,7 +25,7 @@ export function installRemoteBridge({
     ...pageFunctions,
     ...boundHostFunctions,
 
-    // The page itself keeps what concerns no host; the rest comes from the bound host when there is one.
+    // The page itself stores the settings that don't concern a host. The others come from the bound host.
     getSharedSettings: async () => readSettingsCopy(),
     setSharedSettings: async (change) => {
       if (!hostSettingsWriteThrough) return

@@ -9,8 +9,8 @@ import { adaptRemoteProcedure } from '../../runtime/routing/adapters.ts'
 import { boundHost, whenHostBound } from './boundHost.ts'
 
 /**
- * Every procedure that hosts serve to others, on the bound host. Calls about a row go to its own host before they come
- * here, so these are the ones that name no host.
+ * Returns all procedures that hosts serve to clients, to be called on the bound host. Calls about a row have
+ * already been routed to the row's own host, so only those without a host get here.
  */
 export function hostProcedures(): HostBridge {
   const names = [...Object.keys(RemoteOwnerRouteTable), ...Object.keys(REMOTE_ADAPTER_OWNERS)]

@@ -4,7 +4,7 @@ import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import { loadCommands, withCachedCommands } from './slashCommands.ts'
 
-/** For an agent that the user works with now. */
+/** Loads the slash commands of an agent that the user is working with. */
 export async function loadAgentSlashCommands(key: string, agentKind: string): Promise<void> {
   const endpoint = endpointOf(key)
   if (endpoint === undefined) return

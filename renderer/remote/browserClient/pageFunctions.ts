@@ -5,10 +5,10 @@ import type { HostBridge } from '../../runtime/bridge.ts'
 import { HostCallUnavailableError } from '../../runtime/hostCallUnavailable.ts'
 import { getKeybindings, setKeybindings } from './browserKeybindings.ts'
 
-/** Anything else could run in the page, or in whatever the system opens it with. */
+/** Other protocols could run code in the page, or start another program. */
 const OPENABLE = new Set(['http:', 'https:', 'mailto:'])
 
-/** What the page answers by itself. It keeps no rows: those are read from the hosts. */
+/** Functions that the page implements itself. It stores no rows, since they are read from the hosts. */
 export const pageFunctions = {
   dbGetProjects: async () => [],
   dbGetThreads: async () => [],

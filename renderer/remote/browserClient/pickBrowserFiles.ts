@@ -1,9 +1,9 @@
 export type FileFilter = { extensions: readonly string[] }
 
-/** Phones tell of chosen files some time after the page has the focus again. */
+/** Phones report the chosen files some time after the page has regained focus. */
 const GRACE_MS = 1000
 
-/** Opens the browser's own file dialog. Empty when the user chose nothing. */
+/** Opens the browser's file dialog. Resolves with an empty list if the user cancels. */
 export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<File[]> {
   const input = document.createElement('input')
   input.type = 'file'
@@ -27,7 +27,8 @@ export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<F
     }
     input.addEventListener('change', settle)
     input.addEventListener('cancel', settle)
-    // Where a cancelled dialog says so, a guess could only cut off files that arrive late.
+    // Only guess if the browser has no `cancel` event, since the timeout could miss files that are reported
+    // late.
     if (!('oncancel' in input)) window.addEventListener('focus', settleSoon)
     input.click()
   })

@@ -1,6 +1,7 @@
 /**
- * What a browser's bridge loads on a first call came with the window's own code, but each has a small file that leads
- * there. A host that is away by then can't serve it: a setting would not be kept, and a thread not shown from its copy.
+ * Loads the modules that the browser bridge imports on first use. Their code is already part of the window,
+ * but each import first loads a small file, which an unreachable host can't serve. Settings would then not be
+ * saved, and threads not shown from the cache.
  */
 export const preloadBridge = () =>
   Promise.all([

@@ -11,7 +11,7 @@ import { remoteServers } from '../servers/state.ts'
 import { BrowserCache } from './BrowserCache.ts'
 import { reviewOwner, type ReviewOwner } from './reviewOwner.ts'
 
-/* What was last read of pull requests, so that they can be looked at while their host is away. */
+/* Caches pull requests, so that the user can view them while their host is offline. */
 
 const MAX_VALUE_SIZE = 8 * 1024 * 1024
 
@@ -26,11 +26,11 @@ const cache = new BrowserCache({
   keyPath: 'id',
   maxRecords: 60,
   maxCharacters: 16 * 1024 * 1024,
-  // Records of a newer client are its own business.
+  // Keep records that a newer client has written.
   sizeOf: (record) => RecordSchema.safeParse(record).data?.serialized.length,
 })
 
-/** One pull request as screens keep it. */
+/** The cached data of a pull request. */
 export const PrReviewSnapshotSchema = lazy(() =>
   z.object({
     pr: PrSummarySchema.optional(),
@@ -57,7 +57,7 @@ export async function writeReviewCache(key: string, value: unknown): Promise<voi
   })
 }
 
-/** When the host is removed. */
+/** Call when the host is removed. */
 export function forgetReviews(ownerKey: string): Promise<void> {
   return cache.removeAll(canonicalJson([ownerKey]).slice(0, -1))
 }
@@ -72,7 +72,10 @@ const CACHED_PROCEDURES: ReadonlySet<string> = new Set([
   'forgeGetPrViewedFiles',
 ])
 
-/** Calls a procedure of the bound host about a forge. What was read before stands in while the host is away. */
+/**
+ * Calls a forge procedure on the bound host. If the host can't be reached, cached results are returned
+ * instead.
+ */
 export async function callForgeProcedureCached(
   client: { callRemoteProcedure(name: string, payload: unknown): Promise<unknown> },
   name: string,
@@ -99,7 +102,7 @@ export async function callForgeProcedureCached(
     result = await client.callRemoteProcedure(name, payload)
   } catch (error) {
     const isRead = isRemoteRoutedProcedure(name) && RemoteOwnerRouteTable[name].scope === 'session:read'
-    // `withClient` hides a lost connection behind a text for the user.
+    // `withClient` wraps a lost connection in an error with a message for the user.
     const isAway =
       isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
     const cached = isRead && isAway ? await readCached() : undefined
@@ -114,7 +117,7 @@ export async function callForgeProcedureCached(
   return result
 }
 
-/** What one host answered must never be shown as another's. */
+/** Throws if another host was bound in the meantime, so that its data is never mixed with this one's. */
 function requireOwner(ownerKey: string): ReviewOwner {
   const owner = reviewOwner(remoteServers.getState())
   if (owner?.key === ownerKey) return owner

@@ -6,13 +6,16 @@ import type { RemoteServersState } from '../servers/types.ts'
 import { boundHost } from './boundHost.ts'
 
 export interface ReviewOwner {
-  /** Tells what was read of this host's pull requests from that of others. */
+  /** Separates the cached pull requests of different hosts. */
   key: string
   online: boolean
   canRead: boolean
 }
 
-/** The host through which this page sees pull requests; none in a window that has its own. */
+/**
+ * Returns the host through which this page reads pull requests, or undefined in a window with a back end of
+ * its own.
+ */
 export function reviewOwner(
   state: Pick<RemoteServersState, 'servers' | 'runtime'> = remoteServers.getState(),
 ): ReviewOwner | undefined {

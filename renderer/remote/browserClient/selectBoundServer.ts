@@ -14,7 +14,9 @@ export function hasUsableCredentials({
   return endpoint !== '' && accessToken !== '' && !isRefused
 }
 
-/** The host that a page in a browser works with unless it has one already: the user's choice, or the one it came from. */
+/**
+ * Returns the default host for a page in a browser: the user's choice, or else the host that served the page.
+ */
 export function selectBrowserBridgeServer({
   servers,
   runtime,
@@ -25,7 +27,7 @@ export function selectBrowserBridgeServer({
   const pageOrigin = globalThis.location?.origin
   return (
     findNamed(usable, chosenDesktopId) ??
-    // The newest pairing comes last: a machine that was set up anew is another host at the same address.
+    // If a machine was set up again, two hosts have the same address. The latest pairing comes last.
     usable.findLast(({ endpoint }) => endpoint === pageOrigin) ??
     usable.find(isOnline) ??
     usable[0]
@@ -37,14 +39,15 @@ export function isDesktopOnline({ servers, runtime }: State, desktopId: string):
   return server !== undefined && runtime[remoteServerConnectionKey(server)]?.status === 'online'
 }
 
-/** Makes the page work with this host from now on. */
+/** Binds the page to this host. */
 export function selectBrowserBridgeDesktop(desktopId: string): void {
   remoteServers.setState({ chosenDesktopId: desktopId })
 }
 
 /**
- * The host that the page is, or should be, bound to. One that it worked with stays when it goes offline: its
- * conversations are on the screen. One that was only remembered gives way to a host that answers.
+ * Returns the host that the page should be bound to. A host that was already used stays bound when it goes
+ * offline, because its conversations are on screen. A host that is only remembered from before a reload is
+ * replaced by one that is online.
  */
 export function selectBrowserBridgeClientServer(state: State): RemoteServer | undefined {
   const { connectionKey, hasBeenOnline } = boundServerChoice
@@ -62,13 +65,13 @@ export function selectBrowserBridgeClientServer(state: State): RemoteServer | un
   return hasBeenOnline || isOnline || !standard ? candidate : standard
 }
 
-/** Whether this window has a browser to show: its own machine's, or a picture of its host's. */
+/** Whether this window can show a browser: either a native one, or the mirror of its host's browser. */
 export function selectBrowserPanelAvailable(state: State): boolean {
   if (hasClientCapability('nativeBrowserWebContents')) return true
   return selectBrowserBridgeClientServer(state)?.hostCapabilities?.browserPanel === true
 }
 
-/** Several machines may have one `desktopId`: the key of the connection counts first. */
+/** Finds a server by its connection key first, since several machines may have the same `desktopId`. */
 function findNamed(servers: readonly RemoteServer[], id: string | null): RemoteServer | undefined {
   if (id === null) return undefined
   return findRemoteServer({ servers }, id) ?? servers.find(({ desktopId }) => desktopId === id)

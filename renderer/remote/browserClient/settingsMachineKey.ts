@@ -1,7 +1,10 @@
 import { formatMachineKey, parseMachineKey } from '../../contracts/helpers/machineKey.ts'
 import { boundHost } from './boundHost.ts'
 
-/** What the settings call a machine: in a browser's page, its host is the local one. */
+/**
+ * Returns the key under which the settings store a machine. For a page in a browser, the bound host counts as
+ * the local machine.
+ */
 export function settingsMachineKey(machineKey: string): string {
   const machine = parseMachineKey(machineKey)
   return machine?.host === 'remote' && machine.desktopId === boundHost()?.connectionKey

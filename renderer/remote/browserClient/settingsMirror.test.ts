@@ -18,7 +18,7 @@ const client = { settings: readSettings, updateSettings } as never
 const read = () => refreshDesktopSettings(client)
 const shown = () => readSharedSettings().prMergeMethod
 
-/** As settings screens do, which show the change at once. */
+/** Changes a setting like the settings views do, which show the change immediately. */
 function change(patch: Partial<SharedSettings>) {
   useSharedSettingsStore.setState(patch)
   pushDesktopSettings(client, patch)

@@ -22,38 +22,42 @@ import { settleFailure, tellFailure } from '../../frame/toast/subjectFailure.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /*
- * Settings screens of a page in a browser work on the window's own store. Most of those settings are the bound host's:
- * its document is copied into the store when it is read, and what the user changes is sent to the host, one change
- * after the other. Reads and changes cross each other on the way, so reads are numbered.
+ * In a browser, the settings views edit the window's own store, though most settings belong to the bound
+ * host. The host's settings are copied into the store whenever they are read, and the user's changes are sent
+ * to the host one after another. Reads are numbered, because their answers may arrive out of order with those
+ * to changes.
  */
 
 type SettingsClient = Pick<RemoteHostClient, 'settings' | 'updateSettings'>
 type Settings = Partial<SharedSettings>
 
-/** Each client decides about them for itself. */
+/** Settings that each client has for itself. */
 const OWN_KEYS: ReadonlySet<string> = new Set<SharedSettingsKey>(['newsLineEnabled', 'newsLineActivity'])
 const sentIfPresent: ReadonlySet<string> = new Set(DESKTOP_SETTINGS_KEYS_SENT_IF_PRESENT)
 
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 30_000
 
-/** The bound host's settings, as far as this window knows. */
+/** The bound host's settings as far as this window knows them. */
 let mirror: DesktopSettings | undefined
-/** The same as they were when they were last known: what the user has changed since builds on them. */
+/**
+ * The last known settings. Unlike `mirror`, they are kept after a failure, because the user's unsent changes
+ * are based on them.
+ */
 let lastMirror: Settings = {}
-/** Raised when another host is bound: everything under way is then void. */
+/** Incremented when the binding changes, which invalidates everything in progress. */
 let resetGeneration = 0
 let readSequence = 0
 let appliedReadSequence = 0
 
-/** What the user changed since the last change was sent, or while nobody knew the host's settings. */
+/** The user's changes since the last request, or since the host's settings became unknown. */
 let unsent: Settings = {}
-/** What is on its way to the host. */
+/** The changes that are currently being sent. */
 let sending: Settings | undefined
 
 /**
- * The tabs of a browser share one copy of what is no host's business, and each writes it whole: without the changes of
- * the others it would undo them with its own next one.
+ * Applies settings that another tab has changed. All tabs share one copy of the settings that don't concern a
+ * host, and each tab writes it as a whole, so it would otherwise revert the others' changes.
  */
 export function followSettingsOfOtherTabs(): void {
   const isOwn = (key: SharedSettingsKey) => OWN_KEYS.has(key) || SETTINGS[key].desktop === undefined
@@ -76,10 +80,13 @@ export async function refreshDesktopSettings(
   const settings = await client.settings()
   if (!isCurrent() || generation !== resetGeneration) return
   applyDesktopSettings(settings, sequence)
-  ignoreFailure(sendChanges(client)) // Tells the user itself.
+  ignoreFailure(sendChanges(client)) // Shows errors itself.
 }
 
-/** Ignored while a change is on its way: the answer to that one is newer. */
+/**
+ * Applies settings that were read from the host. Ignored while a change is being sent, since the answer to
+ * that will be newer.
+ */
 export function applyDesktopSettings(settings: DesktopSettings, sequence = ++readSequence): void {
   if (sending || sequence < appliedReadSequence) return
   appliedReadSequence = sequence
@@ -88,7 +95,10 @@ export function applyDesktopSettings(settings: DesktopSettings, sequence = ++rea
   applyLocally(settings)
 }
 
-/** What the user changed since builds on `before`, and so would take back what others have changed. */
+/**
+ * Rebases the user's unsent changes from `before` onto the host's new settings. Otherwise they would revert
+ * what others have changed.
+ */
 function rebaseUnsent(before: Settings, theirs: Settings): void {
   unsent = Object.fromEntries(
     Object.entries(unsent).map(([key, mine]) => {
@@ -98,7 +108,10 @@ function rebaseUnsent(before: Settings, theirs: Settings): void {
   )
 }
 
-/** Takes in a change that another screen made directly on the host. `generation` was read before it. */
+/**
+ * Applies a change that another view has made directly on the host. `generation` has to be read before the
+ * change.
+ */
 export function mirrorDesktopSettingsEdit(
   settings: DesktopSettings,
   keys: readonly string[],
@@ -109,7 +122,7 @@ export function mirrorDesktopSettingsEdit(
   takeIn(mirror ? pick(settings, (key) => keys.includes(key)) : settings)
 }
 
-/** The host is bound anew, or none is. What it has not confirmed is sent again, but never to another host. */
+/** Call when the binding changes. Unconfirmed changes are sent again, but never to another host. */
 export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: boolean } = {}): void {
   unsent = isOtherHost ? {} : { ...sending, ...unsent }
   if (isOtherHost) lastMirror = {}
@@ -120,13 +133,13 @@ export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: bo
 
 const SAVING = 'host-settings'
 
-/** Sends the host what the user changed. Changes made before its settings are known follow later. */
+/** Sends the user's changes to the host. If its settings aren't known yet, the changes are sent later. */
 export function pushDesktopSettings(
   client: SettingsClient | undefined,
   { changedFrom: _mirrored, ...change }: SettingsWrite,
 ): void {
   unsent = { ...unsent, ...change }
-  // Each tells the user itself when the host refuses.
+  // Both functions show an error themselves if the host refuses.
   if (client) ignoreFailure(mirror ? sendChanges(client) : refreshDesktopSettings(client))
 }
 
@@ -148,7 +161,8 @@ async function sendChanges(client: SettingsClient): Promise<void> {
       settleFailure(SAVING)
       sending = undefined
       rebaseUnsent({ ...known, ...changes }, settings)
-      // The answer may be older than a change that was taken in meanwhile.
+      // If another change was applied in the meantime, the answer may be older, so only use the settings that
+      // were sent.
       takeIn(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
     } catch {
       if (generation !== resetGeneration) return
@@ -161,8 +175,8 @@ async function sendChanges(client: SettingsClient): Promise<void> {
 }
 
 /**
- * Or the store would go on showing a change that the host never got. Until it works, the next change is kept and sent
- * later.
+ * Reads the host's settings until that succeeds, because the store still shows a change that the host never
+ * received. Changes made until then are sent afterwards.
  */
 async function returnToHostSettings(client: SettingsClient): Promise<void> {
   const generation = resetGeneration
@@ -176,7 +190,10 @@ async function returnToHostSettings(client: SettingsClient): Promise<void> {
   }
 }
 
-/** Newer than every read under way. All of the host's settings, unless they are known already. */
+/**
+ * Applies settings that are newer than every read in progress. They have to be complete unless `mirror` is
+ * already set.
+ */
 function takeIn(settings: Settings): void {
   appliedReadSequence = ++readSequence
   mirror = { ...mirror, ...settings } as DesktopSettings

@@ -2,8 +2,9 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandReport } from '../../contracts/records/agents/agentStatusReport.ts'
 
 /*
- * Slash commands are the largest part of what hosts tell about agents, and change seldom. So hosts are asked for agents
- * without them. Those of an agent that somebody works with are asked for once, and again after each report of agents.
+ * Slash commands are the largest part of the agent statuses and rarely change, so hosts omit them there. The
+ * commands of an agent are loaded once when the user works with it, and again after each new report of the
+ * agents.
  */
 
 interface AgentLists {
@@ -15,21 +16,24 @@ type LoadCommands = (agentKind: string) => Promise<SlashCommandReport>
 
 const LOADS_AT_ONCE = 3
 
-/** What one host answered, by agent kind. Each of its reports begins with a new record, so late answers go nowhere. */
+/**
+ * The commands of a host by agent kind. Each new report of the agents replaces this record, so late answers
+ * to earlier requests are ignored.
+ */
 interface EndpointCommands {
   commands: Map<string, SlashCommands>
   loads: Map<string, Promise<void>>
 }
 const byEndpoint = new Map<string, EndpointCommands>()
 
-/** Fills a new report with the commands of the agents that were asked for before. */
+/** Adds slash commands to a new report, for all agents whose commands were requested before. */
 export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   endpoint: string,
   statuses: Lists,
   load: LoadCommands,
 ): Promise<Lists> {
   const { commands, loads } = byEndpoint.get(endpoint) ?? {}
-  // Answers that are on their way belong to the old report, and nobody would ask for them again.
+  // Include running requests: their answers belong to the old report, and no one would request them again.
   const wanted = [...new Set([...(commands?.keys() ?? []), ...(loads?.keys() ?? [])])]
   byEndpoint.delete(endpoint)
   const loadNext = async () => {
@@ -39,7 +43,7 @@ export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
       )
       const known = agent?.capabilities.slashCommands
       if (!agent) continue
-      // The agent has no commands until somebody asks again.
+      // If this fails, the agent has no commands until they are requested again.
       await loadCommands(endpoint, kind, known ? async () => ({ commands: known }) : load).catch(
         () => undefined,
       )
@@ -61,7 +65,7 @@ export function loadCommands(endpoint: string, agentKind: string, load: LoadComm
   return loading
 }
 
-/** The same lists when there is nothing to fill in. */
+/** Adds the cached commands to the lists. Returns the same lists if nothing changes. */
 export function withCachedCommands<Lists extends AgentLists>(endpoint: string, statuses: Lists): Lists {
   const cached = byEndpoint.get(endpoint)?.commands
   if (!cached?.size) return statuses

@@ -9,7 +9,7 @@ import {
   mergeOlderPage,
 } from './threadSnapshots.ts'
 
-/** An item for each word. */
+/** Creates an item for each word. */
 const itemsOf = (ids: string) =>
   ids.split(' ').map((id) => ({
     id,
@@ -59,7 +59,7 @@ it('keeps the 20 newest threads, without what ended with their sessions', async 
       ...stored,
       thread: { ...stored.thread, sessionConfigOptions: [] } as never,
     })
-    // Records of one millisecond have no order.
+    // Records with the same timestamp have no defined order.
     await new Promise((resolve) => setTimeout(resolve, 2))
   }
   expect(await browserThreadSnapshots.read('t0')).toBeUndefined()

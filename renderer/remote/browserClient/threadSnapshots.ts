@@ -3,7 +3,10 @@ import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 import type { BrowserThreadSnapshotCache, OlderHistoryPage } from '../../threads/ports.ts'
 import { BrowserCache } from './BrowserCache.ts'
 
-/* The newest part of open conversations, so that a page shows them at once after a reload, also without their host. */
+/*
+ * Caches the newest part of open conversations, so that a page can show them immediately after a reload, even
+ * without their host.
+ */
 
 const MAX_SIZE = 16 * 1024 * 1024
 
@@ -31,12 +34,12 @@ export const browserThreadSnapshots: BrowserThreadSnapshotCache = {
     update(threadId, (cached) => (isCurrent() ? mergeOlderPage(cached, page) : undefined)),
 }
 
-/** The thread was deleted: nothing of its conversation stays on this device. */
+/** Call when the thread was deleted, so that none of its conversation stays on this device. */
 export function forgetThreadSnapshot(threadId: string): Promise<void> {
   return cache.write(threadId, () => null)
 }
 
-/** Keeps the older items that a fresh snapshot leaves out, where it joins them. */
+/** Adds cached older items to a fresh snapshot if both overlap. */
 export function mergeFreshSnapshot(
   cached: ThreadSnapshot | undefined,
   fresh: ThreadSnapshot,
@@ -53,7 +56,7 @@ export function mergeFreshSnapshot(
   return { ...fresh, runtimeItems, runtimeNextCursor: cached.runtimeNextCursor }
 }
 
-/** Nothing when the page doesn't go on where the cached snapshot ends. */
+/** Adds a page of older items. Returns undefined if the page doesn't directly precede the cached snapshot. */
 export function mergeOlderPage(
   cached: ThreadSnapshot | undefined,
   { items, nextCursor, beforePosition, boundaryItemId }: OlderHistoryPage,
@@ -62,7 +65,7 @@ export function mergeOlderPage(
     nextCursor === null ||
     (Number.isSafeInteger(nextCursor) && nextCursor >= 0 && nextCursor < beforePosition)
   if (!cached || !isCursorValid) return undefined
-  // The current goal stands ahead of the items, wherever it belongs.
+  // The current goal is always the first item, regardless of its position in the history.
   const found = cached.runtimeItems.findIndex(({ type }) => type !== 'goal')
   const start = found < 0 ? cached.runtimeItems.length : found
   const [leadingGoals, held] = [cached.runtimeItems.slice(0, start), cached.runtimeItems.slice(start)]
@@ -101,7 +104,7 @@ function snapshotOf(record: unknown): ThreadSnapshot | undefined {
   return data && withoutSessionOptions(data)
 }
 
-/** They belong to a session that is over when the snapshot is read again. */
+/** Removes the session's options, since the session will have ended when the snapshot is used. */
 function withoutSessionOptions(snapshot: ThreadSnapshot): ThreadSnapshot {
   const { sessionConfigOptions: _ended, ...thread } = snapshot.thread
   return { ...snapshot, thread: thread as ThreadSnapshot['thread'] }

@@ -13,7 +13,7 @@ import {
 
 const ANSWERS_MS = 10_000
 
-/** Which paired host the settings screens edit. */
+/** The paired host whose settings are being edited. */
 export const useSettingsHostStore = create<{
   desktopId: string | null
   choose: (desktopId: string) => void
@@ -21,19 +21,19 @@ export const useSettingsHostStore = create<{
   quiet((set) => ({
     desktopId: null,
     choose: (desktopId) => {
-      // First, so that whoever reads the choice finds the page bound to it.
+      // Bind the page first, so that subscribers of this store already find the new binding.
       selectBrowserBridgeDesktop(desktopId)
       set({ desktopId })
     },
   })),
 )
 
-// The page comes back to the screen that it showed, and must not show another host's there.
+// After a reload, the page shows the same settings view again, which must belong to the same host.
 keepInSession(useSettingsHostStore, 'quorvane-settings-host', z.object({ desktopId: text.nullable() }))
 const { desktopId: chosenBefore } = useSettingsHostStore.getState()
 if (chosenBefore !== null) comeBackTo(chosenBefore)
 
-/** The whole page goes there with the settings, and must not end up with a host that is off. */
+/** Binds the page to the host that was selected before the reload, unless that host is offline. */
 function comeBackTo(desktopId: string): void {
   const isOnline = () => isDesktopOnline(remoteServers.getState(), desktopId)
   const isStarting = Object.keys(remoteServers.getState().runtime).length === 0

@@ -5,7 +5,7 @@ import { isManagedRootHost } from './managedHost.ts'
 import { retryManagedRootCatalog } from './managedRoot.ts'
 import { useManagedRootCatalogStatus } from './managedRootStatus.ts'
 
-/** Stands where an empty list would say that there is nothing, as long as that isn't known. */
+/** Replaces the message for an empty list while the list is still loading or couldn't be loaded. */
 export function ManagedRootCatalogStatusNotice({ fallback }: { fallback: ReactNode }) {
   const catalog = useManagedRootCatalogStatus()
   if (!isManagedRootHost() || catalog.status === 'ready') return fallback

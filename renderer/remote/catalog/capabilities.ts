@@ -1,7 +1,7 @@
 import { declaresCapability } from '../../contracts/records/hosts/hostEnvironment.ts'
 import { getManagedLoopbackHost, type ManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 
-/** What the back end of a desktop window can do with its rows. */
+/** The catalog features of a desktop window's own back end. */
 export interface HostCatalogCapabilities {
   threadLaunchMetadata: boolean
   projectCommandResults: boolean
@@ -18,7 +18,7 @@ const none: HostCatalogCapabilities = {
   bulkThreadRemoval: false,
 }
 
-/** Asked once for each connection; a failure counts as an answer. */
+/** Read once per connection, even if that fails. */
 let probe: { seq: number; answer: Promise<HostCatalogCapabilities> } | undefined
 
 export const hostSupportsProjectCommandResults = () => supports('projectCommandResults')
@@ -30,7 +30,7 @@ async function supports(capability: keyof HostCatalogCapabilities): Promise<bool
   if (!session) return false
   if (probe?.seq !== session.seq) probe = { seq: session.seq, answer: ask(session) }
   const answer = await probe.answer
-  // What an earlier back end said does not hold for this one.
+  // The result is invalid if the connection was replaced in the meantime.
   return getManagedLoopbackHost()?.seq === session.seq && answer[capability]
 }
 

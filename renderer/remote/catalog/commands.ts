@@ -6,7 +6,7 @@ import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { runKeyedAction } from '../keyedActions.ts'
 
 export type ProjectCommandSendOptions = CommandOptions & {
-  /** The host answers with the one project instead of all: only for hosts that declare it. */
+  /** Makes the host return a single project instead of all. Only for hosts that declare this. */
   result?: 'bounded'
 }
 
@@ -17,7 +17,10 @@ const removals: ReadonlySet<ThreadCommand['kind']> = new Set([
   'archive',
 ])
 
-/** Sends a command to a thread's host, with an id so that one sent twice acts once. */
+/**
+ * Sends a command to a thread's host. Catalog commands get an id, so that the host runs a repeated one only
+ * once.
+ */
 export function sendHostThreadCommand(
   client: RemoteHostClient,
   command: ThreadCommand,
@@ -25,7 +28,7 @@ export function sendHostThreadCommand(
 ): Promise<void> {
   const send = () => client.sendThreadCommand(command, commandId === undefined ? {} : { commandId })
   if (!removals.has(command.kind)) return send()
-  // Removals may share a worktree, so a host gets them one by one.
+  // Removals may affect the same worktree, so send them to a host one at a time.
   return runKeyedAction(`thread:remove-host:${new URL(client.endpoint).origin}`, send, { queue: true })
 }
 

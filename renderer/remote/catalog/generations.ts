@@ -1,13 +1,14 @@
 import type { CatalogKind } from '../../runtime/catalogSync/owners.ts'
 
 /*
- * Each list of a host has a generation that rises with every change made here. Who reads the host's list notes it
- * first, and applies nothing when it has moved: the answer may be older than the change.
+ * Each list of a host has a generation that increases with every local change. Code that reads the host's
+ * list saves the generation first, and drops the result if it has changed, since the result may be older than
+ * the change.
  */
 
 interface Counters {
   generation: number
-  /** Changes on their way to the host. */
+  /** The number of changes that are being sent to the host. */
   inFlightIntents: number
 }
 
@@ -21,7 +22,10 @@ export function bumpCatalogGeneration(catalogKey: string, kind: CatalogKind): nu
   return ++countersOf(catalogKey, kind).generation
 }
 
-/** A change of the list goes to the host; call the answer when it has arrived. What was read in between is out of date. */
+/**
+ * Call before sending a change of the list to the host, and call the returned function when the host has
+ * answered. Lists that are read in between are stale.
+ */
 export function beginCatalogIntent(catalogKey: string, kind: CatalogKind): () => void {
   const counters = countersOf(catalogKey, kind)
   counters.generation++

@@ -1,6 +1,6 @@
 let depth = 0
 
-/** Rows that came from a host are being applied: what changes now must not be sent back to it. */
+/** Whether rows from a host are being applied, so that changes must not be sent back to the host. */
 export function isHostOriginatedApplication(): boolean {
   return depth > 0
 }

@@ -10,11 +10,15 @@ import { sendManagedProjectCommand, sendManagedThreadCommand } from './managedCo
 import { managedRootOwnerOf, refreshManagedRootCatalogSoon } from './managedHost.ts'
 
 /*
- * Changes that were made here already and that their host only has to hear of. Nothing is taken back when it refuses:
- * the user is told, and the host's own rows follow.
+ * Changes that were already applied in this window, and are sent to the host afterwards. If the host refuses
+ * one, nothing is reverted here. Instead the user is notified, and the host's rows replace the local ones
+ * when they are read again.
  */
 
-/** Answers whether there was a host to tell: paired hosts have workspaces of their own. */
+/**
+ * Returns whether the change is sent to a host. Paired hosts have their own workspaces, so this only applies
+ * to the window's own back end.
+ */
 export function setThreadWorkspaceOnHost(threadId: string, workspaceId: string | undefined): boolean {
   const thread = getThread(threadId)
   if (!thread || !managedRootOwnerOf(thread) || isHostOriginatedApplication()) return false
@@ -37,7 +41,7 @@ export function setProjectWorkspaceOnHost(projectId: string, workspaceId: string
 
 export interface ThreadGroupAssignment {
   threadId: string
-  /** None takes the thread out of its group. */
+  /** If undefined, the thread is removed from its group. */
   groupId?: string | undefined
   groupName?: string | undefined
 }
@@ -57,12 +61,15 @@ export function setThreadGroupsOnHost(
   }
 }
 
-/** So that the next thread of the project starts with the same choices in every client. */
+/**
+ * Saves the selected options on the host, so that the project's next thread starts with them in every client.
+ */
 export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: DraftSelection): boolean {
   const host = hostAdapterFor(getProject(projectId))
   if (!host) return false
   const command = { kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig } as const
-  // Nobody has asked for it: lost on the way, it is told with the next thread.
+  // Don't show lost connections, since the user didn't request this. The options are sent again with the next
+  // thread.
   const reportFailure = (error: unknown) => isHostConnectionError(error) || reportCommandFailure(error)
   tell(host.runProjectCommand(command), undefined, reportFailure)
   return true

@@ -48,7 +48,7 @@ it('runs what names a folder of this machine on its back end', async () => {
   const { callHost } = await import('../../runtime/bridge.ts')
   const projectLocation = { kind: 'posix', path: world.folder } as const
   expect(await callHost('getGitStatus', { projectLocation })).toMatchObject({ isRepo: false })
-  vi.stubEnv('HOME', world.folder) // The developer's own start-up files can take a minute.
+  vi.stubEnv('HOME', world.folder) // Skips the developer's shell start-up files, which can be slow.
   await callHost('startShell', { shellId: 'shell:one', projectLocation })
   await callHost('writeTerminal', { threadId: 'shell:one', data: 'echo 42 > answer\n' })
   await expect.poll(() => readFile(`${world.folder}/answer`, 'utf8')).toBe('42\n')

@@ -6,7 +6,7 @@ import { hostSupportsProjectCommandResults } from './capabilities.ts'
 import { sendHostThreadCommand, sendProjectCommand } from './commands.ts'
 import { managedHostUnavailableError } from './managedHost.ts'
 
-/* Commands to the back end of a desktop window. */
+/* Sends commands to the back end of a desktop window. */
 
 export async function sendManagedThreadCommand(
   command: ThreadCommand,

@@ -7,14 +7,14 @@ import { sequenceResumeTracker } from '../../threads/events/getRuntimeEventPipel
 import { intakeSupervisorEvent } from '../../threads/events/intakeSupervisorEvent.ts'
 import { managedRootHostSession, managedRowSequences } from './managedHost.ts'
 
-/** Takes in an event of the window's own back end. */
+/** Handles an event of the window's own back end. */
 export function takeManagedHostEvent(
   event: unknown,
   sequence?: number,
   space: EventSpace = 'loopback',
 ): void {
   if (!isRecord(event)) return
-  // Histories count by the numbers of the loopback alone.
+  // Histories only use the sequences of the loopback connection.
   if (sequence === undefined || space !== 'loopback') return intakeSupervisorEvent(event)
   const changesRow = event.type === 'thread-state' || event.type === 'thread-exited'
   managedRowSequences.recordApplied(sequence, changesRow ? supervisorEventThreadIds(event) : [])
@@ -22,7 +22,7 @@ export function takeManagedHostEvent(
   managedRootHostSession.advanceResume(sequence)
 }
 
-/** With another connection the numbers may begin anew. */
+/** Call when the connection was replaced, since the event numbering may start over. */
 export function forgetManagedSequences(): void {
   managedRowSequences.clearApplied()
   managedRootHostSession.clearApplied()
@@ -30,7 +30,10 @@ export function forgetManagedSequences(): void {
   sequenceResumeTracker.onTransportGenerationChanged()
 }
 
-/** A history can arrive before the socket has brought the last events that are in it. */
+/**
+ * Removes events that a thread's history already contains. A history can arrive before the socket has
+ * delivered its last events.
+ */
 function withoutKnownEvents(event: Record<string, unknown>, sequence: number): object {
   if (!Array.isArray(event.batches)) return event
   const isNews = ({ threadId }: RuntimeEventBatch) =>

@@ -5,28 +5,28 @@ import { EventSequenceTracker } from '../../runtime/connections/eventSequenceTra
 import { hasHostBridge } from '../../runtime/hostObjects.ts'
 
 /*
- * A desktop window has a back end of its own on this machine, which owns the projects and threads without a
- * `remoteServerId`. It is reached over HTTP like a paired host.
+ * A desktop window has its own back end on this machine, which owns all projects and threads without a
+ * `remoteServerId`. The window reaches it over HTTP, like a paired host.
  */
 
-/** Stands for its rows where those of a paired host have a connection key. */
+/** Used for the back end's rows wherever those of a paired host have a connection key. */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
-/** Reads its rows again soon. */
+/** Schedules reading the back end's rows again. */
 export function refreshManagedRootCatalogSoon(): void {
   noteRemoteCatalogChange(MANAGED_ROOT_CATALOG_KEY, 'remote-threads-changed')
 }
 
-/** Which events of the back end this window has applied. */
+/** Records which events of the back end this window has applied. */
 export const managedRootHostSession = new EventSequenceTracker()
 
 /**
- * Which events have changed rows. Apart from `managedRootHostSession`, which says how far histories are: there an event
- * counts once it is applied, and every word of an agent would make its thread's row look newer than the host's list.
+ * Records which events have changed rows. This is separate from `managedRootHostSession`, where every applied
+ * event counts. Otherwise each word of an agent would make its thread's row look newer than the host's list.
  */
 export const managedRowSequences = new EventSequenceTracker()
 
-/** Whether this is such a window. */
+/** Whether this is a desktop window with its own back end. */
 export function isManagedRootHost(): boolean {
   try {
     return hasHostBridge() && getClientRuntime().transport === 'desktop-backend-host'
@@ -37,11 +37,11 @@ export function isManagedRootHost(): boolean {
 
 export interface ManagedRootOwner {
   kind: 'managed-root'
-  /** The row's id, of a project as well. */
+  /** The id of the row, even if that is a project. */
   threadId: string
 }
 
-/** For rows that this window's own back end keeps. */
+/** Returns the owner of a row if that is this window's own back end. */
 export function managedRootOwnerOf(row: {
   id: string
   remoteServerId?: string

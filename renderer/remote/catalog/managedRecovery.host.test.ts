@@ -49,7 +49,7 @@ it('ends with the rows and the order of a catalog that changes while its pages a
   proxy.requests.length = 0
   await commandElsewhere(threadIds.pop()!, { kind: 'delete' })
   await expect.poll(() => proxy.requests.join()).toMatch(/mode=inventory[^,]*cursor=/)
-  // One that the walk has passed, and one beyond its frontier.
+  // Delete a thread that the walk has already passed, and create one beyond its frontier.
   await commandElsewhere(threadIds[0]!, { kind: 'delete' })
   await createElsewhere()
   await expect.poll(client.rows).toEqual(await world.hostRows())
@@ -63,7 +63,7 @@ it('notices by the next event that it has missed one', async () => {
   }
   proxy.eventsToSkip = 1
   const threadId = await createElsewhere()
-  // Says nothing about the lists.
+  // This event doesn't concern the lists.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   await expect.poll(() => client.rows().join()).toContain(threadId)
 })

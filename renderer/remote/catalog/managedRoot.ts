@@ -36,19 +36,22 @@ import { registerManagedRootOwner } from './managedRootOwner.ts'
 import { managedRootCatalogStatus, publishManagedRootCatalogStatus as publish } from './managedRootStatus.ts'
 
 /*
- * Keeps the projects and threads of a desktop window in step with its own back end: reads a first page over each new
- * connection, leaves the rest to the catalog sync, and says how that goes.
+ * Keeps the projects and threads of a desktop window in sync with its own back end. It reads the first page
+ * on each new connection, leaves the rest to the catalog sync, and publishes the status.
  */
 
 const MAX_RETRIES = 5
 const FIRST_RETRY_MS = 500
 
 let isInstalled = false
-/** The connection whose first page is being read. */
+/** The connection over which the first page is being read. */
 let reading: ManagedLoopbackHost | undefined
 let retryTimer: ReturnType<typeof setTimeout> | undefined
 let retries = 0
-/** Lists of which the back end broke a promise, until a page of them has come in order. */
+/**
+ * Lists for which the back end violated the protocol. An entry is removed once a valid page of its list
+ * arrives.
+ */
 const brokenKinds = new Set<CatalogKind>()
 
 export function installManagedRootCatalogRuntime(): void {

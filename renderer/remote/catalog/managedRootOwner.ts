@@ -16,7 +16,9 @@ import { MANAGED_ROOT_CATALOG_KEY, managedHostUnavailableError, managedRowSequen
 import { createManualOrderConvergence } from './manualOrderConvergence.ts'
 import { removalPendingProjects } from './removalPendingProjects.ts'
 
-/** Keeps the rows of the window's own back end for the catalog sync: those without a `remoteServerId`. */
+/**
+ * Registers the owner for the rows of the window's own back end, which are those without a `remoteServerId`.
+ */
 export function registerManagedRootOwner(health: {
   onCommitted: (kind: CatalogKind) => void
   onProtocolError: (error: unknown, kind: CatalogKind | undefined) => void
@@ -34,7 +36,8 @@ export function registerManagedRootOwner(health: {
     runtimeProjects: () => [...localProjects(), ...removalPendingProjects().filter(isLocalRow)],
     runtimeStatus: () => (getManagedLoopbackHost() ? 'online' : undefined),
     commitThreadRows(_key, rows, staleThreadIds, servedThreadIds) {
-      // The others are the store's own rows: taken for the host's word, they would settle edits that are on their way.
+      // Commit only the rows that the host sent. The others come from the store itself, and treating them as
+      // the host's answer would confirm edits that are still being sent.
       commitManagedThreadRows(
         rows.filter(({ id }) => servedThreadIds.has(id)),
         staleThreadIds,
@@ -54,7 +57,7 @@ export function registerManagedRootOwner(health: {
     reportProtocolError: (_key, error, kind) => health.onProtocolError(error, kind),
     appliedThreadSeq: (_key, threadId) => managedRowSequences.threadSequence(threadId),
     connectionSeq: () => managedRowSequences.appliedSequence(),
-    // Only events count here: this socket never resumes.
+    // Only events count here, because this socket never resumes.
     bumpConnectionSeq: () => undefined,
     protectedThreadIds: managedRootProtectedThreadIds,
     manualOrderConvergence: createManualOrderConvergence((_key, kind, ids) =>
@@ -64,7 +67,7 @@ export function registerManagedRootOwner(health: {
   })
 }
 
-/** Threads that are shown, held, or not yet known to the back end. */
+/** Returns threads that are visible, held, or not yet known to the back end. */
 export function managedRootProtectedThreadIds(): Set<string> {
   const { view, provisioningWorktreeThreadIds: provisioning, pendingThreadLaunches } = useAppStore.getState()
   return new Set([
@@ -72,7 +75,8 @@ export function managedRootProtectedThreadIds(): Set<string> {
     ...shownPanes(view),
     ...Object.keys(provisioning).filter((id) => provisioning[id]),
     ...Object.keys(pendingThreadLaunches),
-    // Also one that no pane shows: a question about a pull request may still wait for a picture of its files.
+    // Include threads that no pane shows, such as a question about a pull request that is still waiting for a
+    // screenshot of its files.
     ...localThreads().flatMap(({ id }) => (isUnconfirmedByHost(id) ? id : [])),
   ])
 }

@@ -1,7 +1,7 @@
 import { createStore, useStore } from 'zustand'
 import { isSameData } from '../../contracts/helpers/isSameData.ts'
 
-/** Whether the projects and threads of a desktop window's own back end are here. */
+/** Whether the projects and threads of a desktop window's own back end are loaded. */
 export type ManagedRootCatalogStatus =
   | { status: 'starting' | 'ready' }
   | { status: 'failed'; message: string; retrying: boolean }
@@ -12,7 +12,7 @@ export const managedRootCatalogStatus = store.getState
 export const subscribeManagedRootCatalogStatus: (listener: () => void) => () => void = store.subscribe
 export const useManagedRootCatalogStatus = (): ManagedRootCatalogStatus => useStore(store)
 
-/** The rows of threads come with the first page of the back end's lists. */
+/** Resolves when the first page of the back end's lists was read, which includes the rows of threads. */
 export function managedRootCatalogRead(): Promise<void> {
   return new Promise((resolve) => {
     const check = () => {

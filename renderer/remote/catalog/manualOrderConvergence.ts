@@ -1,7 +1,7 @@
 import type { CatalogKind, CatalogSyncDeps } from '../../runtime/catalogSync/owners.ts'
 import { bumpCatalogGeneration, catalogGeneration, hasInFlightCatalogIntents } from './generations.ts'
 
-/** A host's order is taken over only when nothing was moved here since it was asked for. */
+/** Applies a host's order only if nothing was moved in this window since the order was requested. */
 export function createManualOrderConvergence(
   orderRows: (catalogKey: string, kind: CatalogKind, orderedIds: readonly string[]) => void,
 ): CatalogSyncDeps['manualOrderConvergence'] {

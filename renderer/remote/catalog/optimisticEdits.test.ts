@@ -8,7 +8,7 @@ import { withPending } from '../../state/threads/pendingThread.ts'
 import { commitOptimisticCatalogEdit } from './optimisticEdits.ts'
 
 const row = testThread('a', { title: 'old', remoteServerId: 'desk' })
-/** The thread as this window shows it. */
+/** The thread as this window displays it. */
 let shown: Thread
 
 beforeEach(() => {
@@ -16,7 +16,7 @@ beforeEach(() => {
   shown = row
 })
 
-/** A write that the test answers. */
+/** Creates a write whose result the test controls. */
 function host() {
   const writes: { succeed: () => void; fail: (error: unknown) => void }[] = []
   const write = vi.fn(
@@ -41,7 +41,7 @@ function edit(patch: Partial<Thread>, write: () => Promise<unknown>, coalesceKey
   })
 }
 
-/** What the host says of the thread now. */
+/** Receives the thread's row from the host. */
 function receive(fields: Partial<Thread> = {}) {
   const { pendingByThreadId: pending } = useAppStore.getState()
   const told = overlayOptimisticPatch(pending.a?.edits, { ...row, ...fields })
@@ -60,7 +60,7 @@ it('lays a change over the rows of its host until the host has caught up', async
   await renamed
   expect(receive().title).toBe('new')
   expect(receive({ title: 'new', updatedAt: 'there' }).updatedAt).toBe('there')
-  // From now on the host decides again.
+  // From now on, the host's value is used again.
   expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
 })
 
@@ -71,7 +71,7 @@ it('follows another device that changed the same right afterwards', async () => 
   const starred = edit({ starred: true, updatedAt: 'here' }, write)
   writes[0]!.succeed()
   await starred
-  // It may have been read before the change.
+  // The row may have been read before the change.
   expect(receive({ done: true, starred: false })).toMatchObject({ done: true, starred: true })
   await vi.advanceTimersByTimeAsync(6000)
   expect(shown).toMatchObject({ done: true, starred: false })
@@ -146,7 +146,7 @@ it('lets a row decide that came while the change was on its way', async () => {
   receive({ title: 'elsewhere' })
   writes[0]!.succeed()
   await renamed
-  // Whether "elsewhere" is older or newer only the next row tells.
+  // Only the next row shows whether "elsewhere" is older or newer.
   expect(receive({ title: 'elsewhere' }).title).toBe('new')
   expect(receive({ title: 'new' }).title).toBe('new')
   expect(useAppStore.getState().pendingByThreadId).toEqual({})

@@ -6,25 +6,25 @@ import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 
-/** A list that was read before the change has mostly come by then. */
+/** By this time after a change, lists that were read before it have usually arrived. */
 const LAST_WORD_MS = 5000
 
 interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
-  /** How the later write ends that carries the value in place of this one. */
+  /** The result of the later write that replaced this one and also sends its value. */
   replacement: Promise<void> | undefined
-  /** Settles with the write. Never rejects. */
+  /** Settles together with the write. Never rejects. */
   settled: Promise<unknown>
 }
 
-/** The latest write of each row. */
+/** The latest write for each row. */
 const latestWrites = new Map<string, QueuedWrite>()
 
 /**
- * Shows a change at once and sends it to the row's host, after earlier changes of the same row. What the host refuses
- * is taken back, unless the user changed it again meanwhile. Resolves or rejects with the host's answer; tell the user
- * of a failure with `reportCommandFailure`.
+ * Shows a change immediately and sends it to the row's host, after earlier changes of the same row. If the
+ * host refuses it, the change is reverted, unless the user has changed the value again. Settles with the
+ * host's answer; use `reportCommandFailure` to show an error.
  */
 export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
   edit: CatalogEdit<Kind>,
@@ -44,7 +44,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     replacement: undefined,
     settled: Promise.resolve(),
   }
-  /** None when the row went away, or another one took its place. */
+  /** Returns undefined if the row was removed or replaced. */
   const current = () => {
     const edits = pendingEdits(kind, row.id)
     return edits?.id === begun.id ? edits : undefined
@@ -82,7 +82,10 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
   return outcome
 }
 
-/** Somebody changed the same elsewhere, right after this change: the host's row will never look as it does here. */
+/**
+ * Applies the host's value if another client has changed the same fields right after this change, because the
+ * host's row will then never match the local one.
+ */
 function followOthers<Kind extends CatalogRowKind>(
   { kind, row, restore }: CatalogEdit<Kind>,
   edits: Edits<Kind>,
@@ -107,7 +110,8 @@ function takeBack<Kind extends CatalogRowKind>(
 ): void {
   const withdrawn = withdrawEdit(edits, patch, revision)
   setPendingEdits(kind, row.id, withdrawn.edits)
-  // The host may have it: the change stays on screen until the host's row, read again, says what became of it.
+  // If the outcome is unknown, the host may have applied the change. Keep showing it until the host's row is
+  // read again.
   if (!isUnknown && withdrawn.fields.length > 0) restore(withdrawn.row)
 }
 

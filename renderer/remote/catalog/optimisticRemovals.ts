@@ -9,7 +9,10 @@ import { beginProjectRemoval, cancelProjectRemoval } from './removalPendingProje
 
 type Write = () => Promise<unknown>
 
-/** Archives threads at once. `write` sends one command for all of them; if that fails, they come back. */
+/**
+ * Archives threads immediately. `write` sends one command for all of them. If it fails, the threads are
+ * restored.
+ */
 export function archiveThreadsOptimistically(threadIds: readonly string[], write: Write): Promise<void> {
   const key = `thread:remove-group:${[...threadIds].sort().join(':')}`
   return runKeyedAction(key, async () => {
@@ -28,7 +31,7 @@ export function archiveThreadsOptimistically(threadIds: readonly string[], write
           row: thread,
           patch,
           serverGeneratedFields: ['archivedAt'],
-          apply: () => undefined, // Done above.
+          apply: () => undefined, // Already applied above.
           write: writeOnce,
           restore(row) {
             useAppStore.setState((state) => ({
@@ -44,7 +47,10 @@ export function archiveThreadsOptimistically(threadIds: readonly string[], write
   })
 }
 
-/** Takes a project and its threads out of sight at once. If its host refuses, they come back where they were. */
+/**
+ * Hides a project and its threads immediately. If the host refuses to remove it, they are restored at the
+ * same position.
+ */
 export async function removeProjectOptimistically(project: Project, write: Write): Promise<void> {
   const removal = beginProjectRemoval(project)
   const { projects, threads, view: viewBefore } = useAppStore.getState()
@@ -60,7 +66,8 @@ export async function removeProjectOptimistically(project: Project, write: Write
   try {
     await Promise.all([archive, writeOnce()])
   } catch (error) {
-    // Also when nobody knows what the host did: its list, read again, says whether the project is still there.
+    // Restore it even if the outcome is unknown. When the host's list is read again, it shows whether the
+    // project still exists.
     if (cancelProjectRemoval(removal)) {
       useAppStore.setState((state) => ({
         projects: state.projects.some(({ id }) => id === project.id)
@@ -74,7 +81,7 @@ export async function removeProjectOptimistically(project: Project, write: Write
   useAppStore.getState().deleteProject(project.id, { alreadyHidden: true })
 }
 
-/** Not after the user went somewhere else. */
+/** Restores the view, unless the user has navigated elsewhere. */
 function restoreView(left: WorkspaceView, before: WorkspaceView): void {
   useAppStore.setState(({ view }) => (view === left ? { view: before } : {}))
 }

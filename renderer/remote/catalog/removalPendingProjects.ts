@@ -1,13 +1,13 @@
 import type { Project } from '../../contracts/records/projects/project.ts'
 
 /*
- * Projects that the user removed. A list of the host's that is older than the removal still has them, and must not
- * bring them back.
+ * Projects that the user has removed. Lists that the host sent before the removal still contain them, and
+ * must not restore them.
  */
 
 export interface PendingRemoval {
   project: Project
-  /** The host doesn't list it any more. */
+  /** Whether the host no longer lists the project. */
   isConfirmed: boolean
 }
 
@@ -19,20 +19,23 @@ export function beginProjectRemoval(project: Project): PendingRemoval {
   return removal
 }
 
-/** The host didn't remove it after all. False when that is no longer ours to say. */
+/**
+ * Call when the host didn't remove the project. Returns false if the removal was already confirmed or
+ * replaced.
+ */
 export function cancelProjectRemoval(removal: PendingRemoval): boolean {
   const { id } = removal.project
   return !removal.isConfirmed && removals.get(id) === removal && removals.delete(id)
 }
 
-/** The host no longer has the project, or it doesn't matter any more. */
+/** Call when the host no longer has the project, or when the removal is no longer relevant. */
 export function settlePendingProject(projectId: string): void {
   const removal = removals.get(projectId)
   if (removal) removal.isConfirmed = true
   removals.delete(projectId)
 }
 
-/** Answers the projects of a host whose removal is over, given all that it still lists. */
+/** Confirms the removal of all projects that a host no longer lists, and returns their ids. */
 export function settlePendingRemoteProjects(
   remoteServerId: string,
   presentIds: ReadonlySet<string>,
@@ -44,7 +47,7 @@ export function settlePendingRemoteProjects(
   return gone
 }
 
-/** The rows without removed projects, whose latest state is kept in case the removal fails. */
+/** Returns the rows without removed projects. Their latest state is stored, in case the removal fails. */
 export function absorbPendingProjectRows(rows: readonly Project[]): readonly Project[] {
   if (removals.size === 0) return rows
   return rows.filter((row) => {

@@ -22,20 +22,20 @@ const PARENT_REPAIR_CODE = 'environment_parent_repair_required'
 type MediaSource = Awaited<ReturnType<RemoteHostClient['createMediaSource']>>
 
 /**
- * The client of a host that is reached through another one. That one lets nobody through without its own token, which
- * goes along with every request; addresses that carry no headers get a ticket of it.
+ * The client of an environment, which is reached through a parent host. The parent requires its own token
+ * with every request. URLs, which can't have headers, include a ticket of the parent instead.
  */
 export class EnvironmentSessionClient extends RemoteHostClient {
   readonly images: ImageReadiness
   readonly #parent: ParentAuthority
   readonly #imageCache: ImageResolutionCache
-  /** By the child's own tickets. */
+  /** The parent's tickets, by those of the environment. */
   readonly #mediaTickets = new Map<string, string>()
   readonly #socketTickets = new Map<string, { ticket: string; expiresAt: number }>()
   #isDisposed = false
 
   constructor(endpoint: string, accessToken: string | undefined, parent: ParentAuthority) {
-    // A policy limits the page to one host, which is never reached through another.
+    // A transport policy restricts the page to a single host, which is never an environment.
     const send = runtimePorts.transportPolicy
       ? () => Promise.reject(hostUnreachableError())
       : remoteHttpBridgeFetch
@@ -74,7 +74,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
     try {
       return await super.requestJson(path, options, flags)
     } catch (error) {
-      // Nothing renews by itself while the child's token is being refreshed.
+      // The parent's token isn't renewed automatically during a refresh of the environment's token.
       if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
       return super.requestJson(path, options, flags)
@@ -161,7 +161,10 @@ export class EnvironmentSessionClient extends RemoteHostClient {
     return { ...super.authorizationHeaders(), [HEADERS.parentAuthorization]: `Bearer ${token}` }
   }
 
-  /** A refusal by the parent says nothing about the child's token, which must not be given up for it. */
+  /**
+   * If the parent refused the request, renews the parent's token. The environment's own token is still valid
+   * and must be kept.
+   */
   protected override async renewAuthorization(
     refused: string | undefined,
     mayRefresh: boolean,
@@ -194,7 +197,10 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   }
 }
 
-/** The parent answers for a machine that it can't reach. To us that is a host out of reach, which may come back. */
+/**
+ * Converts the parent's error for an unreachable environment to a connection error, so that it is treated
+ * like any other unreachable host.
+ */
 function explainUnreachable(error: unknown): unknown {
   if (!(error instanceof RemoteRequestError) || error.code !== 'environment_unreachable') return error
   const { message, requestPhase, requestMayHaveCommitted } = error
@@ -212,7 +218,10 @@ const isParentRefusal = (error: unknown): boolean =>
   error.status === 401 &&
   error.responseEvidence?.[AUTHORITY_HEADER] === 'parent'
 
-/** Only pairing with the parent again helps once it takes no token of ours any more. */
+/**
+ * If the parent no longer accepts this client's tokens, replaces the error with one that asks the user to
+ * pair with it again.
+ */
 function explainParentFailure(error: unknown): unknown {
   const isRepair = error instanceof RemoteRequestError && error.code === PARENT_REPAIR_CODE
   return !isRepair && (isRefusedRefreshGrant(error) || isParentRefusal(error))

@@ -5,19 +5,19 @@ import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 import { environmentTransportParent } from './environmentTransportParent.ts'
 
-/** Nothing while the parent is not known here, or has not told of itself yet. */
+/** Returns undefined if the parent is unknown or hasn't described itself yet. */
 export function environmentParentEndpoint(parent: EnvironmentParentRef): string | undefined {
   return parent.kind === 'managed'
     ? getManagedAuthorityFor(parent)?.endpoint
     : findRemoteServer(remoteServers.getState(), parent.connectionId)?.endpoint
 }
 
-/** An environment answers below a path of its parent. */
+/** The endpoint of an environment is a path below its parent's. */
 export function environmentEndpointFor(parentEndpoint: string, environmentId: string): string {
   return parentEndpoint.replace(/\/+$/, '') + environmentPath(environmentId)
 }
 
-/** Where an environment is reached now; nothing while its parent is away. */
+/** Returns the current endpoint of an environment, or undefined while its parent is unavailable. */
 export function environmentEndpointOf({ transport }: RemoteServer): string | undefined {
   const parent = environmentTransportParent(transport)
   const endpoint = parent && environmentParentEndpoint(parent)

@@ -21,7 +21,7 @@ import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import { pairEnvironmentDevice } from './pairEnvironmentDevice.ts'
 import type { ParentAuthority } from './parentAuthority.ts'
 
-/** What the parent takes at present, and what this client has. */
+/** The token that the parent accepts, and the one that the client has. */
 const tokens = { valid: 'first', held: 'first' }
 const session = { id: 's', scopes: SCOPES, expiresAt: Number.POSITIVE_INFINITY }
 let revoke: (sessionId: string) => void
@@ -32,7 +32,7 @@ const sessions = {
 } as unknown as Sessions
 
 let child: TestHost
-/** Where the parent reaches it. */
+/** The environment's port, as the parent knows it. */
 let port: number | undefined
 const tickets = createParentTickets(sessions)
 const passThrough = forwardToEnvironments({
@@ -115,7 +115,7 @@ it('lets nobody through without a token of the parent', async () => {
   await expect(
     new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject)),
   ).rejects.toThrow()
-  // The environment's own refusal is another matter.
+  // A refusal by the environment itself must not renew the parent's token.
   await expect(connect('nonsense').listEnvironments()).rejects.toMatchObject({ status: 401 })
   expect(parent.ensureLive).not.toHaveBeenCalled()
 })

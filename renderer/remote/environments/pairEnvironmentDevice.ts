@@ -14,7 +14,7 @@ import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import { environmentTransportParent } from './environmentTransportParent.ts'
 import { parentAuthorityFor, parentClient, parentKeyOf, parentUnavailable } from './parentAuthority.ts'
 
-/** Makes an environment of a host one of the hosts that this client works with. */
+/** Pairs this client with an environment of a host. */
 export async function pairEnvironmentDevice(
   parent: EnvironmentParentRef,
   environmentId: string,
@@ -34,7 +34,8 @@ export async function pairEnvironmentDevice(
   try {
     const grant = await client.exchangePairingCredential({ credential: pairingCredential })
     client.accessToken = grant.accessToken
-    // Set up anew, or another machine by now: nothing leads to the former host any more. Its token has the same place.
+    // The environment was set up again or is another machine, so the former host is unreachable. Remove it
+    // before storing the new token, which uses the same key.
     if (before && isAnother) await removeServer(remoteServerConnectionKey(before))
     if (grant.refreshToken) {
       const subject = { kind: 'environment', parent, environmentId } as const
@@ -61,7 +62,7 @@ export async function pairEnvironmentDevice(
   }
 }
 
-/** The paired host that the environment is here; none until this client is paired with it. */
+/** Returns the paired host for an environment, or undefined if this client isn't paired with it. */
 export function findEnvironmentServer(
   parent: EnvironmentParentRef,
   environmentId: string,
@@ -78,7 +79,7 @@ export function findEnvironmentServer(
   })
 }
 
-/** Nothing that is known of an earlier pairing may count for this one. */
+/** Adds the server and drops all state of an earlier pairing. */
 async function takeIn(server: RemoteServer): Promise<void> {
   const key = remoteServerConnectionKey(server)
   connectionIncarnation.begin(key)

@@ -6,11 +6,11 @@ import { clientForServer } from '../clients/clientFor.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** What an environment needs of the host through which it is reached. */
+/** The functions of a parent host that an environment's client needs. */
 export interface ParentAuthority {
   certFingerprint: string | undefined
   accessToken: () => string | undefined
-  /** Renews the parent's token, once for everybody who asks at the same time. */
+  /** Renews the parent's token. Concurrent callers share one renewal. */
   ensureLive: () => Promise<void>
   mintSocketTicket: () => Promise<MediaTicketRenewal>
   mintMediaTicket: (childTicket: string) => Promise<MediaTicketRenewal>
@@ -18,7 +18,7 @@ export interface ParentAuthority {
   releaseMediaTicket: (ticket: string) => Promise<void>
 }
 
-/** Equal parents have equal keys. */
+/** Returns the same key for equal parents. */
 export function parentKeyOf(parent: EnvironmentParentRef): string {
   return JSON.stringify(
     parent.kind === 'managed' ? ['managed', parent.hostDesktopId] : ['connection', parent.connectionId],
@@ -29,7 +29,7 @@ export function parentUnavailable(): Error {
   return new Error(t("The parent host isn't available."))
 }
 
-/** Throws while the parent is out of reach. */
+/** Throws if the parent isn't available. */
 export function parentClient(parent: EnvironmentParentRef): RemoteHostClient {
   if (parent.kind === 'managed') {
     const client = getManagedAuthorityFor(parent)?.client
@@ -54,7 +54,7 @@ export function ensurePairedGrantLive(parent: EnvironmentParentRef): Promise<voi
   return renewal
 }
 
-/** Nothing when the parent is not known here. */
+/** Returns undefined if the parent is unknown. */
 export function parentAuthorityFor(
   parent: EnvironmentParentRef,
   environmentId: string,
@@ -65,7 +65,7 @@ export function parentAuthorityFor(
       : findRemoteServer(remoteServers.getState(), parent.connectionId)
   const known = findParent()
   if (!known) return undefined
-  // Only asked for when it is needed: by then the parent may have another client.
+  // Look up the client for each request, since the parent's client may be replaced.
   const ask = async <Result>(work: (client: RemoteHostClient) => Promise<Result>) =>
     work(parentClient(parent))
   return {

@@ -14,7 +14,7 @@ import { parentAuthorityFor, parentKeyOf } from './parentAuthority.ts'
 
 type Session = {
   parentKey: string
-  /** Changes with whatever the client was made from. */
+  /** Identifies the properties from which the client was created. */
   source: string
   client: EnvironmentSessionClient
   images: EnvironmentSessionClient['images']
@@ -22,7 +22,7 @@ type Session = {
 
 const sessions = new PerHost<Session>(({ client }) => client.dispose())
 
-/** The client of an environment; nothing while its parent is away. */
+/** Returns the session of an environment, or undefined while its parent is unavailable. */
 export function environmentSessionFor(server: RemoteServer): Session | undefined {
   const parent = environmentTransportParent(server.transport)
   const endpoint = environmentEndpointOf(server)
@@ -48,7 +48,7 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   return session
 }
 
-/** When the parent goes: nothing of its environments can be reached any more. */
+/** Call when the parent is removed, since its environments can no longer be reached. */
 export function disposeEnvironmentSessionsOf(parent: EnvironmentParentRef): void {
   const parentKey = parentKeyOf(parent)
   for (const [key, session] of sessions.entries()) if (session.parentKey === parentKey) sessions.end(key)
