@@ -9,10 +9,7 @@ import { callHost } from '../runtime/bridge.ts'
 import { type CrashReport, formatCrashReport } from './crashReport.ts'
 import { CRASH_TITLES } from './crashTitles.ts'
 
-/**
- * Replaces the whole interface after a failure from which it can't recover. Works without any provider or
- * store.
- */
+/** Replaces the whole interface after a fatal failure. Works without any provider or store. */
 export function CrashScreen({ report }: { report: CrashReport }) {
   const [copied, setCopied] = useState<boolean>()
   const text = formatCrashReport(report)

@@ -1,6 +1,5 @@
 /**
- * The base path of the build's files: the root of the site if the served page declares it, otherwise the
- * page's folder.
+ * The base path of the build's files: the site's root if the served page declares it, else the page's folder.
  */
 export function buildAssetBase(): '/' | './' {
   const isServed = location.protocol === 'http:' || location.protocol === 'https:'

@@ -95,10 +95,7 @@ function clearDraft(scope: string) {
   if (owner?.kind === 'thread') clearThreadDraftContent(owner.id)
 }
 
-/**
- * Whether the record can be deleted without losing the user's text: a draft contains the text, or it was sent
- * to a host.
- */
+/** Whether the user's text isn't lost with the record, because it is in a draft or was sent to a host. */
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)

@@ -30,8 +30,7 @@ else {
   const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
   const consume = () => ignoreFailure(consumePairingLink(location.href)) // Reports failures itself.
   consume()
-  // If the user opens a pairing link in a page that is already open, only the hash changes and nothing
-  // reloads.
+  // Opening a pairing link in a page that is already open only changes the hash and reloads nothing.
   addEventListener('hashchange', consume)
   if (!isChatSidebarSurface()) {
     const { registerCanonicalServiceWorker } = await import('./offline/registerServiceWorker.ts')

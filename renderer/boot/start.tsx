@@ -45,10 +45,7 @@ startFolders()
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
-/**
- * Only moves forward: the app never replaces a crash screen, and a crash screen that has failed isn't shown
- * again.
- */
+/** Only moves forward: a crash screen is never replaced, and one that has failed isn't shown again. */
 let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 
 watchWindowErrors(({ kind, thrown, source }) => {
@@ -92,8 +89,7 @@ async function renderApp() {
     )
   }
   draw()
-  // Texts are looked up while rendering, so a new language only requires another render. Nothing is
-  // remounted.
+  // Texts are looked up while rendering, so a new language only needs another render, without remounting.
   i18n.on('change', draw)
 }
 

@@ -31,8 +31,7 @@ export function startFolders(): void {
   keepUnsavedText()
   askAfterRefusal(agreeToPrograms)
 
-  // These start working immediately, so all ports must be set before. Settings have their defaults until they
-  // are read.
+  // These start working immediately, so all ports must be set before. Until read, settings have defaults.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
   // Only one window has to do this.

@@ -25,10 +25,7 @@ export const nonEmpty = z.string().min(1)
 export const flag = z.boolean()
 export const count = z.int().nonnegative()
 
-/**
- * The content of a file. Pages and workers have separate realms, so this checks the type tag instead of the
- * class.
- */
+/** The content of a file. Pages and workers have separate realms, so this checks the tag, not the class. */
 export const bytes = lazy(() =>
   z.custom<Uint8Array>(
     (value) => Object.prototype.toString.call(value) === '[object Uint8Array]',

@@ -27,10 +27,7 @@ export const deriveThemePreset = ({ id, label, light, dark }: ThemePreset): Deri
 
 const derived = new Map<string, DerivedThemePreset>()
 
-/**
- * Derived on first use. A window starts with one preset, and deriving all of them would delay its first
- * paint.
- */
+/** Derived on first use: deriving all presets would delay a window's first paint. */
 function builtInPreset(id: string): DerivedThemePreset | undefined {
   const preset = derived.has(id) ? undefined : THEME_PRESETS.find((one) => one.id === id)
   if (preset) derived.set(id, deriveThemePreset(preset))

@@ -60,8 +60,7 @@ export function findReadableMix(
   { min, max, step = 0.01 }: FractionRange,
 ): { color: string; fraction: number } {
   const mixAt = (fraction: number) => mixColors(foreground, targets[0].color, fraction)
-  // Computed in advance, because the loop has up to a hundred steps and every window runs it before its first
-  // paint.
+  // Computed before the loop, which has up to a hundred steps and runs before a window's first paint.
   const limits = targets.map(({ color, floor }) => ({ luminance: relativeLuminance(color), floor }))
   for (let count = 0; min + count * step <= max + 1e-9; count++) {
     const fraction = min + count * step

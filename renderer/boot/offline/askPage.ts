@@ -2,10 +2,7 @@ import type { WindowClient } from './workerScope.ts'
 
 const PATIENCE_MS = 1000
 
-/**
- * Asks a page a question. Returns an empty object if the page doesn't answer in time: it is busy, asleep, or
- * not one of ours.
- */
+/** Asks a page a question. Returns an empty object if the page is busy, asleep or not one of ours. */
 export function askPage<Answer extends object>(
   page: WindowClient,
   question: { type: string } & Record<string, unknown>,

@@ -62,10 +62,7 @@ export async function findStoredPage(): Promise<Response | undefined> {
   return (await cache.match(PAGE, { ignoreVary: true })) ?? findStored(PAGE)
 }
 
-/**
- * Deletes the caches before this worker's own. Those after it belong to newer workers, which may still be
- * filling them.
- */
+/** Deletes the caches before this worker's own. Newer workers may still be filling those after it. */
 export async function dropOlderBuilds(): Promise<void> {
   const names = await caches.keys()
   const own = names.indexOf(CACHE_NAME)

@@ -76,8 +76,7 @@ export function bootScreen() {
   screen.style.background = document.documentElement.style.backgroundColor
   show('loading')
   new MutationObserver(finish).observe(root, { childList: true })
-  // The rest is for pages that are older than the host's current build. A desktop window restarts together
-  // with its host.
+  // The rest is for pages that outlive their build. A desktop window restarts together with its host.
   if (globalThis.quorvaneHost) return
   retry.textContent = texts[3]
   retry.addEventListener('click', () => recover(true))
@@ -233,8 +232,7 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) {
-      // Without an answer, the worker keeps the files of this build, and asks again when the page next
-      // becomes visible.
+      // Without an answer, the worker keeps this build's files and asks again when the page is next visible.
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }

@@ -1,7 +1,4 @@
-/**
- * Marks the page with its kind of viewport and window, for the styles. The client runtime keeps the marks up
- * to date.
- */
+/** Marks the page with its kind of viewport and window, for the styles. The client runtime updates this. */
 export function markLayout() {
   try {
     const root = document.documentElement

@@ -1,7 +1,4 @@
-/**
- * Sets the light or dark appearance of the last session before the first paint. The complete theme follows
- * later.
- */
+/** Sets the last session's light or dark appearance before the first paint. The full theme follows later. */
 export function paintStoredAppearance() {
   try {
     const read = (key: string) => JSON.parse(localStorage.getItem(key) ?? 'null')

@@ -1,7 +1,4 @@
-/**
- * Adds `crypto.randomUUID`, which is missing on pages served over plain HTTP. Modules already need it while
- * they load.
- */
+/** Adds `crypto.randomUUID`, which is missing over plain HTTP. Modules already need it while they load. */
 export function supplyRandomUuid() {
   if (typeof crypto.randomUUID === 'function') return
   crypto.randomUUID = () => {

@@ -1,7 +1,4 @@
-/**
- * Compares plain data by value. An absent member equals an undefined one, as it does after conversion to JSON
- * and back.
- */
+/** Compares plain data by value. An absent member equals an undefined one, as in JSON. */
 export function isSameData(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false

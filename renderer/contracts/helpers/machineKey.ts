@@ -11,8 +11,7 @@ export type MachineRef =
   | { host: 'remote'; desktopId: string; env: AgentEnvironment }
 
 /**
- * Returns a machine as a string: `local` or `remote:<desktop id>`, each optionally followed by
- * `/wsl:<distribution>`.
+ * Returns a machine as a string: `local` or `remote:<desktop id>`, with an optional `/wsl:<distribution>`.
  */
 export function formatMachineKey(machine: MachineRef): string {
   const host = machine.host === 'remote' ? `remote:${machine.desktopId}` : 'local'

@@ -1,9 +1,6 @@
 import type { ImportableSession } from '../procedures/groups/sessionImport.ts'
 
-/**
- * Used by the host to filter its list, and by the client to filter its cached list until the host has
- * answered.
- */
+/** Used by the host to filter its list, and by the client to filter its cached one until the host answers. */
 export function matchesSessionFilter(
   session: ImportableSession,
   { agentKind, cwd, query = '' }: Partial<Record<'agentKind' | 'cwd' | 'query', string | undefined>>,

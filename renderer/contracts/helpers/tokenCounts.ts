@@ -2,10 +2,7 @@ import { parseJson } from './parseJson.ts'
 
 export type TokenCount = { tokens: number }
 
-/**
- * Reads a stored list of token counts and sorts it in ascending order. Returns the defaults if there is no
- * valid entry.
- */
+/** Reads a stored list of token counts in ascending order. Returns the defaults if no entry is valid. */
 export function parseTokenCountList(stored: unknown, defaults: readonly TokenCount[]): TokenCount[]
 export function parseTokenCountList<T extends TokenCount>(
   stored: unknown,

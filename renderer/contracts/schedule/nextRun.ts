@@ -19,10 +19,7 @@ const INTERVAL_UNIT_MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 }
 const CRON_SEARCH_YEARS = 10
 const CRON_MAX_CANDIDATES = 2000
 
-/**
- * Returns the first run after `now`, or null if there is none. Throws in the same cases as
- * `nextCronOccurrence`.
- */
+/** Returns the first run after `now`, or null if there is none. Throws like `nextCronOccurrence`. */
 export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): string | null {
   switch (recurrence.kind) {
     case 'once': {
@@ -85,8 +82,7 @@ function* cronMatches(expression: string, after: number): Generator<number> {
     const cron = CronExpressionParser.parse(expression, { tz: 'UTC', currentDate: new Date(after), endDate })
     for (let taken = 0; taken < CRON_MAX_CANDIDATES; taken += 1) yield cron.next().getTime()
   } catch {
-    // The parser throws if there are no more matches before the end date, or if a month doesn't have such a
-    // day.
+    // The parser throws if there are no more matches before the end date, or if a month has no such day.
   }
 }
 

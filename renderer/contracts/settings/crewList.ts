@@ -18,8 +18,7 @@ export function parseCrewList(value: unknown): Crew[] {
 }
 
 /**
- * Replaces the crew with this id, or adds it if there is room. Members that the new record lacks keep their
- * values.
+ * Replaces the crew with this id, or adds it if there is room. Members missing in the new record are kept.
  */
 export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
   const [sound] = parseCrewList([crew])

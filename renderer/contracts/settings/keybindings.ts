@@ -2,10 +2,7 @@ import * as z from 'zod'
 import { isSameData } from '../helpers/isSameData.ts'
 import { lazy, nonEmpty } from '../kit.ts'
 
-/**
- * One shortcut. Key combinations are written like "Ctrl+Shift+P". `key` applies if the platform has none of
- * its own.
- */
+/** One shortcut, with keys like "Ctrl+Shift+P". `key` applies if the platform has none of its own. */
 export const KeybindingEntrySchema = lazy(() =>
   z.object({
     command: nonEmpty,
@@ -84,10 +81,7 @@ const COMPOSER = 'composerFocus'
 const THREAD = 'hasThread && !editorFocus && !terminalFocus && !browserFocus'
 const TABS = 'editorFocus || terminalFocus'
 
-/**
- * Uses Ctrl on Windows and Linux. On a Mac uses Command, except where the system itself needs that
- * combination.
- */
+/** Uses Ctrl on Windows and Linux. On a Mac uses Command, unless the system itself needs that combination. */
 function bind(command: string, chord: string, when?: string, macModifier = 'Meta'): KeybindingEntry {
   return { command, key: `Ctrl+${chord}`, mac: `${macModifier}+${chord}`, ...(when && { when }) }
 }

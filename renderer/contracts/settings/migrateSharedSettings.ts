@@ -66,10 +66,7 @@ export function migratePreventSleepSetting(
   return settings.preventSleepWhen
 }
 
-/**
- * Older versions couldn't disable usage meters. A stored document without the list therefore has all of them
- * enabled.
- */
+/** Older versions couldn't disable usage meters, so a document without the list has all of them enabled. */
 function storedDisabledProviders(stored: StoredObject): string[] {
   const disabled = isRecord(stored.usage) ? stored.usage.disabledProviders : undefined
   return Array.isArray(disabled) && disabled.every((id) => typeof id === 'string') ? disabled : []

@@ -10,8 +10,7 @@ export interface SettingsHost {
    */
   setSharedSettings: (change: SettingsWrite) => Promise<unknown>
   /**
-   * Called if the host has refused a change and no caller is waiting to tell the user. The change is already
-   * undone.
+   * Called if the host has refused a change, after undoing it, unless a caller is waiting to tell the user.
    */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>

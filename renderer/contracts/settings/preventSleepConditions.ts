@@ -5,10 +5,7 @@ export const PREVENT_SLEEP_CONDITIONS = ['working', 'computer-use', 'remote-acce
 export const PreventSleepConditionSchema = z.enum(PREVENT_SLEEP_CONDITIONS)
 export type PreventSleepCondition = z.infer<typeof PreventSleepConditionSchema>
 
-/**
- * Returns the conditions in the order of the settings page. `always` includes all others, so it is then the
- * only one.
- */
+/** Returns the conditions in the order of the settings page. `always` replaces all others. */
 export function normalizePreventSleepWhen(
   conditions: readonly PreventSleepCondition[],
 ): PreventSleepCondition[] {

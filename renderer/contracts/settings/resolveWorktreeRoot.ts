@@ -5,10 +5,7 @@ import type { SharedSettings } from './sharedSettings.ts'
 /** The parent folder of new worktrees. Without `root`, the host uses its own. */
 export type WorktreeRoot = {
   root?: string
-  /**
-   * Whether to leave out the folder with the project's name, which isn't needed inside the project's own
-   * folder.
-   */
+  /** Whether to leave out the folder with the project's name. Not needed inside the project's own folder. */
   omitRepoDir: boolean
 }
 

@@ -13,10 +13,7 @@ import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
 import type { SettingsSync } from './settingsSync.ts'
 import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
 
-/**
- * A setter for each setting, such as `setThemeMode(mode)`, unless `changes` has one that takes more than the
- * value.
- */
+/** A setter for each setting, such as `setThemeMode(mode)`, unless `changes` has one with more parameters. */
 type PlainSetters = {
   [Key in SharedSettingsKey as `set${Capitalize<Key>}`]: (value: SharedSettings[Key]) => void
 }

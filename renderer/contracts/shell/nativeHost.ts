@@ -14,10 +14,7 @@ import type {
 } from './sideChat.ts'
 import type { QuickComposerLaunch, ThreadOpenRequest, ThreadWindowInfo, WindowKind } from './windows.ts'
 
-/**
- * A socket to a host that the shell has opened. The window connects to `address`, with `secret` as the
- * subprotocol.
- */
+/** A socket to a host, opened by the shell. The window connects to `address` with `secret` as subprotocol. */
 export interface HostSocketRelay {
   address: string
   secret: string

@@ -82,8 +82,7 @@ export function newestOutput(text: string, limit: number, before: TerminalModes 
   if (!before && text.length <= limit) return text
   const cut = Math.max(0, text.length + MAX_MODES_LENGTH - limit)
   const modes = (before?.copy() ?? new TerminalModes()).read(text.slice(0, cut))
-  // Starts at a new line if there is one nearby. A very long line must not be dropped only to start at the
-  // next one.
+  // Starts at a new line if there is one nearby, but doesn't drop a very long line for that.
   const lineStart = cut === 0 ? 0 : text.slice(cut, cut + limit / 10).indexOf('\n') + 1
   const start = cut + lineStart
   return `${modes.read(text.slice(cut, start))}${text.slice(start)}`

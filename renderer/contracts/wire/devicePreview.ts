@@ -62,8 +62,7 @@ export const PreviewInputFrameSchema = lazy(() =>
 const ORIENTATIONS = ['portrait', 'portrait_upside_down', 'landscape_left', 'landscape_right'] as const
 
 /**
- * How the device is held. Frames may arrive in the orientation of the device's memory, so the viewer rotates
- * them.
+ * How the device is held. The viewer rotates frames that arrive in the orientation of the device's memory.
  */
 export const PreviewScreenSchema = lazy(() => z.object({ orientation: z.enum(ORIENTATIONS) }))
 export type PreviewScreen = z.infer<typeof PreviewScreenSchema>
@@ -74,10 +73,7 @@ export const PreviewInputSchema = lazy(() => {
   const share = z.number().min(0).max(1)
   const point = z.object({ x: share, y: share })
   return z.discriminatedUnion('type', [
-    /**
-     * Requests a frame that can be decoded by itself. With `ack: false`, the client doesn't wait for an
-     * answer.
-     */
+    /** Requests a frame that can be decoded by itself. With `ack: false`, the client expects no answer. */
     z.object({ type: z.literal('reset-video'), ack: flag.optional() }),
     /** All fingers that are on the screen now. Empty once the last one is lifted. */
     z.object({ type: z.literal('touch'), points: z.array(point).max(10) }),

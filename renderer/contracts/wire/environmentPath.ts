@@ -13,10 +13,7 @@ export type EnvironmentProxyPathMatch =
   | { kind: 'match'; environmentId: string; rawChildPath: string; rawQuery: string }
   | { kind: 'invalid'; reason: 'shape' | 'traversal' }
 
-/**
- * Parses the path of a request, which must not be decoded yet. Undefined if it isn't for an environment's
- * proxy.
- */
+/** Parses the path of a request, still encoded. Undefined if it isn't for an environment's proxy. */
 export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPathMatch | undefined {
   const queryAt = request.indexOf('?')
   const path = queryAt < 0 ? request : request.slice(0, queryAt)
@@ -46,8 +43,7 @@ export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPath
 
 function isUnsafeProxyChildPath(path: string): boolean {
   if (!path.startsWith('/') || path.startsWith('//')) return true
-  // `%25` in front means that a character is encoded twice, so that only the last server would see the dot or
-  // slash.
+  // `%25` in front means encoded twice, so that only the last server would see the dot or slash.
   if (/\\|%(25)*(2f|5c)|%(25)+2e/i.test(path)) return true
   if (/[\u0000-\u001f\u007f]/.test(path)) return true
   return path.split('/').some((segment) => isDotSegment(segment.replaceAll(/%2e/gi, '.')))

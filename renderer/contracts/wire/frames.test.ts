@@ -9,10 +9,7 @@ const outputFrame = (data: string, toCursor: number) => ({
   cursorSync: { watchId: 'w', generation: 1, fromCursor: 4, toCursor },
 })
 
-/*
- * Parses the same frames in both ways: strictly, as from paired hosts, and quickly, as on the desktop's own
- * socket.
- */
+/* Parses the same frames strictly, as from paired hosts, and quickly, as on the desktop's own socket. */
 it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind']]>([
   ['an event', { type: 'event', seq: 1, event: { type: 'x' } }, true, 'event'],
   ['an event number 0', { type: 'event', seq: 0, event: { type: 'x' } }, false, 'invalid'],

@@ -216,8 +216,7 @@ export type GitStateInterest = z.infer<typeof GitStateInterestSchema>
 const watchId = textUnits(1, 128)
 
 /**
- * The messages that a host accepts. Clients don't validate what they send, so their code must respect these
- * limits.
+ * The messages that a host accepts. Clients must respect the limits, as they don't validate what they send.
  */
 export const HostSocketClientMessageSchema = lazy(() =>
   z.discriminatedUnion('type', [
@@ -229,10 +228,7 @@ export const HostSocketClientMessageSchema = lazy(() =>
     }),
     z.object({ type: z.literal('agent-vision-unwatch'), watchId }),
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
-    /**
-     * Sent again for each new size. Without `answers`, the host immediately rejects every question of the
-     * page.
-     */
+    /** Sent again for each new size. Without `answers`, the host rejects every question of the page. */
     z.object({
       type: z.literal('browser-watch'),
       size: PageSizeSchema.optional(),

@@ -54,10 +54,7 @@ export function repositoryKeyOf(address: string): string | null {
   return repository && `${repository.host}/${repository.path}`.toLowerCase()
 }
 
-/**
- * Converts git's short form `user@host:path` to a URL. A single letter before the colon is a drive, not a
- * host.
- */
+/** Converts git's short form `user@host:path` to a URL. A single letter before the colon is a drive. */
 function toUrlText(address: string): string {
   if (address.includes('://')) return address
   const [, host, path] = /^(?:[^@/]+@)?([^/:]{2,}):(.+)$/s.exec(address) ?? []

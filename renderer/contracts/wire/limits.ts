@@ -3,19 +3,13 @@
 /** Size in bytes of one chunk when a thread moves to another machine. */
 export const THREAD_TRANSFER_READ_LENGTH = 1024 * 1024
 
-/**
- * Maximum length of a conversation that is passed to another agent as text. Longer ones are cut at the
- * beginning.
- */
+/** Maximum length of a conversation that is passed to another agent as text. Longer ones lose their start. */
 export const CHAT_TRANSCRIPT_MAX_CHARS = 200_000
 
 /** Maximum length of a background task's output in a host's answer. Longer output is cut at the beginning. */
 export const TASK_OUTPUT_MAX_CHARS = 200_000
 
-/**
- * Milliseconds after which a workflow without progress counts as dead, even if its manifest could be read
- * before.
- */
+/** Milliseconds after which a workflow without progress counts as dead, even if its manifest was read. */
 export const WORKFLOW_SEEN_MANIFEST_EXPIRY = 60 * 60_000
 
 /**

@@ -51,10 +51,7 @@ export type McpToolFilterConfig = {
   version: number
   server: Pick<McpServerConfig, 'name' | 'transport'> & { timeoutMs?: number | undefined }
   disabledTools: string[]
-  /**
-   * Replaces an unreachable server by a single tool that reports the problem, so that the agent can still
-   * start.
-   */
+  /** Replaces an unreachable server by a tool that reports the problem, so that the agent can still start. */
   isolateConnectionFailures?: boolean
   omitInvalidSchemaPatterns?: boolean
   maxSchemaDepth?: number

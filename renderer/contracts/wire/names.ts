@@ -76,8 +76,7 @@ export const SESSION_EXPIRED_REASON = 'Remote access session expired'
 /** Error code for a message to a thread whose agent isn't running. The client then restarts the thread. */
 export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
 /**
- * Error code for a late answer to an agent's request: another device has answered it, or the agent was
- * stopped.
+ * Error code for a late answer to an agent's request: it was answered elsewhere, or the agent was stopped.
  */
 export const REQUEST_CLOSED_CODE = 'request_not_found'
 /**

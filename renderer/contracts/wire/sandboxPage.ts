@@ -8,10 +8,7 @@ export const MCP_APP_RESOURCE_MAX_BYTES = 262_144
 /** Maximum size of the code that the client adds before the resource. */
 export const MCP_APP_GUARD_MAX_BYTES = 4096
 
-/**
- * Prefix of the methods between the client and the sandbox page. The foreign HTML can neither send nor
- * receive them.
- */
+/** Prefix of the methods between client and sandbox page. The foreign HTML can't send or receive them. */
 export const SANDBOX_METHODS = 'ui/notifications/sandbox-'
 export const SANDBOX_PROXY_READY = `${SANDBOX_METHODS}proxy-ready`
 export const SANDBOX_RESOURCE_READY = `${SANDBOX_METHODS}resource-ready`

@@ -38,10 +38,7 @@ export const TerminalSnapshotSchema = lazy(() =>
 )
 export type TerminalSnapshot = z.infer<typeof TerminalSnapshotSchema>
 
-/**
- * The reason with which a host refuses to send a baseline in chunks. The client then requests it in one
- * message.
- */
+/** The reason with which a host refuses to send chunks. The client then requests a whole baseline. */
 export const UNSUPPORTED_WATCH_VERSION = 'unsupported-version'
 
 export const TerminalWatchErrorSchema = lazy(() =>

@@ -19,10 +19,7 @@ const FilePickerOptionsSchema = lazy(() =>
     title: text.optional(),
     defaultPath: text.optional(),
     filters: z.array(z.object({ name: text, extensions: z.array(text) })).optional(),
-    /**
-     * The thread to which the files will be attached. A client that can't access the thread's disk uploads
-     * them.
-     */
+    /** The thread to which the files will be attached. A client on another machine uploads them. */
     attachmentThreadId: nonEmpty.optional(),
   }),
 )
@@ -59,10 +56,7 @@ export type LockedComputerUseOutcome = {
 
 const address = (url: string) => url
 
-/**
- * What the desktop shell provides to its window: dialogs, files, the machine around it, and access from other
- * devices.
- */
+/** The desktop shell's services for its window: dialogs, files, the machine, access from other devices. */
 export const desktopProcedures = defineProcedureGroup('main-local', {
   pickFolder: {
     args: (defaultFolder?: string) => defaultFolder || undefined,

@@ -13,10 +13,7 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 import { operates, reads } from '../remoteRoute.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 
-/**
- * Both come from the pull request's source. If they are absent, the host derives them from the project's
- * remote.
- */
+/** Both come from the pull request's source. If absent, the host derives them from the project's remote. */
 const onForge = () => ({
   forgeRepository: nonEmpty.optional(),
   forgeAccount: PrAccountSchema.optional(),

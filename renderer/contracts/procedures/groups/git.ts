@@ -96,10 +96,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         files: z.array(nonEmpty),
-        /**
-         * Those of `files` in which somebody else has edited the agent's changes. The revert would undo these
-         * edits too.
-         */
+        /** Those of `files` in which somebody has edited the agent's changes. The revert undoes that too. */
         withOthersWork: z.array(nonEmpty).optional(),
         /** Those of `files` whose changes by the agent are already on a remote. */
         pushed: z.array(nonEmpty).optional(),
@@ -333,10 +330,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         worktreeLocation: ProjectLocationSchema,
         worktreeBranch: nonEmpty,
         sourceBranch: nonEmpty,
-        /**
-         * The worktree's commit when the user decided to merge. The call fails if the worktree has a newer
-         * one.
-         */
+        /** The worktree's commit when the user decided to merge. The call fails if there is a newer one. */
         expectedWorktreeCommit: nonEmpty.optional(),
         /**
          * Set if the worktree stays after the merge. If it doesn't, the call fails when removing it would
@@ -381,8 +375,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         /** Identifies the request in `cancelCommitMessage`. */
         requestId: nonEmpty.optional(),
         /**
-         * Set if the commit follows immediately. Open conflicts would block it, so the host then writes no
-         * message either.
+         * Set if the commit follows immediately. Open conflicts then make this call fail, like the commit.
          */
         isForCommit: flag.optional(),
         /**
@@ -445,10 +438,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: manages('project'),
   },
 
-  /*
-   * Moving a thread to another host: these transfer the commits and changes that the other host's repository
-   * lacks.
-   */
+  /* Moving a thread to another host: transfers what the other host's repository lacks. */
   threadTransferInspectGit: {
     payload: inProject,
     result: () =>

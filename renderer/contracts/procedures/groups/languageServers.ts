@@ -13,8 +13,7 @@ export const languageServerProcedures = defineProcedureGroup('supervisor', {
         .object({
           isRunning: z.boolean(),
           /**
-           * Programs of the project that the host doesn't start until the user allows them
-           * (`gitAllowPrograms`).
+           * The project's programs that the host won't start until the user allows them (`gitAllowPrograms`).
            */
           heldPrograms: z.array(z.string()).optional(),
         })

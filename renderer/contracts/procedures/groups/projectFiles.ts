@@ -25,10 +25,7 @@ const found = () => z.array(ProjectTreeEntrySchema)
 
 const write = () => ({
   content: text,
-  /**
-   * When the file had last changed as the client read it. The host doesn't overwrite a file that has changed
-   * since.
-   */
+  /** The file's modification time when the client read it. The host doesn't overwrite a newer file. */
   baseModifiedAtMs: z.number(),
 })
 const written = () => z.object({ modifiedAtMs: z.number() })

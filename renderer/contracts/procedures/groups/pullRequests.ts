@@ -37,10 +37,7 @@ export const prPayloads = {
       isDraft: flag.default(false),
     }),
   merge,
-  /**
-   * `expectedHeadSha` is the last commit that the user saw. The merge fails if the pull request has newer
-   * ones.
-   */
+  /** `expectedHeadSha` is the last commit that the user saw. The merge fails if there are newer ones. */
   mergeAtHead: () => merge().extend({ expectedHeadSha: commitSha }),
   updateBranch: () => onPr.extend({ rebase: flag.default(false) }),
   review: () => onPr.extend({ decision: PrReviewDecisionSchema, body: text.default('') }),

@@ -29,10 +29,7 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
     result: SettingsMutationOutcomeSchema,
   },
   settingsTransactionSnapshot: { result: SettingsSnapshotSchema },
-  /**
-   * The user's MCP servers with their secrets, to show or export them. The settings document has masks
-   * instead.
-   */
+  /** The user's MCP servers with their secrets, to show or export them. The settings only have masks. */
   getMcpServersWithSecrets: { result: unchecked<McpServerConfig[]>() },
   /** The only way to store a secret. An empty text clears it. */
   setAgentSecretSetting: {

@@ -15,10 +15,7 @@ export const sshProcedures = defineProcedureGroup('main-local', {
          * Replaces the host program that was installed on the other machine earlier. This stops its agents.
          */
         replacesHost: flag.optional(),
-        /**
-         * Set if the user didn't ask for this attempt. The host then doesn't retry immediately after a
-         * refusal.
-         */
+        /** Set if the user didn't ask for this attempt. The host then doesn't retry soon after a refusal. */
         isAutomatic: flag.optional(),
       }),
     result: unchecked<SshMachine>(),

@@ -27,10 +27,7 @@ export const AgentProfileSchema = lazy(() =>
     /** The agent kind that the profile runs. */
     driver: nonEmpty,
     displayName: text.optional(),
-    /**
-     * Validated later with the driver's own schema, so that the configuration of an unknown driver isn't
-     * lost.
-     */
+    /** Validated later with the driver's own schema, so that an unknown driver's configuration isn't lost. */
     config: z.record(text, z.unknown()).default({}),
     /** Absent means enabled. */
     enabled: flag.optional(),

@@ -70,10 +70,7 @@ export function parseOpencodeProfileConfig(config: unknown): OpencodeProfileConf
   return OpencodeProfileConfigSchema.parse(config)
 }
 
-/**
- * The settings that labels need. Read on their own, so that an otherwise invalid record doesn't break the
- * labels.
- */
+/** The settings that labels need. Read on their own, so that an invalid record doesn't break the labels. */
 export type ProfileSettings = { homeDir?: string }
 
 export function readCodexProfileSettings(config: unknown): ProfileSettings {

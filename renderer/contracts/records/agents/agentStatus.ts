@@ -104,10 +104,7 @@ export const SessionRuntimeRoutingSchema = lazy(() =>
 )
 export type SessionRuntimeRouting = z.infer<typeof SessionRuntimeRoutingSchema>
 
-/**
- * One agent in one environment of a host: whether it is installed, signed in and up to date, and what it can
- * do.
- */
+/** One agent in one environment of a host: whether it is installed and signed in, and what it can do. */
 export const AgentStatusSchema = lazy(() =>
   z.object({
     ...signIn(),

@@ -18,8 +18,7 @@ export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
   all: readonly Reader[],
 ): readonly AgentStatus[] {
-  // The practice agent sends nothing to a company. That it has read a text doesn't mean that a company knows
-  // it.
+  // The practice agent sends nothing to a company, so no company knows a text that only this agent has read.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
   const allowed = statuses.map((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))

@@ -232,10 +232,7 @@ export const ProviderCapabilitiesSchema = lazy(() =>
 )
 export type ProviderCapabilities = z.infer<typeof ProviderCapabilitiesSchema>
 
-/**
- * If the agent declares nothing for a mode, it gets no MCP servers there, because they are untested in that
- * mode.
- */
+/** If the agent declares nothing for a mode, it gets no MCP servers there, since they are untested. */
 export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: PresentationMode): McpReach {
   return scope?.[mode] ?? 'none'
 }
@@ -278,10 +275,7 @@ export function carefulPolicy({
   return askingPolicy({ approvalPolicies: careful }) ?? careful[0]?.id
 }
 
-/**
- * The policy for an agent that must not change anything. A mode in which it can't is safer than one in which
- * it asks.
- */
+/** The policy for an agent that must not change anything. A mode that prevents it is safer than asking. */
 export const readingPolicy = (
   capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>,
 ): string | undefined =>

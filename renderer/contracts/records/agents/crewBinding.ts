@@ -37,10 +37,7 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
   })
 }
 
-/**
- * The crew with which a thread runs. Undefined if a newer client wrote it in a format that this one can't
- * read.
- */
+/** The crew with which a thread runs. Undefined for a newer client's format that this one can't read. */
 export function crewBindingFromConfig(config?: { crew?: CrewMember | undefined }): CrewBinding | undefined {
   const binding = CrewBindingSchema.safeParse(config?.crew)
   if (!binding.success) return undefined

@@ -9,10 +9,7 @@ export const MCP_SERVER_NAME_PATTERN = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/
 export const toMcpServerName = (name: string) =>
   name.replace(/[^A-Za-z0-9_.-]+/g, '-').replace(/^[^A-Za-z0-9]+|-+$/g, '')
 
-/**
- * Whether a built-in server has this name. Tool names start with the server's name, so no other server may
- * use it.
- */
+/** Whether a built-in server has this name. Tool names start with it, so no other server may use it. */
 export function isReservedMcpServerName(name: string): boolean {
   return Object.values(BUILT_IN_MCP_SERVER_NAMES).includes(name.trim().toLowerCase())
 }

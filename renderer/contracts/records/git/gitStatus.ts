@@ -13,8 +13,7 @@ export const GitFileChangeSchema = lazy(() =>
     /** Changes whenever the file's diff may have changed, which the line counts don't always show. */
     revision: text.optional(),
     /**
-     * Set for a submodule that only has new files. A commit here can't include them, and they don't block a
-     * merge.
+     * Set for a submodule that only has new files. Commits here can't include them, and merges ignore them.
      */
     hasOnlyNewFiles: flag.optional(),
     /**

@@ -1,10 +1,7 @@
 import * as z from 'zod'
 import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 
-/*
- * The state of the embedded browser, as its host reports it. The host owns this state; windows only mirror
- * it.
- */
+/* The state of the embedded browser, as its host reports it. The host owns it, and windows mirror it. */
 
 export const BrowserDeviceEmulationSchema = lazy(() =>
   z.object({

@@ -46,10 +46,7 @@ export const DeviceEntrySchema = lazy(() =>
 )
 export type DeviceEntry = z.infer<typeof DeviceEntrySchema>
 
-/**
- * Attach requests name the `generation` of the list, so that they can't get another device after the list has
- * changed.
- */
+/** Attach requests name the `generation` of the list, so that a changed list can't give another device. */
 export const DeviceInventorySchema = lazy(() =>
   z.object({
     generation: z.number(),
@@ -97,8 +94,7 @@ export const DeviceControlSchema = lazy(() =>
     z.object({ type: z.literal('powerOff') }),
     z.object({ type: z.literal('read') }),
     /**
-     * Apps register their own URL schemes, so all are allowed except those that run code or read the device's
-     * files.
+     * Apps have their own URL schemes, so all are allowed but those that run code or read the device's files.
      */
     z.object({
       type: z.literal('openUrl'),

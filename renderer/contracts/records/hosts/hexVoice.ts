@@ -110,8 +110,8 @@ export const HexVoiceJobSchema = lazy(() =>
     progress,
     transcript: text.optional(),
     /**
-     * Set if the host supports `wait`, which returns once the job has progressed. The client then needn't
-     * poll.
+     * Set if the host supports `wait`, which returns once the job has progressed. Polling is then
+     * unnecessary.
      */
     supportsWait: z.literal(true).optional(),
   }),

@@ -121,10 +121,7 @@ export const hostEventSchema = lazy(() =>
       keptStash: text.optional(),
       leftInStash: z.array(text).optional(),
     }),
-    /**
-     * The host can't store what agents write, so it doesn't show it either. `reason` is null once it can
-     * again.
-     */
+    /** The host can't store what agents write, so it doesn't show it either. Null once it can again. */
     z.object({ type: z.literal('history-stalled'), reason: text.nullable() }),
     /** The running host has found that a part of its data can't be read. */
     z.object({ type: z.literal('data-damaged'), reason: text }),
@@ -184,10 +181,7 @@ export const ThreadNoticeSchema = lazy(() =>
     title: text,
     outcome: z.enum(NOTIFIED_OUTCOMES),
     isTerminal: z.boolean(),
-    /**
-     * How much other devices may show, according to the settings on the host's machine. Absent means
-     * everything.
-     */
+    /** How much other devices may show, according to the host's settings. Absent means everything. */
     onPairedDevices: z.enum(['nothing', 'outcome']).optional(),
   }),
 )

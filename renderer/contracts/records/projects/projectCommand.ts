@@ -49,8 +49,7 @@ export type ProjectCommand = z.infer<typeof ProjectCommandSchema>
 export type ProjectCommandOf<Kind extends ProjectCommand['kind']> = Extract<ProjectCommand, { kind: Kind }>
 
 /**
- * `created` is false if the folder already was a project. `projects` is absent if the client didn't want the
- * list.
+ * `created` is false if the folder already was a project. `projects` is absent if the client didn't want it.
  */
 export const ProjectCommandResultSchema = lazy(() =>
   z.looseObject({
@@ -61,10 +60,7 @@ export const ProjectCommandResultSchema = lazy(() =>
 )
 export type ProjectCommandResult = z.infer<typeof ProjectCommandResultSchema>
 
-/**
- * Whether the host records this command, so that a retry gets the recorded answer instead of applying it
- * twice.
- */
+/** Whether the host records this command, so that a retry gets the recorded answer and changes nothing. */
 export function isCatalogProjectCommand({ kind }: Pick<ProjectCommand, 'kind'>): boolean {
   return kind !== 'set-draft-config'
 }

@@ -49,8 +49,7 @@ export type RuntimeGapAcknowledgement = z.infer<typeof RuntimeGapAcknowledgement
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
 /**
- * Items are ordered from old to new. `nextCursor` is a position in the history: the next, older page ends
- * before it.
+ * Ordered from old to new. `nextCursor` is a position in the history: the next, older page ends before it.
  */
 export const HistoryItemsPageSchema = lazy(() =>
   z.looseObject({
@@ -67,10 +66,7 @@ export const BoundedHistoryPageSchema = lazy(() =>
   ThreadSnapshotSchema.extend({
     reads,
     runtimeNotice,
-    /**
-     * Lets the client cache the page. Its next request can name this revision to ask whether the page has
-     * changed.
-     */
+    /** Lets the client cache the page: its next request can name this revision to ask for changes. */
     historyCache: z.looseObject({ unchanged: flag.optional(), revision: nonEmpty }).optional(),
   }),
 )

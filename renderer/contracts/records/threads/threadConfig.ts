@@ -92,10 +92,7 @@ export const InertValuesSchema = lazy(() =>
     ),
 )
 
-/**
- * Marks the model as a member of a model family. The values that this member fixes can't be edited
- * separately.
- */
+/** Marks the model as a member of a model family, whose fixed values can't be edited separately. */
 export const SelectionBindingSchema = lazy(() =>
   z.strictObject({
     version: z.literal(1),
@@ -124,8 +121,7 @@ export const ThreadConfigSchema = lazy(() =>
     mode: ConversationModeSchema.optional(),
     approvalPolicy: text.optional(),
     /**
-     * Paths below the thread's folder that the agent may edit without asking, even if other edits need
-     * approval.
+     * Paths below the thread's folder that the agent may edit without asking, even if other edits need it.
      */
     freeEdits: z.array(nonEmpty).optional(),
     approvalsReviewer: text.optional(),

@@ -1,7 +1,4 @@
-/*
- * Used by a host for one device, and by a client for all devices together. Days are strings such as
- * `2025-03-01`.
- */
+/* Used by a host for one device, and by a client for all together. Days are strings such as `2025-03-01`. */
 
 /** Separates provider and model in a model's key. */
 export const MODEL_KEY_SEPARATOR = '\u001F'

@@ -1,10 +1,7 @@
 import { groupAntigravityUsageWindows } from './antigravityUsage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
-/**
- * Ids of the limits that each ring can show, in order of preference. The first one that the account has is
- * shown.
- */
+/** Ids of the limits that each ring can show, in order of preference. The first available one is shown. */
 export type UsageRings = { outer: readonly string[]; inner: readonly string[] }
 export type UsageRingGroup = UsageRings & { key: string; label: string }
 

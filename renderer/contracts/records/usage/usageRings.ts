@@ -12,10 +12,7 @@ export function ringGroupsFor(
   return typeof groups === 'function' ? groups(windows) : (groups ?? [])
 }
 
-/**
- * Returns the two limits that a provider's usage ring shows. If no layout fits, only the fullest limit is
- * shown.
- */
+/** Returns the two limits that a provider's usage ring shows. If no layout fits, only the fullest one. */
 export function pickUsageRings(
   providerId: string,
   windows: readonly UsageWindow[],
