@@ -20,7 +20,7 @@ export const isPageOfThisBuild = (html: string) =>
   html.includes(`"${BUILD_VERSION}"`) || html.includes(`'${BUILD_VERSION}'`)
 
 /**
- * Stores the whole build or nothing, so that a later worker never mistakes a partial copy for a complete one.
+ * Stores the whole build or nothing, so that a later worker never takes a partial copy for a complete one.
  */
 export async function storeBuild(): Promise<void> {
   const cache = await caches.open(CACHE_NAME)

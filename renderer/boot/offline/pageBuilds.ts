@@ -3,9 +3,7 @@ import { BUILD_VERSION } from './buildFacts.ts'
 import { dropOlderBuilds } from './buildCache.ts'
 import { scope, type WindowClient } from './workerScope.ts'
 
-/**
- * Reloads every open page that runs another build, and then deletes the builds that no page needs any more.
- */
+/** Reloads every open page that runs another build, then deletes the builds that no page needs any more. */
 export async function refreshPages(): Promise<void> {
   await Promise.allSettled((await openPages()).map(refreshPage))
   await retireOlderBuilds()

@@ -1,9 +1,7 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isStandaloneWebApp } from '../../runtime/values/platform.ts'
 
-/**
- * Registers the service worker that serves this page offline, and tells it which files the page has loaded.
- */
+/** Registers the service worker that serves this page offline, and tells it which files the page loaded. */
 export async function registerCanonicalServiceWorker(): Promise<void> {
   if (globalThis.quorvaneHost || !('serviceWorker' in navigator) || !isSecureContext) return
   if (document.readyState !== 'complete') await nextEvent('load')

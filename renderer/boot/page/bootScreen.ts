@@ -148,9 +148,7 @@ export function bootScreen() {
     registration?.update().catch(() => undefined)
   }
 
-  /**
-   * Whether the page has unsaved text. The boot screen would cover it, and the browser would ask too late.
-   */
+  /** Whether the page has unsaved text. The boot screen would cover it, and browsers would ask too late. */
   const holdsUnsavedText = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
   /**

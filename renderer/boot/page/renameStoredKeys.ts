@@ -1,6 +1,4 @@
-/**
- * Copies values that were stored under the product's former name. The old keys are kept for older versions.
- */
+/** Copies values stored under the product's former name. The old keys are kept for older versions. */
 export function renameStoredKeys() {
   try {
     const former = 'embervale'

@@ -97,9 +97,7 @@ function placesOfSingleLines(lines: readonly string[], start: number, end: numbe
   return places
 }
 
-/**
- * Returns the longest selection of pairs whose new indexes increase. `pairs` must be sorted by the old index.
- */
+/** Returns the longest selection of pairs with increasing new indexes. `pairs` is sorted by the old index. */
 function longestIncreasing(pairs: readonly Anchor[]): Anchor[] {
   // `ends` has, for each length, the position of the pair with the lowest new index; `previous` has the
   // predecessor of each pair.

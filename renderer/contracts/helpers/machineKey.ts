@@ -10,9 +10,7 @@ export type MachineRef =
   | { host: 'local'; env: AgentEnvironment }
   | { host: 'remote'; desktopId: string; env: AgentEnvironment }
 
-/**
- * Returns a machine as a string: `local` or `remote:<desktop id>`, with an optional `/wsl:<distribution>`.
- */
+/** Returns a machine as a string: `local` or `remote:<desktop id>`, optionally with `/wsl:<distribution>`. */
 export function formatMachineKey(machine: MachineRef): string {
   const host = machine.host === 'remote' ? `remote:${machine.desktopId}` : 'local'
   return machine.env.kind === 'wsl' ? `${host}/${agentEnvironmentKey(machine.env)}` : host

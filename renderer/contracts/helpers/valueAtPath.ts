@@ -1,6 +1,4 @@
-/**
- * Returns the value at a path of object keys and list indexes. Undefined if the path doesn't match the value.
- */
+/** Returns the value at a path of object keys and list indexes. Undefined if the value has no such path. */
 export function valueAtPath(value: unknown, path: readonly (string | number)[]): unknown {
   return path.reduce<unknown>((found, step) => {
     if (typeof found !== 'object' || found === null) return undefined

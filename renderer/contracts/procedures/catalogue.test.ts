@@ -51,9 +51,7 @@ it('has schemas that can all be built', () => {
   expect(broken).toEqual([])
 })
 
-/**
- * Visits all parts of a schema, which builds them. Unions build their members only when they check a value.
- */
+/** Visits all parts of a schema, which builds them. Unions only build their members when they are used. */
 function buildWhole(part: unknown, seen = new Set<unknown>()): void {
   if (typeof part !== 'object' || part === null || seen.has(part)) return
   seen.add(part)

@@ -52,9 +52,7 @@ export type ProcedureRow = {
   result?: Deferred | Unchecked<unknown>
   /** Only needed if it differs from the rest of the group. */
   transport?: ProcedureTransport
-  /**
-   * How to call it on another desktop. Without this or `adapter`, the procedure only runs on the local host.
-   */
+  /** How to call it on another desktop. Without this or `adapter`, it only runs on the local host. */
   remote?: RemoteRouteEntry
   /** Set instead of `remote` if other desktops serve the procedure through an endpoint of its own. */
   adapter?: RemoteAdapterOwner
@@ -139,9 +137,7 @@ export function defineNoArgProcedure(
   return defineProcedure(name, transport, EMPTY_PAYLOAD_SCHEMA, noArguments, result)
 }
 
-/**
- * Does no work until it is used: there are hundreds of procedures, and a window calls a few dozen of them.
- */
+/** Does no work until it is used: there are hundreds of procedures, and a window calls a few dozen. */
 class Procedure implements ProcedureDescriptor {
   readonly transport: ProcedureTransport
   readonly #name: string

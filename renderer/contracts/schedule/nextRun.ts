@@ -42,9 +42,7 @@ export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): s
   }
 }
 
-/**
- * Returns the first time after `now` that is a whole number of periods after the anchor, but at least one.
- */
+/** Returns the first time after `now` that is a whole number of periods, at least one, after the anchor. */
 export function nextIntervalRunAfter(
   { every, unit }: Recurrence<'interval'>,
   anchor: number,

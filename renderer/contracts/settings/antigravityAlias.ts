@@ -138,9 +138,7 @@ function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
   }
 }
 
-/**
- * Whether the value came from the generic agent. Only then does an ambiguous model id have its old meaning.
- */
+/** Whether the value came from the generic agent. Only then do ambiguous model ids have their old meaning. */
 const cameFromAlias = (map: object) => Object.hasOwn(map, ALIAS) && !Object.hasOwn(map, KIND)
 
 function moveHiddenModels(hidden: Record<string, string[]>): Record<string, string[]> {

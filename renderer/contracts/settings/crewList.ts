@@ -17,9 +17,7 @@ export function parseCrewList(value: unknown): Crew[] {
   return [...crews.values()]
 }
 
-/**
- * Replaces the crew with this id, or adds it if there is room. Members missing in the new record are kept.
- */
+/** Replaces the crew with this id, or adds it if there is room. Keeps members that the new record lacks. */
 export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
   const [sound] = parseCrewList([crew])
   if (!sound) return [...crews]

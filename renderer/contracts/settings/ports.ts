@@ -9,9 +9,7 @@ export interface SettingsHost {
    * and the host keeps those that it has.
    */
   setSharedSettings: (change: SettingsWrite) => Promise<unknown>
-  /**
-   * Called if the host has refused a change, after undoing it, unless a caller is waiting to tell the user.
-   */
+  /** Called after a refused change was undone, unless a caller is waiting to tell the user. */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>
   /** Calls the listener when the stored document has changed. Absent if the host doesn't report changes. */

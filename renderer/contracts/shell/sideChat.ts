@@ -38,9 +38,7 @@ export type WindowPanelStateMessage = {
   panel?: SideChatEntry | null
   panels?: SideChatEntry[]
   detachedIds?: string[]
-  /**
-   * Closed side chats whose threads must be deleted. The shell keeps repeating them, even after the deletion.
-   */
+  /** Closed side chats whose threads must be deleted. The shell repeats them, even after the deletion. */
   disposing?: SideChatEntry[]
   closedThreadId?: string
 }

@@ -61,9 +61,7 @@ export const PreviewInputFrameSchema = lazy(() =>
 
 const ORIENTATIONS = ['portrait', 'portrait_upside_down', 'landscape_left', 'landscape_right'] as const
 
-/**
- * How the device is held. The viewer rotates frames that arrive in the orientation of the device's memory.
- */
+/** How the device is held. The viewer rotates frames that have the orientation of the device's memory. */
 export const PreviewScreenSchema = lazy(() => z.object({ orientation: z.enum(ORIENTATIONS) }))
 export type PreviewScreen = z.infer<typeof PreviewScreenSchema>
 export type ScreenOrientation = PreviewScreen['orientation']

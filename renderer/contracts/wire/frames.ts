@@ -215,9 +215,7 @@ export type GitStateInterest = z.infer<typeof GitStateInterestSchema>
 
 const watchId = textUnits(1, 128)
 
-/**
- * The messages that a host accepts. Clients must respect the limits, as they don't validate what they send.
- */
+/** The messages that a host accepts. Clients don't validate theirs, so their code must respect the limits. */
 export const HostSocketClientMessageSchema = lazy(() =>
   z.discriminatedUnion('type', [
     z.object({

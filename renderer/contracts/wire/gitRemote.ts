@@ -61,9 +61,7 @@ function toUrlText(address: string): string {
   return host ? `ssh://${host}/${path}` : address
 }
 
-/**
- * Parsing a URL resolves `.` and `..`, and the path would then name another repository than it does for git.
- */
+/** Parsing a URL resolves `.` and `..`, and the path would then name another repository than git uses. */
 function hasDotSegment(address: string): boolean {
   return /[/\\:](?:\.|%2e){1,2}(?=[/\\?#]|$)/i.test(address)
 }

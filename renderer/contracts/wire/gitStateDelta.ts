@@ -85,9 +85,7 @@ export const EMPTY_GIT_STATE_SNAPSHOT: GitStateSnapshot = {
   projectPullRequestLists: {},
 }
 
-/**
- * Returns the same snapshot if the delta isn't newer. A changed entry replaces the previous one completely.
- */
+/** Returns the same snapshot if the delta isn't newer. Changed entries are replaced as a whole. */
 export function applyGitStateDelta(snapshot: GitStateSnapshot, delta: GitStateDelta): GitStateSnapshot {
   if (delta.revision <= snapshot.revision) return snapshot
   return {

@@ -68,16 +68,12 @@ export const CURSOR_PREFIXES = {
   completedTurns: 'ct1.',
 } as const
 
-/**
- * Close reason of a socket whose session has expired. The client renews its token and reconnects immediately.
- */
+/** Close reason of a socket whose session has expired. The client renews its token and reconnects. */
 export const SESSION_EXPIRED_REASON = 'Remote access session expired'
 
 /** Error code for a message to a thread whose agent isn't running. The client then restarts the thread. */
 export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
-/**
- * Error code for a late answer to an agent's request: it was answered elsewhere, or the agent was stopped.
- */
+/** Error code for a late answer to an agent's request: answered elsewhere, or the agent was stopped. */
 export const REQUEST_CLOSED_CODE = 'request_not_found'
 /**
  * Error code for a change to a message that isn't waiting any more: the agent has received it, or another

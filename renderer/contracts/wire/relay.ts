@@ -128,9 +128,7 @@ export function isValidRelayChannelId(id: string): boolean {
   return isValidChannelName(id, new TextEncoder().encode(id))
 }
 
-/**
- * Half of a surrogate pair isn't valid: it would be encoded as another character, and decoded as that one.
- */
+/** Half of a surrogate pair isn't valid, because it would be encoded and decoded as another character. */
 function isValidChannelName(id: string, name: Uint8Array): boolean {
   return (
     name.length > 0 &&

@@ -17,9 +17,7 @@ export const SCOPE_PRESETS: Record<'operator' | 'viewer', readonly Scope[]> = {
 /** The scopes that a client requests by default when it pairs. */
 export const DEFAULT_PAIRING_SCOPES = SCOPE_PRESETS.operator
 
-/**
- * Returns the known scopes without duplicates, in a fixed order. Hosts may send unknown ones, in any order.
- */
+/** Returns the known scopes without duplicates, in a fixed order. Hosts may send others, in any order. */
 export function normalizeScopes(value: unknown): Scope[] {
   return Array.isArray(value) ? SCOPES.filter((scope) => value.includes(scope)) : []
 }

@@ -138,9 +138,7 @@ export const forgeProcedures = defineProcedureGroup('supervisor', {
       onPr().extend({
         commentId: nonEmpty,
         body: nonEmpty,
-        /**
-         * The text that the user has edited. The call fails if somebody else has changed the comment since.
-         */
+        /** The text that the user edited. The call fails if somebody else has changed the comment since. */
         expectedBody: text,
         /** The review thread, if this is a comment on the code. */
         threadId: nonEmpty.optional(),

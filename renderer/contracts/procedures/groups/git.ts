@@ -235,9 +235,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
-    /**
-     * `made` is absent if the host doesn't know the request. `isMissing` means that there is no such commit.
-     */
+    /** `made` is absent if the host doesn't know the request. `isMissing`: there is no such commit. */
     result: () => z.object({ made: commitOutcome().optional(), isMissing: flag.optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -374,12 +372,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       generator().extend({
         /** Identifies the request in `cancelCommitMessage`. */
         requestId: nonEmpty.optional(),
-        /**
-         * Set if the commit follows immediately. Open conflicts then make this call fail, like the commit.
-         */
+        /** Set if the commit follows immediately. Open conflicts then make this call fail as well. */
         isForCommit: flag.optional(),
         /**
-         * Describes all changes, or only the `shown` paths, and returns them as the `contents` of the commit.
+         * Describes all changes, or only the `shown` paths, and returns them as `contents` for the commit.
          */
         contentsOf: z.object({ shown: z.array(text).optional() }).optional(),
       }),

@@ -13,7 +13,7 @@ export const languageServerProcedures = defineProcedureGroup('supervisor', {
         .object({
           isRunning: z.boolean(),
           /**
-           * The project's programs that the host won't start until the user allows them (`gitAllowPrograms`).
+           * The project's programs that the host won't start until the user allows it (`gitAllowPrograms`).
            */
           heldPrograms: z.array(z.string()).optional(),
         })

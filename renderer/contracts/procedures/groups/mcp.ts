@@ -21,9 +21,7 @@ const authorized = () => z.object({ status: z.literal('authorized') })
 const failed = () => z.object({ status: z.literal('error'), message: textUnits(1, 200) })
 
 const onAgent = () => z.object({ agentKind: nonEmpty, env: AgentEnvironmentSchema })
-/**
- * The MCP servers in the agent's own configuration file, and which of the app's servers can be added to it.
- */
+/** The MCP servers in the agent's own configuration, and which of the app's servers can be added to it. */
 const nativeSetup = () =>
   z.object({
     supported: flag,
@@ -229,9 +227,7 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
   confirmCrossagentRoutingOverride: {
     payload: () => z.object({ requestId: z.uuid(), ok: flag, error: text.optional() }),
   },
-  /**
-   * Returns the thread whose agent called an MCP server, or null if the caller isn't an agent of this app.
-   */
+  /** Returns the thread whose agent called an MCP server, or null if it isn't an agent of this app. */
   resolveMcpSessionIdentity: {
     payload: () => z.object({ metadata: record, serverId: text.optional() }),
     result: () =>

@@ -11,9 +11,7 @@ export const sshProcedures = defineProcedureGroup('main-local', {
       z.object({
         connection: SshConnectionSchema,
         issuePairingCredential: flag.optional(),
-        /**
-         * Replaces the host program that was installed on the other machine earlier. This stops its agents.
-         */
+        /** Replaces the host program that was installed on the other machine. This stops its agents. */
         replacesHost: flag.optional(),
         /** Set if the user didn't ask for this attempt. The host then doesn't retry soon after a refusal. */
         isAutomatic: flag.optional(),

@@ -60,9 +60,7 @@ const routingTarget = () => ({
 export const RoutingTargetSchema = lazy(() => z.object(routingTarget()))
 export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
 
-/**
- * Sends tasks with these tags to one agent, regardless of what was learned. The tags identify the override.
- */
+/** Sends tasks with these tags to one agent, whatever was learned. The tags identify the override. */
 export const RoutingOverrideSchema = lazy(() =>
   z.object({
     tags: z.array(TaskTagSchema).min(1).max(5),

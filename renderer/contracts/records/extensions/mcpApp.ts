@@ -12,9 +12,7 @@ export const McpAppDescriptorSchema = lazy(() =>
 )
 export type McpAppDescriptor = z.infer<typeof McpAppDescriptorSchema>
 
-/**
- * Reads the descriptor from the record of a tool call. Undefined if there is none that this client can show.
- */
+/** Reads the descriptor from the record of a tool call. Undefined if the client can't show any. */
 export function readMcpAppDescriptor(tool: unknown): McpAppDescriptor | undefined {
   const meta = member(tool, '_meta')
   const parsed = McpAppDescriptorSchema.safeParse(member(meta, 'com.quorvane/mcp-app'))

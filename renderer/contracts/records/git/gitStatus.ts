@@ -12,9 +12,7 @@ export const GitFileChangeSchema = lazy(() =>
     deletions: count,
     /** Changes whenever the file's diff may have changed, which the line counts don't always show. */
     revision: text.optional(),
-    /**
-     * Set for a submodule that only has new files. Commits here can't include them, and merges ignore them.
-     */
+    /** Set for a submodule that only has new files. Commits can't include them, and merges ignore them. */
     hasOnlyNewFiles: flag.optional(),
     /**
      * Set for a submodule with changed files whose checked-out commit is still the same. A commit here can't

@@ -13,9 +13,7 @@ export type PrMergeMethod = z.infer<typeof PrMergeMethodSchema>
 export const PrReviewDecisionSchema = lazy(() => z.enum(['comment', 'approve', 'request-changes']))
 export type PrReviewDecision = z.infer<typeof PrReviewDecisionSchema>
 
-/**
- * Convert a conclusion to upper case before looking it up. Lists of runs handle cancelled ones separately.
- */
+/** Convert a conclusion to upper case before looking it up. Lists of runs handle cancelled ones first. */
 export const FAILED_CHECK_CONCLUSIONS: ReadonlySet<string> = new Set([
   'FAILURE',
   'TIMED_OUT',

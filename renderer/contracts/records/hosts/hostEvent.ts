@@ -133,9 +133,7 @@ export const hostEventSchema = lazy(() =>
 export type HostEvent = z.infer<typeof hostEventSchema>
 export type HostEventOf<T extends HostEvent['type']> = Extract<HostEvent, { type: T }>
 
-/**
- * Something changed in a watched folder. `gitChanged` is false if git's view of the folder is still the same.
- */
+/** Something changed in a watched folder. `gitChanged` is false if the change doesn't matter to git. */
 export const FolderChangeNoticeSchema = lazy(() =>
   z.object({
     type: z.enum(['git-changed', 'project-tree-changed']),

@@ -38,9 +38,7 @@ export const ProjectWorktreeLocationSchema = lazy(() =>
 )
 export type ProjectWorktreeLocation = z.infer<typeof ProjectWorktreeLocationSchema>
 
-/**
- * A folder on one machine, with the user's settings for it. Unset optional members are absent, never empty.
- */
+/** A folder on one machine, with the user's settings for it. Unset optional members are absent, not empty. */
 export const ProjectSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,

@@ -48,9 +48,7 @@ export const ProjectCommandSchema = lazy(() => {
 export type ProjectCommand = z.infer<typeof ProjectCommandSchema>
 export type ProjectCommandOf<Kind extends ProjectCommand['kind']> = Extract<ProjectCommand, { kind: Kind }>
 
-/**
- * `created` is false if the folder already was a project. `projects` is absent if the client didn't want it.
- */
+/** `created` is false if the folder was a project already. `projects` is absent if the client asked so. */
 export const ProjectCommandResultSchema = lazy(() =>
   z.looseObject({
     project: ProjectSchema.optional(),

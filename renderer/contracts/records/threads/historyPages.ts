@@ -48,9 +48,7 @@ export type RuntimeGapAcknowledgement = z.infer<typeof RuntimeGapAcknowledgement
 
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
-/**
- * Ordered from old to new. `nextCursor` is a position in the history: the next, older page ends before it.
- */
+/** Ordered from old to new. `nextCursor` is a position in the history: the next, older page ends there. */
 export const HistoryItemsPageSchema = lazy(() =>
   z.looseObject({
     items: z.array(HostRuntimeItemSchema),

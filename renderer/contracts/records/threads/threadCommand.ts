@@ -29,9 +29,7 @@ export const ThreadCommandSchema = lazy(() => {
   const thread = { threadId: nonEmpty }
   const putAway = {
     ...thread,
-    /**
-     * Makes the host refuse if an agent is working. Sent when the user saw none at work and so wasn't asked.
-     */
+    /** Makes the host refuse if an agent is working. Sent when the user saw none at work and wasn't asked. */
     unlessAtWork: z.literal(true).optional(),
     /**
      * Replaces `unlessAtWork` if the user knows that some agents are working. Lists their threads: the host

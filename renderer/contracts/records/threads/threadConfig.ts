@@ -121,7 +121,7 @@ export const ThreadConfigSchema = lazy(() =>
     mode: ConversationModeSchema.optional(),
     approvalPolicy: text.optional(),
     /**
-     * Paths below the thread's folder that the agent may edit without asking, even if other edits need it.
+     * Paths below the thread's folder that the agent may edit without approval, even if other edits need it.
      */
     freeEdits: z.array(nonEmpty).optional(),
     approvalsReviewer: text.optional(),
@@ -165,9 +165,7 @@ export function withPermissions(config: ThreadConfig, permissions: ThreadPermiss
   return { ...rest, ...permissionsOf(permissions) }
 }
 
-/**
- * The model that the settings store for a specific task, such as writing titles, with the model's options.
- */
+/** The model that the settings store for one kind of task, such as writing titles, with its options. */
 export const ModelSelectionSchema = lazy(() =>
   z.object({
     model: text,

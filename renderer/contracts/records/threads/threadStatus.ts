@@ -1,8 +1,6 @@
 import { isTurnActiveStatus, type Thread, type ThreadStatus } from './thread.ts'
 
-/**
- * Whether the agent is starting or working. False while it waits for the user, although the turn isn't over.
- */
+/** Whether the agent is starting or working. False while it waits for the user in the middle of a turn. */
 export function isActiveThreadStatus(status: ThreadStatus): boolean {
   return status === 'launching' || status === 'working'
 }
