@@ -12,9 +12,12 @@ import { stagedRenameSource } from './renames.ts'
 type Place = { folder: string; location: ProjectLocation; signal?: AbortSignal | undefined }
 type File = { filePath: string; staged: boolean }
 
-/** The user's settings may ask for other prefixes, colours or programs, which viewers could not read. */
+/**
+ * Options for diffs that viewers can parse, whatever prefixes, colours or programs the user's settings ask
+ * for.
+ */
 const DIFF = [
-  // Git leaves out those with nothing but new files, which its status lists.
+  // Git would leave out submodules with nothing but new files, which its status lists.
   '-c',
   'diff.ignoreSubmodules=none',
   'diff',
@@ -26,7 +29,7 @@ const DIFF = [
   '--relative',
   '--find-renames',
 ] as const
-/** Conflicting files are compared with our side, conflict markers and all. */
+/** Files with conflicts are compared with our side, and their diff includes the conflict markers. */
 const sideOf = (staged: boolean) => (staged ? '--cached' : '--ours')
 
 export async function readDiff(
@@ -42,7 +45,10 @@ export async function readDiff(
   return addedFileDiff(folder, filePath)
 }
 
-/** Else the file is new, or in conflict since our side has deleted it and the other changed it. */
+/**
+ * Whether our side has the file. Otherwise it is new, or in conflict because our side has deleted it and the
+ * other has changed it.
+ */
 async function hasOurVersion(folder: string, filePath: string): Promise<boolean> {
   const versions = await git(folder, [LITERAL, 'ls-files', '--stage', '-z', '--', filePath])
   return versions.split('\0').some((version) => /^\S+ \S+ [02]\t/.test(version))
@@ -50,7 +56,7 @@ async function hasOurVersion(folder: string, filePath: string): Promise<boolean>
 
 type DiffsByPath = Record<string, string>
 
-/** All changes of the folder at once. */
+/** Reads all changes in the folder at once. */
 export async function readDiffs(
   { folder, location, signal }: Place,
   untrackedPaths: readonly string[],
@@ -73,7 +79,7 @@ export async function readDiffs(
   }
 }
 
-/** Once this much is read, further new files are only named, like those that are too large by themselves. */
+/** Once this much has been read, further new files are only listed, like single files that are too large. */
 const MAX_ADDED_LENGTH = 16 * 1024 * 1024
 const ADDED_AT_ONCE = 4
 
@@ -94,8 +100,8 @@ async function readAddedFiles({ folder, location }: Place, paths: readonly strin
 }
 
 /**
- * Takes one long diff apart. The list in front of it (`--raw -z`) names the files in the same order, and unlike the
- * headers of the diff it never quotes them.
+ * Splits Git's output into one diff per file. The list at its start (`--raw -z`) has the files in the same
+ * order, and unlike the headers of the diffs, it never quotes their names.
  */
 function splitDiffs(output: string): DiffsByPath {
   const listEnd = output.indexOf('\0\0')
@@ -106,14 +112,14 @@ function splitDiffs(output: string): DiffsByPath {
   let next = 0
   for (let index = 0; index < fields.length; index += 2) {
     const letter = fields[index]!.split(' ').at(-1)![0]
-    // Renamed files have their old path first.
+    // For renamed files, the old path comes first.
     if (letter === 'R') index += 1
-    // Unmerged files are only mentioned; what may follow under the same name is their diff.
+    // Unmerged files are only mentioned here. Their diff, if any, follows as a separate entry.
     if (letter === 'U') {
       diffs.push([fields[index + 1]!, ''])
       continue
     }
-    // A file that became a link is taken out and put in again.
+    // For a file that was replaced by a link, Git prints a deletion and an addition.
     const count = letter === 'T' ? 2 : 1
     const parts = patches.slice(next, next + count).map((patch) => `diff --git ${withoutMentions(patch)}\n`)
     next += count
@@ -126,12 +132,12 @@ const withoutMentions = (patch: string) => patch.replace(/(\n\* Unmerged path .*
 
 type FileContents = { oldContent?: string; newContent?: string }
 
-/** As for new files: larger ones would only stall the viewer. */
+/** Larger files would make the viewer hang. */
 const MAX_CONTENT_BYTES = 5 * 1024 * 1024
 
 /**
- * The whole file on both sides of a change; a side where it doesn't exist or is no text is missing. Of a file that is too
- * large both are: one alone would look as if the file were new or gone.
+ * Returns the whole file on both sides of a change. A side is missing if the file doesn't exist there or is
+ * binary. If one side is too large, both are missing: otherwise the file would look new or deleted.
  */
 export async function readContents(place: Place, file: File): Promise<FileContents> {
   return readSides(place, file).catch((error: unknown) => {

@@ -6,17 +6,17 @@ import { requireRepository } from './repository.ts'
 import { unfinishedCommand } from './unfinished.ts'
 
 export type Head = {
-  /** Empty while no branch is checked out. */
+  /** Empty if no branch is checked out. */
   branch: string
-  /** Absent before the first commit. */
+  /** Missing before the first commit. */
   commit?: string
-  /** The remote's branch that the branch follows; empty when there is none, or it is gone. */
+  /** The remote branch that this branch tracks. Empty if there is none, or if it was deleted. */
   tracking: string
   ahead: number
   behind: number
 }
 
-/** How far a branch is from the one it tracks. */
+/** Returns how far a branch is ahead of and behind the one it tracks. */
 export async function readTracking(folder: string, branch: string): Promise<Head> {
   const fields = ['objectname', 'upstream:short', 'upstream:track,nobracket'].map((field) => `%(${field})`)
   const format = `--format=${fields.join('%00')}`
@@ -33,36 +33,37 @@ export async function readTracking(folder: string, branch: string): Promise<Head
 }
 
 /**
- * What a push would bring. Who follows the original and pushes to a fork stays ahead of the first, however often they push, and
- * so does a branch that has its own place at the remote and follows the one that it was begun at.
+ * Counts the commits that a push would send. `ahead` is too high for branches that are pushed elsewhere: to a
+ * fork while they track the original, or under their own name while they track the branch that they were
+ * created from.
  */
 export async function countUnpushed(folder: string, { branch, tracking, ahead }: Head, remotes: number) {
   if (ahead === 0 || (remotes === 1 && tracking.endsWith(`/${branch}`))) return ahead
-  // Not `@{push}`, which git refuses to resolve as soon as the two are different.
+  // `@{push}` wouldn't work: Git refuses to resolve it if the two differ.
   const to = (
     await git(folder, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
   ).trim()
   if (tracking === `${to}/${branch}`) return ahead
   const range = ['HEAD', '--not', '@{upstream}', `refs/remotes/${to}/${branch}`]
   const { exitCode, output } = await runGit(folder, ['rev-list', '--count', ...range, '--'])
-  // Nothing was pushed there yet.
+  // If Git fails, nothing was pushed there yet.
   return exitCode === 0 ? Number(output.toString('utf8')) : ahead
 }
 
-/** Agents often push without setting an upstream, to which git would compare. */
+/** Whether a branch without an upstream was pushed completely. Agents often push without setting one. */
 export async function isPushedUntracked(folder: string, branch: string, remote: string): Promise<boolean> {
   const range = ['HEAD', '--not', `refs/remotes/${remote}/${branch}`]
   const { exitCode, output } = await runGit(folder, ['rev-list', '--max-count=1', ...range, '--'])
   return exitCode === 0 && output.length === 0
 }
 
-/** Empty while no branch is checked out. */
+/** Returns an empty string if no branch is checked out. */
 export async function currentBranch(folder: string): Promise<string> {
   const { gitDir } = await requireRepository(folder)
   const head = await readForeignText(join(gitDir, 'HEAD'))
   const branch = /^ref: refs\/heads\/(.+)$/m.exec(head)?.[1] ?? ''
   if (branch !== '.invalid') return branch
-  // Repositories that keep their references in a table have this placeholder there, and git must be asked.
+  // Repositories with the reftable format have this placeholder in the file, so Git must be asked.
   const { output } = await runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD'])
   return output.toString('utf8').trim()
 }
@@ -70,7 +71,7 @@ export async function currentBranch(folder: string): Promise<string> {
 export async function requireCurrentBranch(folder: string): Promise<string> {
   const branch = await currentBranch(folder)
   if (branch !== '') return branch
-  // A commit during a rebase is only one of its steps, which nothing else here tells.
+  // During a rebase, a commit is only one of its steps, which the user can't see anywhere else.
   const sentence =
     (await unfinishedCommand(folder)) === 'rebase'
       ? 'A rebase is under way here. Have an agent finish it, or run git rebase --continue in a terminal.'

@@ -3,9 +3,9 @@ import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitSta
 import type { CheckoutReads } from './checkoutReads.ts'
 import type { SourceBranch } from './sourceBranches.ts'
 
-/* Reads of several things in one call. What can't be read is left out, since clients keep what they had. */
+/* Reads several things in one call. What can't be read is left out, and clients keep their previous value. */
 
-/** Each read starts programs of its own; more at once would only slow all of them down. */
+/** Each read starts its own processes, so running more at once would only slow all of them down. */
 const AT_ONCE = 4
 
 export async function readStatuses(

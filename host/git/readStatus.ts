@@ -20,13 +20,13 @@ import { withSecondLook } from './withSecondLook.ts'
 type Options = {
   detail?: 'summary' | 'full' | undefined
   signal?: AbortSignal | undefined
-  /** Told as soon as it is known, for who else would have to ask git: see `Summary`. */
+  /** Called as soon as the ignored paths are known, which saves another call to Git. See `Summary`. */
   tellIgnored?: ((paths: string[]) => void) | undefined
-  /** What is known from before, if anything: see `countChanges`. */
+  /** The previous status, if there is one. See `countChanges`. */
   earlier?: GitStatusEntry | undefined
 }
 
-/** The state of a folder's files. One that is gone is no repository. */
+/** Returns the Git status of a folder. A deleted folder counts as no repository. */
 export function readStatus(folder: string, options: Options = {}): Promise<GitStatusEntry> {
   return withSecondLook(() => lookAt(folder, options), options.signal)
 }
@@ -74,7 +74,10 @@ async function lookAt(folder: string, options: Options): Promise<GitStatusEntry>
   }
 }
 
-/** A git costs more to start than what it is asked here, so it compares only where a summary names differences. */
+/**
+ * Starting Git takes longer than most comparisons, so it only compares files that the summary lists as
+ * changed.
+ */
 async function readWithCounts(
   folder: string,
   repository: Repository,
@@ -84,7 +87,7 @@ async function readWithCounts(
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
   const { conflicts } = found.changed
-  // There are no lines to count in these, and git's diffs leave most of them out.
+  // These submodules have no lines to count, and Git's diffs leave most of them out.
   const submodules = found.changed.files.filter((file) => !isCommittable(file))
   const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([
@@ -99,13 +102,13 @@ async function readWithCounts(
 
 const MAX_TIMED_FILES = 5_000
 
-/** Git knows no id for what isn't staged, so there the time of the last write stands for the contents. */
+/** Adds the time of the last write to each file's revision, since Git has no id for unstaged contents. */
 function withFileTimes(folder: string, changes: GitFileChange[]): Promise<GitFileChange[]> {
   return Promise.all(
     changes.map(async (change, index) => {
       if (index >= MAX_TIMED_FILES) return change
       const path = join(folder, change.path)
-      // A folder doesn't change when a commit is made in it.
+      // A commit in a submodule doesn't change its folder, but its reflog.
       const written = (change.isRepository && (await movesOf(path))) || path
       const found = await lstat(written).catch(() => undefined)
       if (!found) return change
@@ -129,8 +132,9 @@ const NOT_A_REPOSITORY: GitStatusEntry = {
 }
 
 /**
- * Conflicts can also come from changes that were put back after a merge, and a rebase stops like one. To the user that is
- * all the same state: files to resolve, a commit, and a way back.
+ * Describes an unfinished merge. Conflicts can also come from changes that were restored after a merge, and a
+ * rebase may stop with some. To the user, this is all the same: files to resolve, a commit, and a way to
+ * abort.
  */
 async function mergeState(
   folder: string,

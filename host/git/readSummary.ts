@@ -10,7 +10,7 @@ export type Summary = {
   changed: Changes
   untracked: GitFileChange[]
   head: Head
-  /** What git ignores, folders with a slash at the end and without what they hold. Only if it was asked for. */
+  /** The ignored paths, if requested. Folders end with a slash, and their contents aren't listed. */
   ignored: string[]
 }
 
@@ -23,7 +23,10 @@ const STATUS = [
   '-z',
 ] as const
 
-/** All that a status tells without counting lines, from one process: windows ask for every project now and then. */
+/**
+ * Reads everything that Git reports without counting lines, in a single process: windows regularly request
+ * this for every project.
+ */
 export async function readSummary(
   folder: string,
   repository: Repository,
@@ -40,7 +43,7 @@ export async function readSummary(
     ignored: [],
   }
   const { staged, changed, untracked, head, ignored } = summary
-  // All new files are listed one by one, but for those of repositories.
+  // Git lists all new files one by one, but only the folder of a nested repository.
   const isRepository = (record: string) => record.startsWith('? ') && record.endsWith('/')
   const below = (path = '') => path.slice(prefix.length)
   const records = output.split('\0')
@@ -54,7 +57,7 @@ export async function readSummary(
       const [, name, ...values] = record.split(' ')
       if (name === 'branch.oid' && values[0] !== '(initial)') head.commit = values[0]!
       if (name === 'branch.upstream') upstream = values.join(' ')
-      // Absent when the branch that it follows is gone.
+      // Missing if the tracked branch was deleted.
       if (name === 'branch.ab')
         Object.assign(head, { tracking: upstream, ahead: Number(values[0]), behind: -Number(values[1]) || 0 })
     } else if (kind === '?') {
@@ -104,7 +107,7 @@ const fileChange = (path: string, status: string, staged: boolean): GitFileChang
   deletions: 0,
 })
 
-/** Paths may hold blanks, so the last field is the rest. */
+/** Splits a record into its fields. The last one is the path, which may contain spaces. */
 function fieldsOf(record: string, count: number): string[] {
   const parts = record.split(' ')
   return [...parts.slice(0, count), parts.slice(count).join(' ')]

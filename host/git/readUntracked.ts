@@ -4,21 +4,21 @@ import { readForeignFile } from '../files/readForeignFile.ts'
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
 
-/** Beyond this the figures would take longer than they are worth. */
+/** Counting the lines of more or larger files would take too long. */
 const MAX_COUNTED_FILES = 1_000
 const MAX_COUNTED_BYTES = 2 * 1024 * 1024
 
-/** Every new file by itself, not its folder. */
+/** Lists new files one by one, instead of their folders. */
 export async function listUntracked(folder: string): Promise<string[]> {
   const output = await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])
-  // A repository inside this one ends with a slash; it is listed as one thing.
+  // A nested repository ends with a slash, and is listed as a single entry.
   return output
     .split('\0')
     .filter(Boolean)
     .map((path) => path.replace(/\/$/, ''))
 }
 
-/** All lines of new files count as added. */
+/** Counts all lines of new files as added. */
 export function countUntracked(folder: string, files: readonly GitFileChange[]): Promise<GitFileChange[]> {
   return Promise.all(
     files.map(async (file, index) => {

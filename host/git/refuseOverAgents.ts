@@ -5,7 +5,10 @@ import { HostError } from '../http/hostError.ts'
 import { git } from './git.ts'
 import { findRepository, requireRepository } from './repository.ts'
 
-/** Before all changes leave a checkout for good: those of an agent at work there would vanish under its hands. */
+/**
+ * Throws if an agent is working in a checkout that has changes. Call this before moving all changes
+ * elsewhere, or the agent's would disappear while it is working.
+ */
 export async function refuseOverAgents(
   host: Pick<HostContext, 'catalog'>,
   folder: string,
@@ -21,7 +24,10 @@ export async function refuseOverAgents(
   throw new HostError(409, 'agent_at_work', message)
 }
 
-/** Before a checkout turns to another branch: an agent would notice nothing, and commit there. */
+/**
+ * Throws if an agent is working in a checkout. Call this before switching branches: the agent wouldn't
+ * notice, and would commit to the other branch.
+ */
 export async function refuseToSwitchUnderAgents(
   host: Pick<HostContext, 'catalog'>,
   folder: string,
@@ -40,7 +46,7 @@ async function findAgentAtWork(
   const { root } = await requireRepository(folder)
   for (const thread of catalog.threads()) {
     const { id, projectId, worktreePath, worktreeBranch } = thread
-    // One that still waits for its worktree is nowhere yet.
+    // A thread that is still waiting for its worktree has no folder yet.
     const isPlaced = worktreePath !== undefined || worktreeBranch === undefined
     if (id === movingThreadId || !isPlaced || !isThreadAtWork(thread)) continue
     const project = catalog.project(projectId)

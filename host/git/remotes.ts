@@ -10,15 +10,24 @@ import { sshHostname } from './sshHostname.ts'
 type Remote = {
   name: string
   url: string
-  /** Where the user's settings have a short form for the start of it, such as `gh:`. */
+  /** The complete URL, if `url` starts with a short form from the user's settings, such as `gh:`. */
   fullUrl?: string
-  /** What the user told `gh` about where pull requests go: `base` for here, or a repository by name. */
+  /**
+   * The repository for pull requests that the user has chosen in `gh`: `base` for this one, or the name of
+   * another.
+   */
   ghResolved?: string
-  /** Fetches into the user's own branches, as `git clone --mirror` sets it up: whatever isn't pushed would go. */
+  /**
+   * Whether fetches overwrite the user's own branches, as after `git clone --mirror`. Unpushed commits would
+   * be lost.
+   */
   isMirror?: boolean
 }
 
-/** Reads them from the repository's settings: asking git would be a good part of the time that a status takes. */
+/**
+ * Reads the remotes from the repository's settings file. Calling Git would take a good part of the time for a
+ * status.
+ */
 export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> {
   const settings = await readForeignText(join(commonDir, 'config')).catch(() => '')
   const sections = settings.split(/^\s*(?=\[)/m)
@@ -38,12 +47,12 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
   })
 }
 
-/** No host of a forge, nor a drive. */
+/** Matches URLs that may start with a short form. Excludes host names and drives. */
 const MAYBE_SHORT = /^[^/\\@.:]{2,}:(?!\/\/)/
 
 type ShortForm = { short: string; full: string }
 
-/** Each status would start one more git. */
+/** Without this cache, every status would need another call to Git. */
 const FORMS_KEPT_MS = 60_000
 let keptForms: { readAt: number; forms: Promise<ShortForm[]> } | undefined
 
@@ -56,7 +65,7 @@ function knownShortForms(): Promise<ShortForm[]> {
   return keptForms.forms
 }
 
-/** As for git, the longest one counts. */
+/** Returns the longest short form first, because Git uses the longest match. */
 async function readShortForms(): Promise<ShortForm[]> {
   const wanted = ['--null', '--get-regexp', String.raw`^url\..*\.insteadof$`]
   const { output } = await runGit(homedir(), ['config', '--global', '--includes', ...wanted])
@@ -70,7 +79,7 @@ async function readShortForms(): Promise<ShortForm[]> {
   return forms.toSorted((one, other) => other.short.length - one.short.length)
 }
 
-/** The remote that a branch belongs to: the one it tracks, else the usual one, else any. */
+/** Returns the remote that a branch tracks, or else `origin`, or else any remote. */
 export function mainRemote(remotes: readonly Remote[], tracking = ''): Remote | undefined {
   return (
     remotes.find(({ name }) => tracking.startsWith(`${name}/`)) ??
@@ -86,19 +95,20 @@ const PLATFORMS = [
   ['azure', /(^|\.)(dev\.azure|visualstudio)\.com$/],
 ] as const
 
-/** Null for a remote that is no repository of a forge, such as a folder. */
+/** Returns null if the remote isn't on a code forge, for example if it is a folder. */
 export function describeRemote({ name, url: written, fullUrl: url = written }: Remote): GitRemoteInfo | null {
   const repository = parseGitRemoteUrl(url, name)
   if (!repository) return null
   const { path } = repository
   const named = new URL(repository.host).hostname
   const reached = /^https?:/i.test(url) ? named : sshHostname(named)
-  // Behind the name of a company's own forge may stand a number, which is nothing to show.
+  // The SSH settings may resolve the name of a company's own forge to an IP address, which isn't worth
+  // showing.
   const hostname = PLATFORMS.some(([, pattern]) => pattern.test(reached)) ? reached : named
   const host = repository.host.replace(named, hostname)
   const cut = path.lastIndexOf('/')
   return {
-    // The web address: that of the remote may hold a password.
+    // Use the web address, since the remote's URL may contain a password.
     url: `${host}/${path}`,
     platform: PLATFORMS.find(([, pattern]) => pattern.test(hostname))?.[0] ?? hostname,
     owner: path.slice(0, cut),

@@ -10,7 +10,7 @@ vi.mock('./git.ts', async (original) => {
   async function git(...call: Parameters<typeof real.git>) {
     const output = await real.git(...call)
     if (!call[1].includes('remove')) return output
-    // As where a container has written something: git goes on, and fails at the end.
+    // Simulates files that a container has left: Git removes the worktree, but fails at the end.
     mkdirSync(call[1].at(-1)!)
     throw new Error('failed to delete: Permission denied')
   }

@@ -6,21 +6,21 @@ import { requireAnswer } from '../files/silentFolders.ts'
 import { HostError } from '../http/hostError.ts'
 
 export type Repository = {
-  /** The checkout that the folder belongs to: the main one or a worktree. */
+  /** The root of the checkout that contains the folder. Either the main checkout or a worktree. */
   root: string
-  /** What belongs to this checkout alone, such as its index. */
+  /** The Git folder of this checkout, with its index. */
   gitDir: string
-  /** What all checkouts of the repository share. */
+  /** The Git folder that all checkouts of the repository share. */
   commonDir: string
-  /** The folder within the checkout, as git writes paths: empty, or with a slash at its end. */
+  /** The path of the folder within the checkout, with a slash at its end. Empty for the root. */
   prefix: string
-  /** One of these places has a name that isn't valid UTF-8, so git goes elsewhere. */
+  /** Set if one of these paths isn't valid UTF-8. Git would use another folder than the host then. */
   isMisread?: true
 }
 
 type Checkout = Omit<Repository, 'prefix'>
 
-/** Finds the repository of a folder by looking for it, which costs much less than asking git. */
+/** Finds the repository that contains a folder. Searches the disk, which is much faster than calling Git. */
 export async function findRepository(folder: string): Promise<Repository | undefined> {
   await requireAnswer(folder)
   const start = await realpath(folder).catch(() => undefined)
@@ -38,7 +38,7 @@ export async function findRepository(folder: string): Promise<Repository | undef
 /** The index of a repository with a million files has about 100 MB. */
 export const MAX_GIT_FILE_BYTES = 256 * 1024 * 1024
 
-/** The one that has just this folder as its root. */
+/** Returns the checkout whose root is exactly this folder. */
 export async function findCheckout(root: string): Promise<Checkout | undefined> {
   const path = join(root, '.git')
   const found = await stat(path).catch(() => undefined)
@@ -51,13 +51,17 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
     return Buffer.from('.')
   })
   const commonDir = resolve(gitDir, asPath(shared))
-  // Git ends with an error where a file leads nowhere, but looks further up past a folder that is no repository.
+  // Git fails if a `.git` file leads nowhere, but continues in the parent folder if a `.git` folder isn't a
+  // repository.
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
   isMisread ||= !isUtf8(shared)
   return { root, gitDir, commonDir, ...(isMisread && { isMisread: true as const }) }
 }
 
-/** The file in which git notes each commit that a checkout is moved to, if the folder is one. */
+/**
+ * Returns the path of a checkout's reflog, in which Git records each commit that is checked out. Undefined if
+ * the folder isn't the root of a checkout.
+ */
 export async function movesOf(root: string): Promise<string | undefined> {
   const checkout = await findCheckout(root)
   return checkout && join(checkout.gitDir, 'logs', 'HEAD')
@@ -70,7 +74,7 @@ export async function requireRepository(folder: string): Promise<Repository> {
   throw new HostError(404, 'not_a_repository', `${folder} is not in a git repository.`)
 }
 
-/** Such names can't be followed here, but git would, and do what the settings there say. */
+/** The host can't open such paths. Git can, and would follow the settings there without any check. */
 export const misread = () =>
   new HostError(
     422,
@@ -78,13 +82,16 @@ export const misread = () =>
     "This repository's settings can't be checked: a folder on the way to them has a name that is not valid UTF-8. Rename it in a terminal.",
   )
 
-/** Worktrees and submodules have a file in place of the folder, which says where that is. */
+/** In worktrees and submodules, `.git` is a file that contains the path of the Git folder. */
 function readLink(path: string, link: Buffer): string | undefined {
   const target = /^gitdir: ([^]+)$/.exec(asPath(link))?.[1]
   return target && resolve(dirname(path), target)
 }
 
-/** Just as git reads it: a name may end with a space, and a folder without it may lie beside it. */
+/**
+ * Parses the path exactly like Git does: a name may end with a space, and a folder without it may exist as
+ * well.
+ */
 const asPath = (text: Buffer) =>
   text
     .toString('utf8')
@@ -92,8 +99,9 @@ const asPath = (text: Buffer) =>
     .replace(/\0[^]*$/, '')
 
 /**
- * Decides as git does. Settings are checked before git follows them (`repositoryPrograms.ts`), and those of another
- * folder would tell nothing.
+ * Whether Git accepts the folder as a repository. This must match Git's own rules, because settings are
+ * checked before Git uses them (`repositoryPrograms.ts`). Checking another folder's settings would be
+ * useless.
  */
 async function isRepository(gitDir: string, commonDir: string): Promise<boolean> {
   const checks = [
@@ -109,12 +117,12 @@ async function isRepository(gitDir: string, commonDir: string): Promise<boolean>
 }
 
 async function hasValidHead(path: string): Promise<boolean> {
-  // Old repositories have a link, which leads nowhere once its branch is packed.
+  // In old repositories, HEAD is a symbolic link, whose target is missing once the branch is packed.
   const link = await readlink(path).catch(() => undefined)
   if (link !== undefined) return link.startsWith('refs/')
   const start = (await readForeignFile(path).catch(() => Buffer.alloc(0))).subarray(0, MAX_HEAD)
   return /^(ref:[ \t\r\n]*refs\/|[\da-fA-F]{40})/.test(start.toString('latin1'))
 }
 
-/** Git reads no more of it. */
+/** Git reads no more than this. */
 const MAX_HEAD = 255

@@ -9,15 +9,16 @@ import { withDetails } from './gitFailure.ts'
 import { MAX_GIT_FILE_BYTES, findCheckout, findRepository, misread, type Repository } from './repository.ts'
 
 /*
- * A clone brings no settings, but a repository that was unpacked or copied does, and they can name programs that git
- * starts. These wait until the user has seen and allowed them.
+ * Finds the programs that Git would start because of a repository's own settings. Clones don't bring
+ * settings, but repositories that were unpacked or copied do. These programs don't run until the user has
+ * reviewed and allowed them.
  */
 
 export type RepositoryProgram = {
   command: string
-  /** For filters: the setting that names it. */
+  /** The setting that names the program, if it is a filter. */
   filter?: string
-  /** For all others: the commands of git that start it. */
+  /** The Git commands that start the program. Missing for filters. */
   startedBy?: ReadonlySet<string>
 }
 
@@ -25,9 +26,9 @@ const words = (text: string) => new Set(text.split(' '))
 const REACHING = words('fetch ls-remote pull push submodule')
 const MERGING = words('am apply cherry-pick merge merge-tree pull rebase revert stash submodule')
 const SIGNING = words('am cherry-pick commit merge pull push rebase revert')
-/** Git tidies up after these. */
+/** After these commands, Git may clean up the repository. */
 const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submodule')
-/** All others may start filters. */
+/** All other commands may start filters. */
 const TOUCHING_NO_FILES = words('fetch ls-remote push')
 
 export const isStartedBy = ({ startedBy }: RepositoryProgram, command: string) =>
@@ -46,7 +47,7 @@ export function loadAllowedPrograms(store: Store): void {
   for (const [repository, commands] of Object.entries(saved)) allowed.set(repository, new Set(commands))
 }
 
-/** Only what the user was shown: the settings may name more by now. */
+/** Allows only commands that the user was shown, since the settings may name more by now. */
 export async function allowPrograms(
   store: Store,
   folder: string,
@@ -58,14 +59,14 @@ export async function allowPrograms(
   writeHostValue(store, ALLOWED, { ...saved, [key]: [...allowed.get(key)!] })
 }
 
-/** For programs that come with a folder and that others than git would start. */
+/** Whether the user has allowed a program that comes with a folder, but isn't started by Git. */
 export const isProgramAllowed = async (folder: string, command: string): Promise<boolean> =>
   allowed.get(await keyOf(folder))?.has(command) === true
 
-/** All worktrees of a repository share its programs. */
+/** All worktrees of a repository share its permissions. */
 const keyOf = async (folder: string) => (await findRepository(folder))?.commonDir ?? folder
 
-/** The programs that nobody has allowed yet. */
+/** Returns the programs that the user hasn't allowed yet. */
 export async function heldPrograms(folder: string, run: RunGit): Promise<RepositoryProgram[]> {
   const place = await realPath(folder)
   const repository = place === undefined ? undefined : await findRepository(place)
@@ -84,7 +85,10 @@ export const refuseHeld = (held: readonly RepositoryProgram[]) =>
     ),
   )
 
-/** Variables that switch filters off. Names may hold anything, so they can't be arguments. */
+/**
+ * Returns environment variables that disable filters. The names of filters may contain any characters, so
+ * they can't be passed as arguments.
+ */
 export function withoutFilters(
   held: readonly RepositoryProgram[],
   env: Record<string, string | undefined>,
@@ -111,12 +115,15 @@ export function withoutFilters(
 type Settings = { stamp: string; programs: RepositoryProgram[] }
 
 const readSettings = new Map<string, Settings>()
-/** Where an index has submodules. Which of them are there is another matter: they come without a change to it. */
+/**
+ * The paths of submodules, cached until the index changes. Whether a submodule is checked out isn't cached,
+ * because that doesn't change the index.
+ */
 const submodules = new Map<string, { stamp: string; paths: Promise<string[]> }>()
 
 type Checkout = Omit<Repository, 'prefix'>
 
-/** Git looks into submodules too, as their own settings say. */
+/** Includes the programs of submodules, where Git follows their own settings. */
 async function namedPrograms(repository: Checkout, run: RunGit): Promise<RepositoryProgram[]> {
   const all = await withSubmodules(repository, run, new Set())
   return (await Promise.all(all.map((one) => readPrograms(one, run)))).flat()
@@ -124,13 +131,13 @@ async function namedPrograms(repository: Checkout, run: RunGit): Promise<Reposit
 
 async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>): Promise<Checkout[]> {
   if (checkout.isMisread) throw misread()
-  // Links may lead in a circle.
+  // Links may form a cycle.
   if (seen.has(checkout.root)) return []
   seen.add(checkout.root)
   const inner = await Promise.all(
     (await submodulePaths(checkout, run)).map(async (path) => {
       const root = await realPath(join(checkout.root, path))
-      // One that isn't checked out is an empty folder.
+      // A submodule that isn't checked out is an empty folder.
       const found = root === undefined ? undefined : await findCheckout(root)
       return found ? withSubmodules(found, run, seen) : []
     }),
@@ -144,7 +151,10 @@ async function realPath(path: string): Promise<string | undefined> {
   return found?.toString('utf8')
 }
 
-/** The mode of a submodule in an index; and the mark of one that leaves a part of its list to another file. */
+/**
+ * If an index contains neither of these, it has no submodules: the mode of a submodule, and the mark of an
+ * index that continues in another file.
+ */
 const MAY_LIST_SUBMODULES = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link')]
 
 async function submodulePaths({ root, gitDir }: Checkout, run: RunGit): Promise<readonly string[]> {
@@ -158,7 +168,7 @@ async function submodulePaths({ root, gitDir }: Checkout, run: RunGit): Promise<
 }
 
 async function listSubmodules(root: string, indexFile: string, run: RunGit): Promise<string[]> {
-  // Asking git takes much longer, and most repositories have none.
+  // Most repositories have no submodules, and checking the file is much faster than calling Git.
   const index = await readForeignFile(indexFile, MAX_GIT_FILE_BYTES).catch(() => undefined)
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
   const listed = await run(root, ['ls-files', '--stage', '-z'])
@@ -167,13 +177,13 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
   return paths
 }
 
-/** Whatever else goes wrong does so for git, too. */
+/** Ignores all errors except refusals. Git will fail for the same reason. */
 export function unlessRefused(error: unknown): [] {
   if (error instanceof HostError) throw error
   return []
 }
 
-/** Git would do what such settings say, and nobody could see it first. */
+/** Throws if a settings file exists, but can't be read safely. Git would follow it without any check. */
 function unlessUnsafe(error: unknown): string {
   if (isUnsafeFile(error)) throw misread()
   return ''
@@ -195,11 +205,11 @@ async function readPrograms(
   if (known?.stamp === stamp) return known.programs
   const texts = await Promise.all(files.map((file) => readForeignText(file).catch(unlessUnsafe)))
   const text = texts.join('\n')
-  // Asking git takes much longer, and hardly any repository has these.
+  // Hardly any repository has such settings, and calling Git takes much longer.
   const programs = MAY_NAME_PROGRAMS.test(text)
     ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
     : []
-  // The files that they include change too, as with a pull.
+  // Don't cache settings that include other files, which may change as well, for example by a pull.
   if (!/\[\s*include/i.test(text)) readSettings.set(gitDir, { stamp, programs })
   return programs
 }
@@ -207,7 +217,7 @@ async function readPrograms(
 const MAY_NAME_PROGRAMS =
   /\[\s*(filter|include|credential|alias|gpg|url)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
 
-/** `scope NUL key LINE value NUL`, and so on. */
+/** Parses Git's list of settings: scope, NUL, key, line break, value, NUL, and so on. */
 export function listPrograms(printed: string): RepositoryProgram[] {
   const fields = printed.split('\0')
   const programs = new Map<string, RepositoryProgram>()
@@ -238,11 +248,11 @@ function reachingCommand(key: string, value: string): string | undefined {
     /^(core\.(sshcommand|gitproxy|alternaterefscommand)|remote\..*\.(uploadpack|receivepack|vcs))$/s.test(key)
   )
     return value
-  // By a plain name, it is one of git's own or the user's.
+  // A plain name refers to a helper by Git or the user.
   if (/^credential\.(.*\.)?helper$/s.test(key)) return PLAIN_HELPER.test(value) ? undefined : value
-  // Unless the settings say what that name means: git looks for these as for any command.
+  // Unless the settings define an alias with that name, which Git would run like any command.
   if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
-  // An address can then be a command, and other settings can hide that it is one.
+  // These settings allow URLs that run commands, while other settings can hide such a URL.
   if (/^protocol\.(.*\.)?allow$/s.test(key))
     return /^never$/i.test(value) || PLAIN_PROTOCOL.test(key) ? undefined : `${key}=${value}`
   if (/^submodule\..*\.update$/s.test(key) && value.startsWith('!')) return value.slice(1)
@@ -251,7 +261,8 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  // The rest may stand in the address itself, where the user allows such addresses everywhere.
+  // The setting may contain only the start of `ext::`, and the URL the rest. This works if the user allows
+  // such URLs everywhere.
   const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
   if (base?.startsWith('ext::')) return base.slice(5)
   if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`
@@ -260,5 +271,5 @@ function reachingCommand(key: string, value: string): string | undefined {
 
 const PLAIN_HELPER = /^[\w-]+( [\w=./~:-]+)*$/
 const PLAIN_PROTOCOL = /^protocol\.(file|git|ssh|https?)\./
-/** What many repositories name: to keep one side of a merge, and to sign. */
+/** Harmless values that many repositories have, for keeping one side of a merge and for signing. */
 const USUAL = /^(true|gpg2?|gpgsm|ssh-keygen)$/

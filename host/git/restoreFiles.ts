@@ -6,8 +6,8 @@ import { git, LITERAL } from './git.ts'
 import { snapshotFolder, withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 
 /**
- * Gives the folder's files the state of a snapshot, or only those that are named. Ignored files, the index and branches stay
- * as they are.
+ * Restores the folder's files from a snapshot, or only the given ones. Doesn't change ignored files, the
+ * index or branches.
  */
 export async function restoreFiles(
   folder: string,
@@ -35,8 +35,8 @@ export async function restoreFiles(
 }
 
 /**
- * What has to be written, or removed, for the folder to look as it did then. A file that was ignored or too large on one of
- * both sides stays as it is: it is neither new nor deleted for that, and nothing keeps what it holds.
+ * Returns the files to write or delete in order to restore a snapshot. Excludes files that were ignored or
+ * too large in one of the two states: they are neither new nor deleted, and no snapshot has their contents.
  */
 export async function changesToRestore(
   folder: string,
@@ -53,7 +53,10 @@ export async function changesToRestore(
   return changes.filter((_change, index) => !kept[index])
 }
 
-/** The files under the folder that differ in two trees, and whether the second one lacks them. */
+/**
+ * Returns the files below the folder that differ between two trees. `isGone` is set if the second tree lacks
+ * the file.
+ */
 export async function changesBetween(
   folder: string,
   from: string,
@@ -81,8 +84,8 @@ function isAmong(paths: ReadonlySet<string>, path: string): boolean {
 }
 
 /**
- * What would have to go for a file at that path: something else in the place of one of its folders, or a folder with
- * files in its own place. Git would clear it away without a word.
+ * Returns what Git would silently delete to write a file: another file in the place of a parent folder, or a
+ * folder with files at the path itself. Files in `leaving` don't count.
  */
 export async function findInTheWay(
   folder: string,
@@ -113,10 +116,10 @@ export function refuseOver(inTheWay: readonly (string | undefined)[]): void {
   )
 }
 
-/** Somebody forgot an ignore file, and their dependencies are fifty thousand new files. */
+/** Without an ignore file, installed dependencies can be fifty thousand new files. */
 const FILES_AT_ONCE = 16
 
-/** Git knows no empty folders, so they go with their last file. */
+/** Deletes files, and the folders that become empty, which Git doesn't track. */
 export async function removeFiles(folder: string, paths: readonly string[]): Promise<void> {
   let failure: unknown
   await forEachLimited(paths, FILES_AT_ONCE, (path) =>
@@ -127,7 +130,7 @@ export async function removeFiles(folder: string, paths: readonly string[]): Pro
     for (let parent = dirname(path); parent !== '.' && !left.has(parent); parent = dirname(parent))
       left.add(parent)
   }
-  // The inner ones first, as each is longer than those around it. Where something is left, the folder stays.
+  // Start with the innermost folders, which have the longest paths. Folders that aren't empty stay.
   for (const parent of [...left].sort((a, b) => b.length - a.length)) {
     await rmdir(join(folder, parent)).catch(() => undefined)
   }

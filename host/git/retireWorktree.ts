@@ -17,8 +17,8 @@ type Options = {
 const CLEANUP_LIMIT_MS = 30_000
 
 /**
- * Removes a worktree that nobody works in any more, and its branch unless commits would be lost. One that is gone already
- * counts as removed.
+ * Removes a worktree that is no longer used, and also its branch, unless commits would be lost. Does nothing
+ * if the worktree no longer exists.
  */
 export async function retireWorktree(folder: string, options: Options): Promise<void> {
   const { path, cleanupScript, windowsShellPath, onBranchKept } = options

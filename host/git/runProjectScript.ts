@@ -7,14 +7,17 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 type Options = {
   cwd: string
   limitMs: number
-  /** The user's choice for commands without a terminal. It counts on Windows only. */
+  /** The shell that the user has chosen for commands without a terminal. Only used on Windows. */
   windowsShellPath: string
   signal?: AbortSignal | undefined
-  /** What it prints. */
+  /** Called with the script's output. */
   onOutput?: (text: string) => void
 }
 
-/** Whether it succeeded. Such scripts are bash, whatever the user's shell, but for Windows. */
+/**
+ * Runs a project's script and returns whether it succeeded. Except on Windows, scripts run in bash, whatever
+ * the user's shell is.
+ */
 export function runProjectScript(script: string, options: Options): Promise<boolean> {
   const { cwd, limitMs, windowsShellPath, signal, onOutput } = options
   const output = onOutput ? 'pipe' : 'ignore'

@@ -10,7 +10,7 @@ type Told = Extract<HostSocketFrame, { type: 'event' }> & { event: HostEventOf<'
 
 const { host, call } = hostForFolders()
 
-/** A worktree of a project with work of every kind that only its folder holds. */
+/** Creates a worktree with every kind of work that exists only in its folder. */
 function worktreeAtWork() {
   const project = testRepository({
     '.gitignore': '.env*\n*.log\nnode_modules/\nlocal/\nmany/\n',

@@ -14,15 +14,19 @@ import { findRepository, type Repository, requireRepository } from './repository
 import { withPrivateIndex } from './snapshotFolder.ts'
 
 /*
- * Copies of work that is about to be deleted. Each is a commit that no branch names, in the form of a stash, so that
- * `git stash apply` brings it back in any checkout of the repository. Its reference says when it may be cleared away.
+ * Safety copies of work that is about to be deleted. Each copy is a commit in the format of a stash, so `git
+ * stash apply` restores it in any checkout of the repository. It isn't on any branch, and the name of its ref
+ * contains its expiry date.
  */
 
 export type SafetyCopy = {
   commit: string
-  /** The day on which it is cleared, such as 2027-01-31. */
+  /** The day on which the copy expires, such as 2027-01-31. */
   until: string
-  /** Changed and new files that it lacks, because they are very large or can't be read. Folders end with a slash. */
+  /**
+   * Changed and new files that aren't in the copy, because they are very large or unreadable. Folders end
+   * with a slash.
+   */
   leftOut: string[]
 }
 
@@ -34,45 +38,52 @@ const DAY_MS = 24 * 60 * 60_000
 const MB = 1024 * 1024
 const MAX_FILE_BYTES = 100 * MB
 const MAX_NEW_BYTES = 1000 * MB
-/** New ones, too, where nobody has ignored them yet. */
+/** Installed dependencies. Left out even if they count as new files because nobody has ignored them yet. */
 const DEPENDENCIES = /(^|\/)(node_modules|bower_components)\//
-/** Ignored files are mostly results of a build. Settings and keys, which are nowhere else, are small and few. */
+/**
+ * Larger ignored files are mostly build results. Settings and keys, which exist nowhere else, are small and
+ * few.
+ */
 const MAX_IGNORED_BYTES = MB
 const MAX_IGNORED_IN_FOLDER = 50
 const MADE_BY_TOOLS =
   /^(node_modules|bower_components|vendor|__pycache__|\.?venv|\.tox|\.\w*_cache|\.cache|\.gradle|\.next|\.nuxt|\.turbo|\.parcel-cache|\.DS_Store|dist|build|out|target|coverage|bin|obj|.*\.(log|pyc|class|o|tsbuildinfo))$/
 
-/** Names as bytes, one character for each: some are in an old encoding. */
+/** Uncommitted work in a folder. Names have one character per byte, since some are in other encodings. */
 type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: string[]; leftOut: string[] }
 
-/** What a copy was kept of, for the user to hear. A copy without `branch` holds uncommitted work. */
+/** A safety copy, as shown to the user. Without `branch`, it contains uncommitted work. */
 type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
   /** The name of the checkout's folder. */
   name: string
-  /** A checkout that stays, in which the copy can be used. */
+  /** A checkout that still exists, in which the copy can be applied. */
   folder: string
   branch?: string
 }
 
 type Follower = {
-  /** Called with a repository that has got a copy, which is to be cleared some day. */
+  /** Called with a repository that has got a copy, so that the copy can be deleted later. */
   noteRepository(commonDir: string): void
   tell(kept: CopyKept): void
 }
-/** The latest counts. Several hosts may share a process in tests, and end in any order. */
+/** Only the latest one is used. In tests, several hosts may share a process, and end in any order. */
 const followers = new Set<Follower>()
 const follower = () => [...followers].at(-1)
 
-/** What remembers where copies are, and tells the user. Returns what ends that. */
+/**
+ * Registers the functions that remember repositories with copies, and notify the user. Returns a function
+ * that removes them.
+ */
 export function followCopiesBy(next: Follower): () => void {
   followers.add(next)
   return () => followers.delete(next)
 }
 
 /**
- * Runs what deletes or overwrites uncommitted work, once a copy is there, and tells the user of that. `only` names files or
- * folders, by default it is all of the checkout. Refuses where no copy can be made; without git there is none. Where the work
- * may have left everything alone, `isNeeded` says afterwards whether to keep the copy.
+ * Keeps a copy of uncommitted work, runs something that may delete or overwrite it, and notifies the user of
+ * the copy. `only` limits the copy to some files or folders of the checkout. Throws if the copy can't be
+ * made. Outside a repository, there is no copy. `isNeeded` is called afterwards to check whether anything was
+ * changed, and the copy should be kept.
  */
 export async function withCopyKept<T>(
   folder: string,
@@ -93,11 +104,14 @@ export async function withCopyKept<T>(
       follower()?.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
     else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
   }
-  // It may stop in the middle, and have deleted something by then.
+  // Even if the work fails, it may have deleted something.
   return work().finally(settle)
 }
 
-/** For what the user deletes by its name, also where no copy can be made: they may need the room on a full disk. */
+/**
+ * Like `withCopyKept`, but continues if the copy can't be made. For files that the user deletes explicitly,
+ * perhaps to free space on a full disk.
+ */
 export const withCopyIfPossible = <T>(
   folder: string,
   only: readonly string[],
@@ -108,7 +122,7 @@ export const withCopyIfPossible = <T>(
     throw error
   })
 
-/** The same for a branch, whose commits may be nowhere else. */
+/** Like `withCopyKept`, for a branch whose commits may exist nowhere else. */
 export async function withCommitsKept<T>(
   folder: string,
   branch: string,
@@ -124,9 +138,9 @@ export async function withCommitsKept<T>(
 }
 
 /**
- * Keeps the uncommitted work in a folder for 30 days: changed and new files, small ignored ones such as `.env`, and what is staged.
- * `only` names files or folders in it. Answers nothing when there is none. Call it before you delete or overwrite any of that, and
- * let a failure stop you.
+ * Keeps the uncommitted work in a folder for 30 days: changed and new files, small ignored ones such as
+ * `.env`, and what is staged. `only` limits this to some files or folders. Returns undefined if there is no
+ * such work. Call this before deleting or overwriting any of it, and stop if it fails.
  */
 export async function keepCopy(
   folder: string,
@@ -138,7 +152,7 @@ export async function keepCopy(
   const readHead = (env: { GIT_INDEX_FILE: string }) =>
     git(folder, ['read-tree', head || '--empty'], { env, isPrivate: true })
   const work = await findWork(folder, only).catch(() =>
-    // With a damaged index, the last commit still tells what has changed.
+    // If the index is damaged, compare the files with the last commit instead.
     withPrivateIndex(folder, async (env) => {
       await readHead(env)
       return findWork(folder, only, env)
@@ -147,11 +161,12 @@ export async function keepCopy(
   const { prefix, root } = await requireRepository(folder)
   const isWhole = !only && prefix === ''
   const isClean = Object.values(work).every((names) => names.length === 0)
-  // Something may be staged though the files are as they were. Each start of git costs, and most worktrees are clean.
+  // Changes may be staged even if the files look unchanged. Only check if necessary, since most worktrees are
+  // clean, and each call to Git takes time.
   if (isClean && (!isWhole || (await gitSucceeds(folder, ['diff', '--cached', '--quiet'])))) return undefined
   const trees = await withPrivateIndex(folder, async (env) => {
     const writeTree = async () => (await git(folder, ['write-tree'], { env })).trim()
-    // With conflicts, an index makes no tree.
+    // Git can't create a tree from an index with conflicts.
     const staged = isWhole && (await runGit(folder, ['write-tree'], { env })).output.toString().trim()
     await readHead(env)
     const base = await writeTree()
@@ -164,7 +179,7 @@ export async function keepCopy(
   })
   const isNothingApart = work.added.length + work.ignored.length === 0
   const isUnchanged = isNothingApart && trees.changed === trees.base && trees.staged === trees.base
-  // The user has to hear of what could not be kept.
+  // Continue if files couldn't be kept, because the user must be notified of them.
   if (isUnchanged && work.leftOut.length === 0) return undefined
 
   const commit = async (tree: string, ...parents: string[]) => {
@@ -178,7 +193,7 @@ export async function keepCopy(
   return { ...copy, leftOut: work.leftOut.map((name) => decodeLines(Buffer.from(name, 'latin1'))) }
 }
 
-/** Keeps a commit, with all that leads to it, that no branch may name soon. */
+/** Keeps a commit and its history, which may soon be on no branch. */
 export async function keepCommit(folder: string, commit: string): Promise<SafetyCopy> {
   const until = dayOf(Date.now() + KEPT_DAYS * DAY_MS)
   const id = (await git(folder, ['rev-parse', '--verify', `${commit}^{commit}`])).trim()
@@ -194,11 +209,11 @@ const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${
 const inClearingQueue = createKeyedQueue()
 
 /**
- * Lets go of copies whose time is over, in a repository as `noteRepository` was told of it. Git removes what they held when it
- * next cleans up.
+ * Deletes expired copies in a repository, given the path that `noteRepository` was called with. Git frees the
+ * space at its next cleanup.
  */
 export async function clearOldCopies(commonDir: string): Promise<void> {
-  // It may lie on a disk that comes back.
+  // The repository may be on a disk that is reconnected later.
   if ((await requireAnswer(commonDir)) === 'missing') return
   const inPlace = ['--git-dir=.']
   await inClearingQueue(commonDir, async () => {
@@ -212,10 +227,13 @@ export async function clearOldCopies(commonDir: string): Promise<void> {
 
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 
-/** More don't fit into a command. */
+/** A command line has no room for more. */
 const MAX_NAMED = 100
 
-/** Looks nowhere above the folder: some users have their whole home in a repository. */
+/**
+ * Finds the uncommitted work in a folder. Doesn't look outside of it, since some users have their whole home
+ * folder in a repository.
+ */
 async function findWork(
   folder: string,
   only: readonly string[] | undefined,
@@ -231,11 +249,11 @@ async function findWork(
   const others = ['ls-files', '--others', '--exclude-standard', '-z']
   const compared = ['--name-status', '--no-renames', '--ignore-submodules=dirty', '--relative', '-z']
   const [compare, flagged, untracked, ignored] = await Promise.all([
-    // Before the first commit there is nothing to compare with.
+    // Before the first commit, there is nothing to compare with, so all tracked files are new.
     list('diff', ...compared, 'HEAD').catch(async () =>
       (await list('ls-files', '-z')).flatMap((name) => ['A', name]),
     ),
-    // Git is told to overlook changes to these (`--assume-unchanged`, `--skip-worktree`).
+    // Includes files whose changes Git was told to ignore (`--assume-unchanged`, `--skip-worktree`).
     list('ls-files', '-v', '-z'),
     list(...others),
     list(...others, '--ignored', '--directory'),
@@ -255,15 +273,15 @@ async function findWork(
       // A folder is a submodule.
       const isKept = stats.isDirectory() || isReadable(folder, name, stats, MAX_FILE_BYTES)
       work[isKept ? 'changed' : 'leftOut'].push(name)
-      // One that a sparse checkout leaves out isn't deleted.
+      // Files that a sparse checkout leaves out aren't deleted.
     } else if (letter !== 'overlooked') work.deleted.push(name)
   }
 
   const known = new Set(work.changed)
   for (const [index, name] of untracked.entries()) {
-    // Somebody forgot an ignore file, and there are fifty thousand: the host goes on with other work meanwhile.
+    // Without an ignore file, there may be fifty thousand new files. Let the host do other work in between.
     if (index % 500 === 499) await nextTurn()
-    // Repositories inside this one end with a slash. They have a history of their own, which is asked about by itself.
+    // Nested repositories end with a slash. They have their own history, and are checked separately.
     if (!isWanted(name) || name.endsWith('/') || known.has(name) || DEPENDENCIES.test(name)) continue
     const stats = statsOf(folder, name)
     if (!stats) continue
@@ -290,21 +308,24 @@ async function findWork(
   return work
 }
 
-/** A push to such a remote publishes all references, and ignored files often hold keys. */
+/**
+ * Whether a push to one of the remotes publishes all refs, including safety copies. Ignored files often
+ * contain keys.
+ */
 async function hasMirror(folder: string): Promise<boolean> {
   const args = ['config', '--get-regexp', String.raw`^remote\..*\.(mirror|push)$`]
   const settings = (await runGit(folder, args)).output.toString()
   return /\.mirror( (true|yes|on|1))?$|\.push \+?refs\/\*/im.test(settings)
 }
 
-/** By itself or with one of its folders. */
+/** Whether the set contains the path or one of its parent folders. */
 function isAmong(paths: ReadonlySet<string>, name: string): boolean {
   if (paths.has(name)) return true
   const end = name.lastIndexOf('/')
   return end > 0 && isAmong(paths, name.slice(0, end))
 }
 
-/** Of an ignored folder, all files if they are few. */
+/** Returns all files in an ignored folder, or none if there are too many. */
 async function smallFolder(root: string, folder: string): Promise<string[]> {
   const found: string[] = []
   const waiting = [folder]
@@ -313,7 +334,7 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
     const entries = await readdir(placeOf(root, next), { withFileTypes: true, encoding: 'latin1' }).catch(
       () => [],
     )
-    // Others' repositories are asked about by themselves.
+    // Nested repositories are checked separately.
     if (entries.some(({ name }) => name === '.git')) continue
     for (const entry of entries) {
       if (entry.isDirectory()) waiting.push(`${next}${entry.name}/`)
@@ -324,7 +345,10 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
   return found
 }
 
-/** The project's own folder, seen from a worktree. New worktrees get copies of ignored files from there. */
+/**
+ * Returns the folder of the main checkout if `root` is a worktree. New worktrees get copies of its ignored
+ * files.
+ */
 function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>): string | undefined {
   const main = dirname(commonDir)
   return basename(commonDir) === '.git' && main !== root ? main : undefined
@@ -345,7 +369,7 @@ function statsOf(root: string, name: string): Stats | undefined {
   try {
     return lstatSync(placeOf(root, name))
   } catch {
-    return undefined // It has gone, or one of its folders is a file by now.
+    return undefined // The file was deleted, or one of its parent folders is a file now.
   }
 }
 
@@ -367,7 +391,7 @@ async function take(
   how: '--replace' | '--force-remove',
 ): Promise<void> {
   if (names.length === 0) return
-  // Some may have gone since they were listed.
+  // `--remove` tolerates files that were deleted since they were listed.
   const args = [LITERAL, ...ANY_LINE_ENDS, 'update-index', '--add', '--remove', how, '-z', '--stdin']
   await git(root, args, { env, input: Buffer.from(names.join('\0'), 'latin1') })
 }

@@ -8,18 +8,18 @@ import { addNewFiles, ANY_LINE_ENDS, forgetNewFiles } from './addNewFiles.ts'
 import { git } from './git.ts'
 import { requireRepository } from './repository.ts'
 
-/** Larger new files are mostly results of a build or data, and would hold up every message. */
+/** Larger new files are mostly build results or data, and would delay every message. */
 const MAX_NEW_FILE_BYTES = 20 * 1024 * 1024
 
 export type Snapshot = {
   tree: string
-  /** What was there but is not in the tree. Folders end with a slash. */
+  /** Files that existed, but aren't in the tree. Folders end with a slash. */
   leftOut: string[]
 }
 
 /**
- * Keeps the folder's files as they are now, new ones included. The user's index and branches are not touched.
- * Ignored files and very large new ones are left out.
+ * Stores the folder's current files as a tree, including new ones. Doesn't change the user's index or
+ * branches. Ignored files and very large new ones are left out.
  */
 export async function snapshotFolder(
   folder: string,
@@ -49,14 +49,15 @@ function takeSnapshot(
     for (const [index, path] of newFiles.entries()) {
       const stats = findFile(folder, path, maxNewFileBytes)
       if (stats) found.set(path, stats)
-      // Looking one by one is three times as quick as waiting for all, but thousands would hold up the whole host.
+      // Checking synchronously is three times as fast as awaiting each file, but must not block the host for
+      // thousands of files.
       if (index % 500 === 499) await nextTurn()
     }
     const later = await Promise.all(Array.from(found, ([path, { ctimeMs }]) => isOfLater(path, ctimeMs)))
     const kept = new Map([...found].filter((_file, index) => !later[index]))
     await addNewFiles(folder, kept, env)
     const tree = (await git(folder, ['write-tree'], { env })).trim()
-    // A folder that merely holds nothing but ignored files is listed too, right before them.
+    // Git also lists folders that only contain ignored files, right before these files.
     const matched = ignored.filter(
       (path, index) => !(path.endsWith('/') && ignored[index + 1]?.startsWith(path)),
     )
@@ -64,16 +65,19 @@ function takeSnapshot(
   })
 }
 
-/** Runs git with a copy of the index, which knows already what most files hold. */
+/**
+ * Runs work with a copy of the index, so that the user's own doesn't change. The copy already contains the
+ * state of most files.
+ */
 export async function withPrivateIndex<T>(
   folder: string,
   work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,
 ): Promise<T> {
   const { gitDir } = await requireRepository(folder)
-  // It names all files, which is nobody else's business: this folder is closed to other users of the machine.
+  // The index lists all files, so it is copied to a folder that other users of this machine can't read.
   const parent = await mkdtemp(join(tmpdir(), 'quorvane-index-'))
   const file = join(parent, 'index')
-  // Before the first commit there may be none.
+  // Before the first commit, there may be no index.
   await copyIndex(join(gitDir, 'index'), file).catch(() => undefined)
   try {
     return await work({ GIT_INDEX_FILE: file })
@@ -82,23 +86,27 @@ export async function withPrivateIndex<T>(
   }
 }
 
-/** With its time: git takes a file for unchanged that was written before the index and has the same size. */
+/**
+ * Copies the index with its modification time. Git considers a file unchanged if it is older than the index
+ * and has the same size.
+ */
 async function copyIndex(from: string, to: string): Promise<void> {
   const { atime, mtimeMs } = await stat(from)
   await copyFile(from, to)
   await utimes(to, atime, Math.floor(mtimeMs / 1000))
 }
 
-/** Where it is worth keeping. */
+/** Returns the file's stats if it belongs in the snapshot. */
 function findFile(folder: string, path: string, maxBytes: number): Stats | undefined {
-  // A repository inside this one ends with a slash and keeps its own history.
+  // Nested repositories end with a slash, and have their own history.
   if (path.endsWith('/')) return undefined
   try {
     const place = join(folder, path)
     const found = lstatSync(place)
     if (found.isSymbolicLink()) return found
     if (!found.isFile() || found.size > maxBytes) return undefined
-    // One of another user, as containers leave them, would keep git from taking any. But who wants all must hear of it.
+    // A single unreadable file, as containers leave them, would make Git fail. But callers that want all
+    // files must get this error.
     if (maxBytes < Infinity) accessSync(place, constants.R_OK)
     return found
   } catch {

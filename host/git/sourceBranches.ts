@@ -9,7 +9,10 @@ type Options = { preferred?: string; readBranches?: () => Promise<BranchList> }
 
 export type SourceBranch = { sourceBranch?: string; commitsAhead?: number; sourceAhead?: number }
 
-/** The branch that a worktree's branch came from and will return to, and how far the two have moved apart. */
+/**
+ * Returns the branch that a worktree's branch was created from and will be merged into, and how far the two
+ * have diverged.
+ */
 export async function readSourceBranch(
   folder: string,
   branch: string,
@@ -33,11 +36,14 @@ async function* possibleSources(
   if (preferred) yield checkRef(preferred)
   const noted = await readBranchNote(folder, branch, 'source')
   if (noted) yield noted
-  // Branches that were made elsewhere most likely came from the main one.
+  // Branches that were created elsewhere most likely started from the main one.
   yield (await readBranches()).defaultBranch
 }
 
-/** Nothing when one of them doesn't exist, which git finds out by itself. */
+/**
+ * Returns undefined if one of the branches doesn't exist. This is only checked after Git has failed, to save
+ * calls.
+ */
 async function compare(
   folder: string,
   source: string,

@@ -2,18 +2,21 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readForeignTextSync } from '../files/readForeignFile.ts'
 
-/** Forges that also answer where only web ports are open. */
+/** Matches additional hosts of forges, which accept SSH on a web port. */
 const OTHER_DOOR = /^(?:alt)?ssh\.(?=(github|gitlab)\.com$|bitbucket\.org$)/
 
 /**
- * Where an address of SSH really leads. Who has two accounts on a forge gives it a name of their own for the second, such as
- * `github-work`, and neither the web nor `gh` knows that.
+ * Returns the real host of an SSH address. Users with two accounts on a forge often define an alias for the
+ * second one, such as `github-work`, which neither browsers nor `gh` can resolve.
  */
 export function sshHostname(name: string): string {
   return (findAlias(name) ?? name).toLowerCase().replace(OTHER_DOOR, '')
 }
 
-/** As for ssh itself, the first one counts. Patterns set up many hosts at once and give none another name. */
+/**
+ * Finds the host for an alias in the user's SSH settings. The first match counts, as in ssh itself. Patterns
+ * are ignored, since they configure many hosts at once and don't define aliases.
+ */
 function findAlias(name: string): string | undefined {
   let isMeant = false
   for (const line of readSettings().split('\n')) {

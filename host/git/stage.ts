@@ -2,8 +2,8 @@ import { git } from './git.ts'
 import { GitFailure } from './gitFailure.ts'
 
 /**
- * Runs `git add --all`. Agents also make files in folders that a sparse checkout leaves out, and merges have conflicts there.
- * Older versions of git take these without the option.
+ * Runs `git add --all`, and adds `--sparse` if Git requires it: agents create files in folders that a sparse
+ * checkout leaves out, and merges can have conflicts there. Older versions of Git don't need the option.
  */
 export async function stage(
   folder: string,

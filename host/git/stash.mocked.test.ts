@@ -5,7 +5,10 @@ import { testFolder, testRepository } from './testRepository.ts'
 
 const agent = vi.hoisted(() => ({ stash: (): void => undefined }))
 
-/** An agent in another worktree stashes right after ours is stored, and right before our first drop. */
+/**
+ * Simulates an agent in another worktree that stashes changes right after our stash was stored, and again
+ * right before we first drop it.
+ */
 vi.mock('./git.ts', async (original) => {
   const real = await original<typeof Git>()
   const moments = new Set(['store', 'drop'])

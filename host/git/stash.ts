@@ -15,10 +15,13 @@ import { changesBetween, refuseOver, restoreFiles } from './restoreFiles.ts'
 import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
-/* Clients know these sentences and translate them. */
+/* Clients look up the translations by these exact sentences. */
 export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
-/** By its commit: worktrees share one list of stashes, and the newest may be another agent's. */
+/**
+ * Names the stash by its commit: all worktrees share one list of stashes, and the newest may be another
+ * agent's.
+ */
 export function stillInStash(stash: string): string {
   const command = `git stash apply ${stash}`
   return `Your local changes are still in the stash. Run ${command} in a terminal to get them back.`
@@ -28,26 +31,36 @@ export type StashOutcome = {
   stashReapplied?: boolean
   reapplyConflicting?: boolean
   stashPreserved?: boolean
-  /** The commit of the stash that still has them, in full: git takes a short one without letters for a place in the list. */
+  /**
+   * The full id of the stash that still contains the changes. If a short id has no letters, Git interprets it
+   * as a position in the list.
+   */
   keptStash?: string
-  /** Somebody else has written to these meanwhile. Only their changes are still in the stash; the others are back. */
+  /**
+   * Files that others have changed meanwhile. Only the user's changes to these are still in the stash; all
+   * others are restored.
+   */
   leftInStash?: string[]
 }
 
-/** All worktrees of a repository share one list of stashes. Not for work that waits for this queue itself. */
+/**
+ * Runs changes to the list of stashes one after another, since all worktrees of a repository share it. Must
+ * not be nested.
+ */
 const inStashQueue = createKeyedQueue()
 const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise<T> =>
   inStashQueue((await requireRepository(folder)).commonDir, work)
 
 /**
- * Takes all local changes out of the folder, new files included. Returns the stash's commit, if there were any.
+ * Stashes all local changes, including new files. Returns the stash's commit, or undefined if there were no
+ * changes.
  *
- * `git stash` would clear the folder by a hard reset, which also takes what no stash has: changes to files that git is told to
- * overlook, and whatever lies in a folder in the place of a tracked file. Here only what was stored is taken out, and git refuses
- * that for files that were written meanwhile.
+ * `git stash` would clear the folder with a hard reset. That also deletes what no stash contains: changes to
+ * files that Git was told to ignore, and everything in a folder that has replaced a tracked file. This
+ * function only removes what was stored, and Git refuses to remove files that were written meanwhile.
  */
 export async function setChangesAside(folder: string, message: string): Promise<string | undefined> {
-  // The commit of a merge would lack its other parent.
+  // The commit of an unfinished merge would lose its second parent.
   if ((await unfinishedCommand(folder)) || (await hasConflicts(folder))) {
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
   }
@@ -62,7 +75,8 @@ export async function setChangesAside(folder: string, message: string): Promise<
   await storeStash(root, subject, stash)
   try {
     await git(root, ['read-tree', '-m', '-i', tree])
-    // Git compares the files with what was stored, and moves none that was written since.
+    // After a refresh, Git compares the files with what was stored, and doesn't remove any that was written
+    // since.
     await runGit(root, REFRESH)
     await git(root, moveTo(tree, base))
     await requireGone(root, base, tree)
@@ -74,10 +88,13 @@ export async function setChangesAside(folder: string, message: string): Promise<
   return stash
 }
 
-/** Not with `-q`, or git doesn't say that another one holds the index, and isn't tried again. */
+/**
+ * With `-q`, Git wouldn't report that another process has locked the index, and the command wouldn't be
+ * retried.
+ */
 const REFRESH = ['update-index', '--refresh']
 
-/** Changes the folder and its index from one tree to another, or refuses and changes nothing. */
+/** Changes the folder and its index from one tree to another. If Git refuses, nothing is changed. */
 const moveTo = (from: string, to: string) => ['read-tree', '-m', '-u', '--no-recurse-submodules', from, to]
 
 const notSetAside = (reason: string) =>
@@ -87,7 +104,7 @@ const refusal = (error: unknown) => (error instanceof GitFailure ? notSetAside(e
 
 type Recorded = { base: string; staged: string; tree: string }
 
-/** Stores the folder's files and what is staged. */
+/** Stores the folder's files and its staged changes as trees. Returns undefined if nothing has changed. */
 async function recordChanges(root: string): Promise<Recorded | undefined> {
   const base = (await git(root, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim()
   const staged = (await git(root, ['write-tree'])).trim()
@@ -100,7 +117,7 @@ async function writeFilesTree(root: string, base: string, env: { GIT_INDEX_FILE:
   const list = async (...args: string[]) => {
     const result = await runGit(root, args, { env })
     if (result.exitCode !== 0) throw new GitFailure(args, result)
-    // As bytes, one character for each: a name may be in an old encoding.
+    // Read the names as bytes, with one character for each, since some may be in other encodings.
     return result.output.toString('latin1').split('\0').filter(Boolean)
   }
   const take = async (paths: readonly string[]) => {
@@ -109,10 +126,11 @@ async function writeFilesTree(root: string, base: string, env: { GIT_INDEX_FILE:
     await git(root, args, { env, input: Buffer.from(paths.join('\0'), 'latin1') })
   }
   await git(root, [...ANY_LINE_ENDS, 'add', '--update', '--', '.'], { env })
-  // Other repositories in the folder end with a slash.
+  // Nested repositories end with a slash.
   const added = await list('ls-files', '--others', '--exclude-standard', '-z')
   await take(added.filter((path) => !path.endsWith('/')))
-  // Tracked files come back where they were deleted, also over ignored files that are there by now.
+  // Git restores deleted tracked files even over ignored files that have taken their place, so these must be
+  // stashed, too.
   const missing = await list('diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', base)
   await take((await Promise.all(missing.map((path) => listInPlaceOf(root, path)))).flat())
   return (await git(root, ['write-tree'], { env })).trim()
@@ -122,8 +140,8 @@ const placeOf = (root: string, path: string) =>
   Buffer.concat([Buffer.from(join(root, '/')), Buffer.from(path, 'latin1')])
 
 /**
- * The files that git would delete to restore a tracked one: that of the same name, all in a folder of this name, or one in the
- * place of a folder around it.
+ * Returns the files that Git would delete to restore a tracked one: a file with the same name, all files in a
+ * folder with this name, or a file in the place of a parent folder.
  */
 async function listInPlaceOf(root: string, path: string): Promise<string[]> {
   for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
@@ -138,14 +156,17 @@ async function listFiles(root: string, path: string): Promise<string[]> {
   const found = await lstat(placeOf(root, path)).catch(() => undefined)
   if (!found?.isDirectory()) return found ? [path] : []
   const names = await readdir(placeOf(root, path), { encoding: 'latin1' })
-  // A stash can't hold another repository.
+  // A stash can't contain another repository.
   if (names.includes('.git')) refuseOver([shown(path)])
   return (await Promise.all(names.map((name) => listFiles(root, `${path}/${name}`)))).flat()
 }
 
 const shown = (path: string) => decodeLines(Buffer.from(path, 'latin1'))
 
-/** Git only warns of new files that it may not delete. They would be in the way when the changes come back. */
+/**
+ * Throws if new files are still there. Git only warns if it can't delete them, and they would later prevent
+ * the changes from being restored.
+ */
 async function requireGone(root: string, base: string, tree: string): Promise<void> {
   const args = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', '--diff-filter=A', base, tree]
   const added = (await runGit(root, args)).output.toString('latin1').split('\0').filter(Boolean)
@@ -155,7 +176,10 @@ async function requireGone(root: string, base: string, tree: string): Promise<vo
   }
 }
 
-/** Restores what git has taken out before it stopped. Files that it left, or that were written since, stay as they are. */
+/**
+ * Restores what Git has removed before it failed. Files that it didn't remove, or that were written since,
+ * stay as they are. Returns whether that succeeded.
+ */
 async function giveBack(root: string, { base, staged, tree }: Recorded): Promise<boolean> {
   try {
     const present = await snapshotFolder(root, Infinity)
@@ -170,10 +194,11 @@ async function giveBack(root: string, { base, staged, tree }: Recorded): Promise
   }
 }
 
-/** Puts changes back and forgets the stash; it stays whenever not all of it arrived. */
+/** Restores stashed changes and drops the stash. If some changes can't be restored, the stash is kept. */
 export function putChangesBack(folder: string, stash: string): Promise<StashOutcome> {
   return applyAndDrop(folder, stash).catch((error: unknown) => {
-    // What a pull has brought names a program. Once that is allowed the pull is repeated, and would know of no stash.
+    // The pulled files may need a program that isn't allowed yet. Once the user allows it, the client repeats
+    // the pull, but wouldn't know about the stash.
     if (error instanceof HostError && error.code === PROGRAMS_HELD) return keptIn(stash)
     throw error
   })
@@ -188,12 +213,12 @@ async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome
     return { stashReapplied: true }
   }
   const index = (await runGit(folder, ['write-tree'])).output.toString().trim()
-  // What was staged is staged again, unless the index has moved on.
+  // Try to restore staged changes as staged first, which fails if the index has changed.
   const isStagedAgain = await gitSucceeds(folder, ['stash', 'apply', '--quiet', '--index', stash])
   const applied = isStagedAgain || (await gitSucceeds(folder, ['stash', 'apply', '--quiet', stash]))
-  // A staged version that the folder no longer had is then nowhere else.
+  // Keep a copy of the stash: it may contain staged versions of files that exist nowhere else.
   if (applied && !isStagedAgain) await keepCommit(folder, stash)
-  /** Git stages new files that it merges, also where they were not staged. */
+  /** Unstages new files, which Git stages when it merges them, even if they weren't staged before. */
   const unstageNewFiles = async () => {
     const trees = await git(folder, ['rev-parse', `${stash}^1^{tree}`, `${stash}^2^{tree}`])
     const [base, staged] = trees.split('\n')
@@ -211,8 +236,8 @@ async function applyAndDrop(folder: string, stash: string): Promise<StashOutcome
 }
 
 /**
- * Puts files and index back as they were, where the folder still has the same commit and nothing else. `git stash apply` merges
- * also then, and fails where a folder has taken the place of a staged file.
+ * Restores files and index exactly, if the folder is still on the same commit and has no other changes. `git
+ * stash apply` would merge even in this case, and fails if a folder has replaced a staged file.
  */
 async function restoreExactly(folder: string, stash: string): Promise<boolean> {
   const { root } = await requireRepository(folder)
@@ -224,7 +249,10 @@ async function restoreExactly(folder: string, stash: string): Promise<boolean> {
   return true
 }
 
-/** Git refuses all of a stash for one file that stands in its way. Answers those files once the others are back. */
+/**
+ * Restores all files except those that have changed meanwhile. Git would refuse the whole stash because of a
+ * single such file. Returns the files that stay in the stash, or undefined if nothing was restored.
+ */
 async function putOthersBack(folder: string, stash: string): Promise<string[] | undefined> {
   const list = async (...args: string[]) => (await git(folder, args)).split('\0').filter(Boolean)
   const [base, staged] = [`${stash}^1`, `${stash}^2`]
@@ -236,7 +264,7 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
 
   const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
   const paths = left.map((path) => `:(top,literal)${path}`)
-  /** The stash with the left files as another commit has them. */
+  /** Creates a copy of a stash in which the conflicting files come from another commit. */
   const split = async (from: string, leftFrom: string) => {
     const tree = await mixTrees(folder, from, leftFrom, paths)
     return commitStash(folder, { tree, base, staged, message })
@@ -248,7 +276,7 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
   return left
 }
 
-/** The tree of a commit, with some paths as another has them. */
+/** Returns the tree of a commit, with some paths taken from another one. */
 const mixTrees = (folder: string, from: string, other: string, paths: readonly string[]) =>
   withPrivateIndex(folder, async (env) => {
     await git(folder, ['read-tree', from], { env })
@@ -257,7 +285,7 @@ const mixTrees = (folder: string, from: string, other: string, paths: readonly s
     return (await git(folder, ['write-tree'], { env })).trim()
   })
 
-/** The tree of the last commit, with one folder as another tree has it. */
+/** Returns the tree of the last commit, with one folder taken from another tree. */
 export const takeOnlyPart = (folder: string, tree: string, part: string): Promise<string> =>
   mixTrees(folder, 'HEAD', tree, [`:(top,literal)${part}`])
 
@@ -269,8 +297,9 @@ async function commitStash(folder: string, { tree, base, staged, message }: Stas
 }
 
 /**
- * Git can set aside what is below one folder alone, but not where other repositories lie in it. So this puts everything else
- * back. Answers the stash with that folder's changes; where the others don't fit any more, the one that has all.
+ * Reduces a stash to the changes in one folder, and restores all others. Git can stash a single folder
+ * itself, but not if it contains other repositories. Returns the new stash, or the original one if the other
+ * changes can't be restored.
  */
 export async function keepOnlyPart(folder: string, stash: string, part: string): Promise<string> {
   const [base, staged] = [`${stash}^1`, `${stash}^2`]
@@ -286,7 +315,7 @@ export async function keepOnlyPart(folder: string, stash: string, part: string):
     const stagedPart = (await git(folder, ofIndex, { env: OWN_IDENTITY })).trim()
     return commitStash(folder, { tree, base, staged: stagedPart, message })
   }
-  // These first: somebody may be at work on them.
+  // Restore the other changes first, since somebody may be working on them.
   if (!(await putChangesBack(folder, await take(others))).stashReapplied) return stash
   const wanted = await take([`:(top,literal)${part}`])
   await storeStash(folder, message, wanted)
@@ -294,23 +323,23 @@ export async function keepOnlyPart(folder: string, stash: string, part: string):
   return wanted
 }
 
-/** For those who were told that all changes would come back. */
+/** Shown to users who expect that all of their changes are restored. */
 export const leftInStashSentence = (files: readonly string[]) =>
   `These files have changed meanwhile, so your changes to them are in the stash. Everything else is back:\n${files.join('\n')}`
 
-/** Begins the message of a stash that waits for the end of a merge. */
+/** The start of the message of a stash that waits for the end of a merge. */
 export const BEFORE_MERGE = 'Changes before merging'
 
 /**
- * The changes that were set aside for the merge in progress. The client that began it may have been reloaded since, and
- * others never knew of them.
+ * Returns the stash that was created for the merge in progress. The client that started the merge may have
+ * been reloaded since, and others never knew about the stash.
  */
 export async function findWaitingStash(folder: string): Promise<string | undefined> {
   if ((await unfinishedCommand(folder)) !== 'merge') return undefined
   const head = (await git(folder, ['rev-parse', 'HEAD'])).trim()
   const starts = stashStarts(await currentBranch(folder)).map((start) => `${start}${BEFORE_MERGE} `)
   const stashes = await listStashes(folder, '%H %P %s')
-  // A merge moves the branch only when it is committed.
+  // The branch only moves when the merge is committed, so the stash still belongs to the current commit.
   const waiting = stashes.find(
     (line) => line.split(' ')[1] === head && starts.some((start) => line.includes(start)),
   )
@@ -321,13 +350,16 @@ export async function findWaitingStash(folder: string): Promise<string | undefin
 export const listStashes = async (folder: string, format = '%H'): Promise<string[]> =>
   (await git(folder, ['stash', 'list', `--format=${format}`])).split('\n').filter(Boolean)
 
-/** How git begins a stash's message. Before 2.35 it leaves out what stands before a slash in the branch's name. */
+/**
+ * Returns how Git starts the message of a stash. Before version 2.35, it omits everything up to the last
+ * slash in the branch's name.
+ */
 const stashStarts = (branch: string) =>
   branch === ''
     ? ['On (no branch): ']
     : [`On ${branch}: `, `On ${branch.slice(branch.lastIndexOf('/') + 1)}: `]
 
-/** One that has come since, from the branch: other worktrees, which are on others, have theirs in the same list. */
+/** Finds a new stash of this branch. Worktrees are on different branches, but share the list of stashes. */
 export async function findNewStash(
   folder: string,
   { branch, before, message }: { branch: string; before: readonly string[]; message: RegExp },
@@ -342,7 +374,10 @@ export async function findNewStash(
   return undefined
 }
 
-/** The one that brought the conflicts here when it was put back. A squashed merge leaves the same, and no stash. */
+/**
+ * Finds the stash that caused the current conflicts when it was restored. A squash merge causes the same kind
+ * of conflicts, but has no stash.
+ */
 export async function findConflictingStash(folder: string): Promise<string | undefined> {
   const versions = new Map<string, Record<string, string>>()
   const listed = await git(folder, ['ls-files', '--unmerged', '-z', '--', ':/'])
@@ -360,7 +395,10 @@ export async function findConflictingStash(folder: string): Promise<string | und
   return undefined
 }
 
-/** Git still finds the commit of one that was put back, and would do so once more. */
+/**
+ * Whether the stash still exists. Git can find its commit even after it was dropped, and would apply it
+ * again.
+ */
 export const isStashed = async (folder: string, stash: string): Promise<boolean> =>
   (await listStashes(folder)).includes(stash)
 
@@ -372,7 +410,10 @@ const storeStash = (folder: string, message: string, stash: string) =>
 
 const DROP_ATTEMPTS = 5
 
-/** Git drops by position only, which changes whenever an agent stashes something. What was dropped in its place returns. */
+/**
+ * Drops a stash. Git only accepts its position in the list, which changes whenever an agent stashes
+ * something. If another stash was dropped instead, it is stored again.
+ */
 const dropStash = (folder: string, stash: string): Promise<void> =>
   changeStashes(folder, async () => {
     for (let attempt = 1; attempt <= DROP_ATTEMPTS; attempt += 1) {
@@ -380,7 +421,7 @@ const dropStash = (folder: string, stash: string): Promise<void> =>
       if (position < 0) return
       const args = ['stash', 'drop', `stash@{${position}}`]
       const result = await runGit(folder, args)
-      // It also fails where the list has become shorter meanwhile.
+      // Git also fails if the list has become shorter meanwhile.
       if (result.exitCode !== 0 && attempt === DROP_ATTEMPTS) throw new GitFailure(args, result)
       const dropped = /\(([0-9a-f]{40,})\)\s*$/.exec(result.output.toString())?.[1]
       if (dropped === stash) return

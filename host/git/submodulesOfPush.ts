@@ -5,7 +5,10 @@ import { listLinks } from './keepSubmoduleCommits.ts'
 import { isCommitPushed } from './keptElsewhere.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 
-/** The commits of submodules that a push of a branch, or of the present one, will name anew. */
+/**
+ * Returns the submodule commits that a push will refer to for the first time. Pushes the current branch by
+ * default.
+ */
 export async function linksToPush(folder: string, branch?: string): Promise<Map<string, string>> {
   const { root } = await requireRepository(folder)
   const links = new Map<string, string>()
@@ -16,22 +19,22 @@ export async function linksToPush(folder: string, branch?: string): Promise<Map<
   const form = ['-m', '--first-parent', '--format=', '--raw', '--no-abbrev', '--no-renames', '-z']
   const changes = await git(root, ['log', ...form, ref, '--not', '--remotes', '--', ...paths])
   for (const [, commit = '', path = ''] of changes.matchAll(/:\d+ 160000 \w+ (\w+) \w\0([^\0]+)/g)) {
-    // The newest comes first.
+    // The newest commit comes first.
     if (!links.has(path)) links.set(path, commit)
   }
   return links
 }
 
 /**
- * Those that nobody else can get, so that their clones of the project fail. Git could look by itself, but refuses the push then,
- * also where it only doesn't know of the commit.
+ * Returns the submodules whose commits nobody else can get, which would break clones of the project. Git
+ * could check this itself, but would then refuse the push, even if it merely doesn't know the commit.
  */
 export async function findMissing(folder: string, links: ReadonlyMap<string, string>): Promise<string[]> {
   const { root } = await requireRepository(folder)
   const missing: string[] = []
   for (const [path, commit] of links) {
     const place = join(root, path)
-    // What was never fetched here came from others.
+    // A commit that was never fetched here must come from someone else, who has pushed it.
     const isThere = !(await findCheckout(place)) || (await isCommitPushed(place, commit).catch(() => true))
     if (!isThere) missing.push(path)
   }

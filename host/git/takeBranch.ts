@@ -10,14 +10,14 @@ import { findCheckout } from './repository.ts'
 
 let tell: (failure: { folder: string; output: string }) => void = () => undefined
 
-/** What tells the user that a post-checkout hook has failed. */
+/** Sets the function that notifies the user of a failed post-checkout hook. */
 export function tellOfCheckoutHooksBy(teller: typeof tell): void {
   tell = teller
 }
 
 /**
- * Runs a command that needs a branch for itself: to check it out, or to delete it. To git a branch also belongs to a
- * worktree whose folder was deleted by hand, until it is told that this has gone.
+ * Runs a command that needs a branch for itself, to check it out or delete it. If Git still reserves the
+ * branch for a worktree whose folder was deleted by hand, that worktree is removed first.
  */
 export async function takeBranch(folder: string, args: readonly string[]): Promise<void> {
   const before = await currentBranch(folder)
@@ -31,15 +31,16 @@ export async function takeBranch(folder: string, args: readonly string[]): Promi
     if ((isFree || isSwitched) && (await hasOnlyHookFailed(newPlace ?? folder, error))) return
     const [, elsewhere, holder = elsewhere] = HELD.exec(error.printed) ?? []
     if (holder === undefined || (await lookAt(holder)) !== 'missing' || !isFolderDeleted(holder)) throw error
-    // Not all that are missing: some may be on a disk that is only unplugged.
+    // Don't remove all missing worktrees: others may be on a disk that is only unplugged.
     if (!(await gitSucceeds(folder, ['worktree', 'remove', '--force', '--', holder]))) throw error
     await takeBranch(folder, args)
   }
 }
 
 /**
- * Whether a checkout is complete, though git says that it failed: it runs the post-checkout hook last, and then ends as the hook
- * did. Git LFS has one that fails where it isn't installed. Tells the user.
+ * Whether a checkout is complete although Git has failed. Git runs the post-checkout hook last, and exits
+ * with the hook's code. Git LFS installs such a hook, which fails if LFS itself is missing. Notifies the user
+ * of the failure.
  */
 export async function hasOnlyHookFailed(place: string, failure: GitFailure): Promise<boolean> {
   const made = await findCheckout(place)
@@ -50,5 +51,8 @@ export async function hasOnlyHookFailed(place: string, failure: GitFailure): Pro
   return true
 }
 
-/** Versions of git word it differently. The last is said of one that is to come back to its place. */
+/**
+ * Covers the messages of several versions of Git. The last one appears if a missing worktree is to be created
+ * again in the same place.
+ */
 const HELD = /(?:checked out|used by worktree) at '(.+)'|'(.+)' is a missing but already registered/

@@ -12,7 +12,7 @@ import type { RoutedProcedureName } from '../../renderer/contracts/procedures/ro
 import { clearFolder } from '../testing/clearFolder.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 
-/** A real folder for tests, mostly with a repository in it. */
+/** A real folder for tests, usually with a repository. */
 export type TestFolder = {
   path: string
   location: { kind: 'posix'; path: string }
@@ -40,7 +40,7 @@ export function testFolder(path = realpathSync(mkdtempSync(join(tmpdir(), 'quorv
   }
 }
 
-/** A repository on the branch main, with the files committed when there are any. */
+/** Creates a repository on the branch main, and commits the given files. */
 export function testRepository(files: Record<string, string> = {}): TestFolder {
   const folder = testFolder()
   folder.git('init', '--quiet', '--initial-branch=main')
@@ -54,7 +54,10 @@ export function testRepository(files: Record<string, string> = {}): TestFolder {
   return folder
 }
 
-/** One host for all tests of a file. It goes after the last of them, and so do the folders they made. */
+/**
+ * Starts one host for all tests of a file. Afterwards, stops it and deletes the folders that the tests have
+ * created.
+ */
 export function hostForFolders() {
   let host: TestHost
   beforeAll(async () => {
@@ -67,7 +70,7 @@ export function hostForFolders() {
   return { host: () => host, call: typedCalls(() => host) }
 }
 
-/** Calls procedures of a host with types, and checks that results fit the contract. */
+/** Calls the host's procedures with types, and checks that the results match the contract. */
 function typedCalls(host: () => TestHost) {
   return async function call<Name extends RoutedProcedureName>(
     name: Name,

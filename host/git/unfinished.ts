@@ -9,7 +9,10 @@ import { HERE } from './readChanges.ts'
 import { requireRepository, type Repository } from './repository.ts'
 import { stage } from './stage.ts'
 
-/** What git keeps while a command waits for the user. A rebase comes first, since its steps look like the others. */
+/**
+ * Files that exist while a command waits for the user. The rebase comes first, because its steps also create
+ * the files of other commands.
+ */
 const SIGNS = [
   ['rebase-merge', 'rebase'],
   ['rebase-apply/applying', 'am'],
@@ -21,42 +24,45 @@ const SIGNS = [
 
 export type UnfinishedCommand = (typeof SIGNS)[number][1]
 
-/** The command that somebody has begun in a checkout and neither finished nor given up. */
+/** Returns the command that was started in a checkout, but neither finished nor aborted. */
 export async function unfinishedCommand(folder: string): Promise<UnfinishedCommand | undefined> {
   const { gitDir } = await requireRepository(folder)
   return SIGNS.find(([name]) => existsSync(join(gitDir, name)))?.[1] ?? readSequencer(gitDir)
 }
 
-/** While several commits are picked or reverted. */
+/** Returns the command if several commits are being picked or reverted. */
 function readSequencer(gitDir: string): 'cherry-pick' | 'revert' | undefined {
   const steps = join(gitDir, 'sequencer/todo')
   if (!existsSync(steps)) return undefined
   return readForeignTextSync(steps).startsWith('revert') ? 'revert' : 'cherry-pick'
 }
 
-/** Whether a sequence of picks waits only to go on, since somebody has committed its last step in a terminal. */
+/**
+ * Whether a sequence of picks only has to be continued, because its last step was committed in a terminal.
+ */
 export async function isBetweenSteps(folder: string): Promise<boolean> {
   const { gitDir } = await requireRepository(folder)
   return !SIGNS.some(([name]) => existsSync(join(gitDir, name))) && readSequencer(gitDir) !== undefined
 }
 
-/** For the next commit, as git would put it into an editor. */
+/** Returns the message for the next commit, as Git would show it in an editor. */
 export function unfinishedMessage({ gitDir }: Repository): string | undefined {
   const files = ['MERGE_MSG', 'rebase-merge/message', 'rebase-apply/final-commit']
   const file = files.map((name) => join(gitDir, name)).find(existsSync)
-  // Git appends the list of conflicts as comments, which belong to an editor. But "#12" at the start names an issue.
+  // Git appends the list of conflicts as comments, which are only meant for an editor. "#12" at the start of
+  // a line is no comment, but refers to an issue.
   const message = file && readForeignTextSync(file).replace(/^#(?:[ \t].*)?(?:\n|$)/gm, '')
   return message?.trim() || undefined
 }
 
-/** Several commits are on their way, and a commit made by hand is only one step of that. */
+/** Returns the unfinished command if it applies several commits. A manual commit is only one of its steps. */
 async function unfinishedSequence(folder: string): Promise<string | undefined> {
   const command = await unfinishedCommand(folder)
   if (command === 'rebase' || command === 'am') return command
   return readSequencer((await requireRepository(folder)).gitDir)
 }
 
-/** Whether the folder is still at the commit where the patch that waits did not fit. */
+/** Whether the pending patch couldn't be applied, and nothing was committed since. */
 async function isPatchPending(folder: string): Promise<boolean> {
   const { gitDir } = await requireRepository(folder)
   const file = join(gitDir, 'rebase-apply/abort-safety')
@@ -64,11 +70,14 @@ async function isPatchPending(folder: string): Promise<boolean> {
   return readForeignTextSync(file).trim() === (await git(folder, ['rev-parse', 'HEAD'])).trim()
 }
 
-/** After a step was committed. Until the last one, a rebase leaves its branch where it was. */
+/**
+ * Continues a rebase or another sequence after a step was committed. A rebase only moves its branch after the
+ * last step.
+ */
 export async function goOnWithSequence(folder: string): Promise<void> {
   const command = await unfinishedSequence(folder)
   if (command === undefined) return
-  // Git would ask for conflicts to be resolved, though there are none.
+  // Git would ask to resolve conflicts, although there are none.
   if (command === 'rebase' && !(await gitSucceeds(folder, ['diff', '--quiet', '--ignore-submodules']))) {
     throw new HostError(
       409,
@@ -80,10 +89,11 @@ export async function goOnWithSequence(folder: string): Promise<void> {
   const isOfPatches = existsSync(join(gitDir, 'rebase-apply'))
   if (command === 'am' && (await isPatchPending(folder))) {
     const resolved = await git(folder, ['ls-files', '--resolve-undo', '--', ':/'])
-    // A patch whose conflicts were resolved may need nothing any more. Any other would be left out without a word.
+    // A patch whose conflicts were resolved may have become empty, and can be skipped. Any other must not be
+    // skipped silently.
     if (resolved === '') throw new HostError(409, 'patch_pending', PATCH_PENDING)
   }
-  // Git makes the commits of patches itself, and one that is there already is a step to skip.
+  // Git commits patches itself, so a patch that is already committed must be skipped.
   const args = [command, isOfPatches ? '--skip' : '--continue']
   let result = await runGit(folder, args)
   while (result.exitCode !== 0 && command === 'rebase' && (await finishStep(folder)))
@@ -107,8 +117,9 @@ const NEXT_PATCH =
   "This patch is committed, and the next one doesn't fit here. Make its changes in the files, then commit again."
 
 /**
- * Git gives up between carrying a step out and committing it when another program, such as an agent's `git status`, holds the
- * index just then. It has kept no message for the step, and would not go on without one.
+ * Commits a step that Git has applied, but not committed. This happens if another program, such as an agent's
+ * `git status`, has locked the index at that moment. Git has then stored no message for the step, and can't
+ * continue without one. Returns whether there was such a step.
  */
 async function finishStep(folder: string): Promise<boolean> {
   const steps = join((await requireRepository(folder)).gitDir, 'rebase-merge')
@@ -119,24 +130,28 @@ async function finishStep(folder: string): Promise<boolean> {
   return true
 }
 
-/** For the commit of a rebase's step that had conflicts: git would name whoever resolved them as the author of all of it. */
+/**
+ * Returns the author for the commit of a rebase step that had conflicts. Git would otherwise name whoever
+ * resolved them as the author of the whole step.
+ */
 export async function authorOfStep(folder: string): Promise<Record<string, string>> {
   const { gitDir } = await requireRepository(folder)
   const isThere = (name: string) => existsSync(join(gitDir, name))
   if (isThere('rebase-apply/author-script'))
     return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
-  // Git forgets the message with the step's commit, and what is committed before the next step is the user's own. A merge
-  // that was put between the steps has no author yet, and a step that is only to be edited has its commit already.
+  // Only the step's own commit needs its author. Git deletes the message once the step is committed, and
+  // further commits before the next step are the user's own. A merge that was inserted between the steps has
+  // no author yet, and a step that is only being edited is committed already.
   if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
   const [name = '', email = '', date = ''] = (await git(folder, args)).split('\0')
-  // Imported commits may lack a name, and git makes none without.
+  // Imported commits may lack a name, but Git requires one.
   const author = name || email
   return author ? { GIT_AUTHOR_NAME: author, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date } : {}
 }
 
-/** Git keeps the author of a patch as lines of a shell script. */
+/** Git stores the author of a patch as lines of a shell script. */
 function readAuthorScript(file: string): Record<string, string> {
   const lines = readForeignTextSync(file).matchAll(/^(GIT_AUTHOR_(?:NAME|EMAIL|DATE))='(.*)'$/gm)
   return Object.fromEntries(
@@ -144,7 +159,10 @@ function readAuthorScript(file: string): Record<string, string> {
   )
 }
 
-/** For the commit of a cherry-pick: git names the author of the picked one, whatever else it is told, and refuses an empty name. */
+/**
+ * Returns options for the commit of a cherry-pick. Git always uses the author of the picked commit, and
+ * refuses an empty name.
+ */
 export async function authorOfPick(folder: string): Promise<string[]> {
   if ((await unfinishedCommand(folder)) !== 'cherry-pick' || (await isBetweenSteps(folder))) return []
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00', 'CHERRY_PICK_HEAD']
@@ -153,16 +171,19 @@ export async function authorOfPick(folder: string): Promise<string[]> {
   return [email ? `--author=${email} <${email}>` : '--reset-author']
 }
 
-/** Of the whole checkout, of which a project may be a part: what lies beside it is named `../other/file`. */
+/**
+ * Lists the conflicts in the whole checkout. If the project is only a part of it, paths outside start with
+ * `../`.
+ */
 export const listConflicts = async (folder: string): Promise<string[]> =>
   (await readVersions(folder, EVERYWHERE)).map(([path]) => path)
 
 const EVERYWHERE = ['--', ':/'] as const
 
-/** A merge is committed as a whole. Any other commit takes only what lies in the folder. */
+/** A merge is committed as a whole. Any other commit only includes the folder. */
 const placeOfCommit = async (folder: string) => ((await unfinishedCommand(folder)) ? EVERYWHERE : HERE)
 
-/** Clients show the conflicts of their project alone, so nobody would find the others. */
+/** Explains that there are conflicts outside the project, which clients don't show. */
 export async function describeConflictsOutside(
   folder: string,
   list: (folder: string) => Promise<string[]> = listConflicts,
@@ -172,16 +193,22 @@ export async function describeConflictsOutside(
   return `Some conflicts lie outside this project: ${listSome(outside)}. Resolve them there to finish.`
 }
 
-/** Those that nobody has resolved yet. What an editor or an agent resolved may still count as a conflict to git. */
+/**
+ * Lists conflicts that nobody has resolved yet. Git still counts those that were resolved in the file, but
+ * not staged.
+ */
 export async function listOpenConflicts(folder: string): Promise<string[]> {
   return openAmong(await readConflicts(folder, HERE))
 }
 
-/** Those that the next commit waits for, though a status doesn't list them. */
+/** The same for conflicts outside the project that prevent the next commit. The status doesn't list them. */
 export const describeOpenConflictsOutside = (folder: string): Promise<string | undefined> =>
   describeConflictsOutside(folder, async () => openAmong(await readConflicts(folder, EVERYWHERE)))
 
-/** Staging a file calls its conflict resolved. What shows no markers can only be resolved so. */
+/**
+ * Throws if a file still has conflict markers, since staging it would mark the conflict as resolved.
+ * Conflicts without markers can only be resolved by staging.
+ */
 export async function refuseMarkers(folder: string, path: string): Promise<void> {
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
   const file = join(folder, path)
@@ -192,8 +219,8 @@ export async function refuseMarkers(folder: string, path: string): Promise<void>
 }
 
 /**
- * A text about git has such lines of its own, perhaps new ones from both sides, and whoever stages it wants them. Those of a
- * conflict come on top.
+ * Whether some of the marker lines come from the conflict. A text about Git may contain such lines itself,
+ * even new ones from both sides, so only additional ones count.
  */
 function hasMarkersOfConflict(present: readonly string[], unmerged: string, stored: StoredMarkers): boolean {
   const [before = [], ours = [], theirs = []] = ['1', '2', '3'].map((version) => {
@@ -207,12 +234,12 @@ function hasMarkersOfConflict(present: readonly string[], unmerged: string, stor
   })
 }
 
-/** By the id under which git keeps a text. */
+/** The marker lines of texts, by the id of each text in Git. */
 type StoredMarkers = Map<string, string[]>
 
 const idsIn = (marks: string) => [...marks.matchAll(/^\d+ (\w+) \d\t/gm)].map(([, id]) => id!)
 
-/** Of all texts at once: a git for each would take a minute after a large merge. */
+/** Reads all texts with a single command. After a large merge, one command for each would take a minute. */
 async function readStoredMarkers(folder: string, ids: readonly string[]): Promise<StoredMarkers> {
   const found: StoredMarkers = new Map()
   if (ids.length === 0) return found
@@ -223,7 +250,7 @@ async function readStoredMarkers(folder: string, ids: readonly string[]): Promis
     for (let start = 0; (start = output.indexOf('\n', at) + 1) > 0;) {
       const [id = '', , size] = output.toString('latin1', at, start).trim().split(' ')
       at = start
-      // What is missing has none.
+      // A missing object has no size, and counts as having no markers.
       if (size === undefined) continue
       const end = start + Number(size)
       found.set(id, markersIn(output.toString('utf8', start, end)))
@@ -239,20 +266,26 @@ async function readStoredMarkers(folder: string, ids: readonly string[]): Promis
   }
 }
 
-/** A rebase or stashed changes bring conflicts as well as a merge. */
+/** Also shown for conflicts from a rebase or from restored changes. */
 const OPEN_CONFLICTS = 'Some files still have conflicts. Resolve them, then commit.'
 
 const openConflicts = (paths: readonly string[]) =>
   `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${paths.join('\n')}`
 
-/** For what would be done in vain, as the commit after it can't be made. */
+/**
+ * Throws if there are open conflicts. Call this before work that would be wasted, because the commit can't be
+ * made.
+ */
 export async function refuseOpenConflicts(folder: string): Promise<void> {
   await reopenConflicts(folder)
   const open = openAmong(await readConflicts(folder, await placeOfCommit(folder)))
   if (open.length > 0) throw new HostError(409, 'open_conflicts', openConflicts(open))
 }
 
-/** Stages what was resolved, so that it can be committed. Does nothing but say so while any conflict is open. */
+/**
+ * Stages resolved conflicts, so that they can be committed. If any conflict is still open, changes nothing
+ * and returns an explanation.
+ */
 export async function settleConflicts(folder: string): Promise<string | undefined> {
   await reopenConflicts(folder)
   const conflicts = await readConflicts(folder, await placeOfCommit(folder))
@@ -264,14 +297,16 @@ export async function settleConflicts(folder: string): Promise<string | undefine
 }
 
 /**
- * An agent that overlooked a conflict, or `git add .` in a terminal, has called it resolved all the same. Git keeps what the two
- * sides were, for good: what was committed since is nobody's conflict any more.
+ * Restores conflicts that were marked as resolved although their markers are still there. This happens if an
+ * agent overlooks a conflict, or with `git add .` in a terminal. Git remembers both sides forever, so
+ * conflicts that were committed since are excluded.
  */
 async function reopenConflicts(folder: string): Promise<void> {
   const place = await placeOfCommit(folder)
   const resolved = await git(folder, ['ls-files', '--resolve-undo', '--full-name', '-z', ...place])
   if (resolved === '') return
-  // A large merge has hundreds of them, and each would have to be read. Lock files often are no text to git.
+  // Let Git find the files with markers, since reading the hundreds of files in a large merge would take too
+  // long. `--text` includes lock files, which Git often treats as binary.
   const marked = ['--text', '-G^(<{7}|>{7})']
   const raw = ['diff', '--cached', '--raw', '--no-abbrev', '--no-renames', ...marked, '-z', ...place]
   const staged = [...(await git(folder, raw)).matchAll(/:\d+ \d+ (\w+) (\w+) M\0([^\0]+)\0/g)]
@@ -289,7 +324,10 @@ async function reopenConflicts(folder: string): Promise<void> {
   await bringBack(folder, open.flatMap(({ marks }) => marks.map((mark) => `${mark}\0`)).join(''))
 }
 
-/** Answers what brings conflicts back that are settled by then, with the files as they are. */
+/**
+ * Returns a function that restores the current conflicts after they were marked as resolved. It doesn't
+ * change the files.
+ */
 export async function rememberConflicts(folder: string): Promise<() => Promise<void>> {
   const place = await placeOfCommit(folder)
   const marks = await git(folder, ['ls-files', '--unmerged', '--full-name', '-z', ...place])
@@ -315,7 +353,10 @@ async function readConflicts(folder: string, place: readonly string[]): Promise<
   })
 }
 
-/** With each path the numbers of the versions that there are: 1 is from before, 2 and 3 are the two sides. */
+/**
+ * Returns each path with the numbers of its existing versions: 1 is the common ancestor, 2 and 3 are the two
+ * sides.
+ */
 async function readVersions(folder: string, place: readonly string[]): Promise<[string, string][]> {
   const versions = new Map<string, string>()
   for (const line of (await git(folder, ['ls-files', '--unmerged', '-z', ...place])).split('\0')) {
@@ -325,7 +366,10 @@ async function readVersions(folder: string, place: readonly string[]): Promise<[
   return [...versions]
 }
 
-/** Only texts have them. Git leaves anything else as one side has it, and whoever wants that stages the file. */
+/**
+ * Checks a file for conflict markers. Only text files can have them. Git leaves other files as they are on
+ * one side, and users accept that by staging the file.
+ */
 function readMarkers(path: string): 'open' | 'gone' | 'never there' {
   const found = statSync(path, { throwIfNoEntry: false })
   if (!found) return 'gone'
@@ -334,7 +378,7 @@ function readMarkers(path: string): 'open' | 'gone' | 'never there' {
   return markersIn(text).length > 0 ? 'open' : 'gone'
 }
 
-/** What is too large to be read counts as binary. */
+/** Files that are too large count as binary. */
 function readProjectText(path: string): string {
   try {
     return readForeignTextSync(path)

@@ -9,8 +9,9 @@ import { isStashed, putChangesBack } from './stash.ts'
 import { unfinishedCommand } from './unfinished.ts'
 
 /*
- * Changes that were set aside for a merge with conflicts come back when it is over. Mostly a client ends it, and gets them with
- * the same call. But agents commit merges too, and people do in terminals: then nobody would ask for them.
+ * Restores changes that were stashed for a merge with conflicts once the merge is over. Usually, a client
+ * ends the merge and restores them in the same request. But agents commit merges as well, and so do users in
+ * a terminal.
  */
 
 type Waiting = { location: ProjectLocation; stash: string }
@@ -26,7 +27,10 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
   const write = (folder: string, waiting: Waiting | undefined) =>
     writeHostValue(store, NAME, { ...read(), [folder]: waiting })
 
-  /** Files must not change under its hands, nor count as its work: the end of its turn is looked at for a moment. */
+  /**
+   * Whether an agent is working in the folder. Restored files would disturb it, and could count as its own
+   * changes, which are recorded shortly after its turn.
+   */
   const hasAgentAtWork = (folder: string) =>
     catalog.threads().some(({ status, projectId, worktreePath }) => {
       if (!isTurnActiveStatus(status)) return false
@@ -40,12 +44,13 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
     for (let quietLooks = 0; quietLooks < 2;) {
       await wait(LOOK_EVERY_MS, undefined, { signal: end.signal, ref: false })
       if (!isWaiting()) return
-      // Given up for a rebase, say, it would bring them into the middle of that.
+      // If the merge was aborted to start a rebase instead, the stash must not be restored in the middle of
+      // that.
       const isOver = (await unfinishedCommand(folder)) === undefined && !hasAgentAtWork(folder)
       quietLooks = isOver ? quietLooks + 1 : 0
     }
     await inCheckoutQueue(folder, async () => {
-      // A client may have ended it while this waited.
+      // A client may have restored the changes while this was waiting.
       if (!isWaiting()) return
       write(folder, undefined)
       if (!(await isStashed(folder, stash))) return
@@ -81,7 +86,7 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
       write(folder, { location, stash })
       start(folder, { location, stash })
     },
-    /** Whoever has ended the merge has seen to them. */
+    /** Call this if the changes of a finished merge are already taken care of. */
     forget: (folder: string) => read()[folder] && write(folder, undefined),
     close: () => end.abort(),
   }

@@ -84,7 +84,7 @@ it.each([
       told.mockClear()
       add()
       await expect.poll(() => watch.hasSubmodules).toBe(true)
-      // A watch that begins tells when it missed the last change.
+      // A watch that has just started reports when the last change happened that it may have missed.
       await expect.poll(() => told.mock.calls).toContainEqual(['git', expect.any(Number)])
     }
     told.mockClear()

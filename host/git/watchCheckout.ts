@@ -7,8 +7,10 @@ import { listLinks } from './keepSubmoduleCommits.ts'
 import { findRepository, movesOf } from './repository.ts'
 
 /**
- * `files`: something in the folder changed. `git`: a commit or what is staged. `branches`: what all checkouts of the
- * repository share.
+ * What has changed:
+ * - `files`: something in the folder.
+ * - `git`: a commit, or what is staged.
+ * - `branches`: something that all checkouts of the repository share.
  */
 export type CheckoutChange = 'files' | 'git' | 'branches'
 
@@ -22,32 +24,35 @@ const FILE_CHANGES: Partial<Record<string, FileChange>> = {
 
 type Options = {
   withBranches: boolean
-  /** Asked once, when the watch begins. */
+  /** Called once, when the watch starts. */
   ignoredFolders(): Promise<string[]>
-  /** `at` is a time of `performance`: by default it was just now. */
+  /** `at` is the time of the change, as returned by `performance.now()`. Defaults to now. */
   changed(what: CheckoutChange, at?: number): void
   fileChanged?(path: string, how: FileChange): void
-  /** Told once: a system that runs out of watches complains for every folder. */
+  /** Called only once, although a system that runs out of watches reports an error for every folder. */
   failed(reason: string): void
 }
 
 export type CheckoutWatch = {
-  /** Not where there was no repository when it began. */
+  /** False if there was no repository when the watch started. */
   seesCommits: boolean
-  /** Nothing tells of changed files in them, or of commits in those that lie in others. */
+  /** If there are submodules, changes to their files aren't reported, nor are commits in nested ones. */
   readonly hasSubmodules: boolean
-  /** Resolves when no change is missed any more. A large folder takes long. */
+  /** Resolves when no more changes are missed. Takes long for a large folder. */
   complete: Promise<unknown>
   close(): Promise<void>
 }
 
-/** Never worth a look, also where no ignore file names them. */
+/** Never watched, even if no ignore file lists them. */
 const SKIPPED = new Set(['.git', 'node_modules', '.venv', '__pycache__', '.DS_Store'])
 const LOOK_AGAIN_MS = 1_000
 
-/** Tells when a checkout changes. Ignored folders are left out: they hold most files and change the most. */
+/**
+ * Watches a checkout for changes. Ignored folders are left out, because they contain most files and change
+ * most often.
+ */
 export async function watchCheckout(folder: string, options: Options): Promise<CheckoutWatch> {
-  // At once: whoever asks for the status meanwhile gets the same one.
+  // Start both at once, so that callers who request the status meanwhile share the same one.
   const [ignoredFolders, repository] = await Promise.all([options.ignoredFolders(), findRepository(folder)])
   const watchers: FSWatcher[] = []
   const beginnings: Promise<void>[] = []
@@ -62,7 +67,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     beginnings.push(
       new Promise((resolve) => {
         watcher.once('ready', () => {
-          // It takes a while to look through a folder, and tells nothing of what is written meanwhile.
+          // The initial scan takes a while, and reports no changes. Report the last one that it may have
+          // missed.
           options.changed(what === 'branches' ? what : 'git', lastChangeIn(watcher, folder))
           resolve()
         })
@@ -70,7 +76,7 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     )
     watcher.on('error', (error) => {
       const { code, path } = error as NodeJS.ErrnoException
-      // What git can't see either, such as the data of a container, is no loss.
+      // Folders that Git can't read either, such as a container's data, don't matter.
       if (code === 'EACCES' && path !== folder) return
       if (!hasFailed) options.failed(error instanceof Error ? error.message : String(error))
       hasFailed = true
@@ -80,15 +86,16 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 
   const ignored = new Set(ignoredFolders)
-  // When the folder itself is moved away, the system tells so by its name.
+  // If the folder itself is moved, the system reports its name.
   const names = new Set([foldPath(basename(folder))])
   const files = start(folder, 'files', (path, stats) => {
     if (relative(folder, path) === '') return false
     const name = basename(path)
     if (SKIPPED.has(name) || ignored.has(relative(folder, path))) return true
-    // Programs such as `sed -i` write to a file of another name first. For each that is gone by now, the watcher would look at
-    // all others in its folder: a minute of work after an edit of a thousand. Of a file that was there, the system may tell under
-    // the name that whoever deleted it has typed.
+    // Ignore unknown files that no longer exist. Programs such as `sed -i` write to a temporary file first,
+    // and for each of these, the watcher would check all others in the folder. After an edit of a thousand
+    // files, that takes a minute. Known names are compared without case, because the system may report a
+    // deleted file with the spelling that was used to delete it.
     const known = foldPath(name)
     if (!names.has(known) && !stats && !lstatSync(path, { throwIfNoEntry: false })) return true
     names.add(known)
@@ -98,7 +105,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     const how = FILE_CHANGES[event]
     if (how) options.fileChanged?.(path, how)
   })
-  // Left out above, and the watches below say nothing when the folder that holds their files is moved away.
+  // `.git` is ignored above, and the watches below don't notice if the folder that contains their files is
+  // moved.
   files.on('raw', (event: string, name: string | null) => {
     if (event === 'rename' && name === '.git') options.changed('branches')
   })
@@ -124,12 +132,13 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     )
     if (options.withBranches) {
       const shared = ['refs', 'packed-refs', 'reftable', 'config'].map((name) => join(commonDir, name))
-      // The host keeps its own checkpoints there.
+      // The host stores its own checkpoints there.
       const own = join(commonDir, 'refs', 'quorvane')
-      // Compared as places: on Windows the watcher asks with slashes.
+      // Compare resolved paths, because the watcher uses slashes on Windows.
       start(shared, 'branches', (path) => !relative(own, path) || isLock(path))
     }
-    // The first build of a project makes its ignored folders while it is watched, and submodules come at any time.
+    // The first build of a project creates ignored folders while the watch is running, and submodules may be
+    // added at any time.
     files.on('all', (event, path) => {
       if (event !== 'addDir' && basename(path) !== '.gitmodules') return
       lookAgain ??= setTimeout(async () => {
@@ -160,23 +169,23 @@ async function listSubmoduleMoves(folder: string): Promise<string[]> {
   return moves.filter((path) => path !== undefined)
 }
 
-/** Looking at more takes longer than asking git again. */
+/** Checking more files takes longer than asking Git again. */
 const MAX_DATED_FILES = 2_000
-/** Systems date changes by a clock that ticks slowly. */
+/** The times of files may lag behind by one tick of the system's clock. */
 const TICK_MS = 20
-/** Some disks keep no more than every second one. */
+/** Some file systems store times with a precision of two seconds. */
 const COARSE_TICK_MS = 2_000
 
-/** When anything that is watched last changed, as a time of `performance`. */
+/** Returns when a watched file last changed, as a time of `performance.now()`. */
 function lastChangeIn(watcher: FSWatcher, folder: string): number {
   const now = performance.now()
   const paths = Object.entries(watcher.getWatched()).flatMap(([parent, names]) =>
-    // What stands beside the folder is of no interest.
+    // Skip the entries next to the folder.
     parent === dirname(folder) ? [] : [parent, ...names.map((name) => join(parent, name))],
   )
   if (paths.length > MAX_DATED_FILES || !existsSync(folder)) return now
   const times = paths.map((path) => {
-    // One that is gone has changed its folder.
+    // Deleting a file changes the time of its folder.
     const changed = lstatSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0
     return changed + (changed % 1_000 === 0 ? COARSE_TICK_MS : TICK_MS)
   })

@@ -6,13 +6,19 @@ import type { GitTarget } from './gitWatches.ts'
 import { HeldAnswers } from './heldAnswers.ts'
 import { watchCheckout, type CheckoutChange, type CheckoutWatch, type FileChange } from './watchCheckout.ts'
 
-/** A build or a checkout changes many files at once; one look afterwards is enough. */
+/** Builds and checkouts change many files at once, so the status is only read after a pause. */
 const QUIET_MS = 250
-/** A look before the watch sees everything may be followed by another, so its own first one waits a little for that. */
+/**
+ * A status that is read before the watch is complete may have to be read again, so the first one waits a
+ * little.
+ */
 const FIRST_LOOK_MS = 1_500
-/** Where changes may be missed: systems watch only so many folders, and editors take their part. */
+/**
+ * How often to check a folder whose changes may be missed. Systems limit the number of watched folders, and
+ * editors use many of them.
+ */
 const LOOK_ANYWAY_MS = 10_000
-/** Folders of other machines, and those inside WSL, tell a watch nothing. */
+/** Network folders and those inside WSL report no changes. */
 const IS_ELSEWHERE = /^\\\\/
 
 export type CheckoutNews = { status: GitStatusEntry; changes: ReadonlySet<CheckoutChange> }
@@ -25,21 +31,21 @@ type Options = {
   fileChanged?(path: string, how: FileChange): void
 }
 
-/** One folder whose state is read anew whenever something changes there. */
+/** A folder whose Git status is read again whenever something changes there. */
 export class WatchedCheckout {
   readonly target: GitTarget
-  /** As last told. */
+  /** The status that was last sent to clients. */
   status: GitStatusEntry | undefined
-  /** Absent where changes may be missed. */
+  /** Undefined if changes may be missed. */
   answers: HeldAnswers | undefined
-  /** Resolves when the watch sees everything, or takes longer than anybody should wait. */
+  /** Resolves when the watch is complete, or takes too long to wait for. */
   readonly begun: Promise<unknown>
   readonly #options: Options
   readonly #watch: Promise<CheckoutWatch | undefined>
   readonly #changes = new Set<CheckoutChange>()
   #timer: NodeJS.Timeout | undefined
   #nextLook: NodeJS.Timeout | undefined
-  /** As if it were, until the first look is due. */
+  /** Initially true, so that changes don't trigger a read before the first one is due. */
   #isReading = true
   #isClosed = false
   #lastFault: string | undefined
@@ -98,7 +104,7 @@ export class WatchedCheckout {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
       this.#read().catch(({ message }: Error) => {
-        // A disk that is out of reach may be so for days.
+        // Log a repeated error only once, since a disk may be unreachable for days.
         if (message !== this.#lastFault) this.#options.log('git', message)
         this.#lastFault = message
       })
@@ -123,7 +129,7 @@ export class WatchedCheckout {
     } finally {
       this.#isReading = false
       this.#lookAnyway(performance.now() - began)
-      // In a large repository that never rests, git would else run all the time.
+      // In a large repository that changes constantly, Git would otherwise run all the time.
       if (this.#changes.size > 0) this.#schedule(Math.max(QUIET_MS, 3 * (performance.now() - began)))
     }
   }

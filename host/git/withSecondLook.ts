@@ -1,6 +1,7 @@
 /**
- * For reads of several steps, between which a worktree or a branch may be removed. The second look finds it gone from
- * the start, and has an answer for that; a failure that lasts is reported.
+ * Retries a read with several steps once, because a worktree or branch may be removed between them. The
+ * second attempt then finds it missing from the start, and returns a proper result. If the read fails again,
+ * the error is reported.
  */
 export function withSecondLook<T>(read: () => Promise<T>, signal?: AbortSignal): Promise<T> {
   return read().catch((error: unknown) => (signal?.aborted ? Promise.reject(error) : read()))

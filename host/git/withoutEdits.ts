@@ -6,8 +6,9 @@ import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 const NO_FILE = '-'
 
 /**
- * Splits a turn at the user's own edits, so that only what the agent did between them counts as its work. Answers, for each
- * edited file, the agent's changes in their order: none where the user alone has changed it.
+ * Splits a turn at the user's own edits, so that only the changes in between count as the agent's. Returns
+ * the agent's changes for each edited file, in order. The list is empty if only the user has changed the
+ * file.
  */
 export async function withoutEdits(
   folder: string,
@@ -44,7 +45,7 @@ async function blobOf(folder: string, tree: string, path: string): Promise<strin
   return /^\d+ blob (\w+)/.exec(listed)?.[1] ?? NO_FILE
 }
 
-/** A tree in which one file has other contents, or is missing. */
+/** Returns a tree in which one file has other contents, or is missing. */
 async function treeWith(folder: string, tree: string, path: string, blob: string): Promise<string> {
   const { prefix } = await requireRepository(folder)
   return withPrivateIndex(folder, async (env) => {

@@ -5,8 +5,8 @@ import { git } from './git.ts'
 import { findRepository, type Repository } from './repository.ts'
 
 /*
- * What the host notes about a branch that it made. It stands in the branch's own settings, so git forgets it with
- * the branch.
+ * Notes about branches that the host has created. They are stored in the branch's own Git settings, so that
+ * Git deletes them together with the branch.
  */
 
 type Note = 'owner' | 'source'
@@ -25,7 +25,7 @@ export async function readBranchNote(
   return findBranchSetting(await readSettings(repository), branch, `quorvane-${note}`)
 }
 
-/** The remote's branch that each of these follows, as git shortens it. Empty for one that follows none. */
+/** Returns the upstream of each branch in Git's short form, or an empty string if there is none. */
 export async function readFollowed(folder: string, branches: readonly string[]): Promise<string[]> {
   const repository = await findRepository(folder)
   const settings = repository ? await readSettings(repository) : ''
@@ -37,7 +37,7 @@ export async function readFollowed(folder: string, branches: readonly string[]):
   })
 }
 
-/** Windows ask for every worktree, and a file takes much less time than git. */
+/** Windows request this for every worktree, and reading the file is much faster than calling Git. */
 const readSettings = ({ commonDir }: Repository) => readForeignText(join(commonDir, 'config')).catch(() => '')
 
 function findBranchSetting(settings: string, branch: string, name: string): string | undefined {
@@ -50,7 +50,7 @@ function findBranchSetting(settings: string, branch: string, name: string): stri
   return values.at(-1)
 }
 
-/** Refuses to touch what another program or person has made under the same name meanwhile. */
+/** Throws if someone else has created a branch with the same name meanwhile. */
 export async function requireOwner(folder: string, branch: string, token: string): Promise<void> {
   if ((await readBranchNote(folder, branch, 'owner')) === token) return
   throw new HostError(

@@ -26,12 +26,15 @@ import { takeBranch } from './takeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { withSecondLook } from './withSecondLook.ts'
 
-/** One of a repository's checkouts: `root` is all of it, `path` the folder there that corresponds to the asked one. */
+/**
+ * A checkout of a repository. `root` is its top folder, and `path` the folder inside that corresponds to the
+ * requested one.
+ */
 export type Checkout = WorktreeInfo & { root: string }
 
 /**
- * The checkouts of a repository, the main one first. Those whose folder is gone are left out. A project may be a part of its
- * repository, and is then that part of each worktree, too.
+ * Lists the checkouts of a repository, the main one first. Checkouts whose folder is missing are left out. If
+ * a project is a part of its repository, `path` is the same part of each worktree.
  */
 export async function listWorktrees(folder: string): Promise<Checkout[]> {
   const repository = await requireRepository(folder)
@@ -44,7 +47,7 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
   return list.split('\n\n').flatMap((record, index) => {
     const named = /^worktree ([\s\S]+?)\n(?:HEAD|bare)/.exec(record)?.[1]
     if (named === undefined) return []
-    // On Windows git writes paths with slashes.
+    // On Windows, Git prints paths with slashes.
     const listed = isSamePath(named, repository.commonDir) ? mainRoot : named
     if (!existsSync(listed)) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(record)?.[1] ?? ''
@@ -54,8 +57,8 @@ export async function listWorktrees(folder: string): Promise<Checkout[]> {
 }
 
 /**
- * Of a submodule, and where `--separate-git-dir` has put the repository elsewhere, git lists the folder of that, where nothing
- * can be merged, in place of that of its files.
+ * Returns the folder with the files of the main checkout. For a submodule, or after `--separate-git-dir`, Git
+ * lists the repository's own folder instead, in which nothing can be merged.
  */
 async function readMainRoot({ commonDir, gitDir, root }: Repository): Promise<string> {
   if (gitDir === commonDir) return root
@@ -71,11 +74,14 @@ function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root'
   return { root, path: existsSync(part) ? part : root }
 }
 
-/** Read from the repository's files in less time than git takes to start. Nothing where those don't tell all. */
+/**
+ * Reads the checkouts from the repository's files, which is faster than starting Git. Returns undefined if
+ * the files don't contain everything.
+ */
 async function readCheckouts(repository: Repository): Promise<Checkout[] | undefined> {
   const { commonDir } = repository
   const read = (...path: string[]) => readForeignText(join(...path)).catch(() => '')
-  // The main checkout may be elsewhere, or nowhere.
+  // The main checkout may be elsewhere, or not exist.
   if (basename(commonDir) !== '.git' || ELSEWHERE.test(await read(commonDir, 'config'))) return undefined
 
   const folder = join(commonDir, 'worktrees')
@@ -89,7 +95,7 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
   linked.sort((one, other) => (one.root < other.root ? -1 : 1))
   const main = { gitDir: commonDir, root: await realpath(dirname(commonDir)) }
   const all = [main, ...linked.filter(({ root }) => root !== '')]
-  // One may lie on another disk, which is out of reach.
+  // A worktree may be on another disk that is unreachable.
   const found = await lookAtAll(all.map(({ root }) => root))
   const present = all.filter(({ root }) => found.get(root) === 'there')
   const checkouts = await Promise.all(
@@ -103,11 +109,11 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
   return checkouts.every(({ commit }) => /^[\da-f]{40,}$/.test(commit)) ? checkouts : undefined
 }
 
-/** Empty for one that was never made, and for references in a table. */
+/** Returns an empty string if the branch has no commit, or if the repository uses the reftable format. */
 async function readBranchCommit(commonDir: string, branch: string): Promise<string> {
   const loose = await readForeignText(join(commonDir, 'refs/heads', branch)).catch(() => '')
   if (loose !== '') return loose.trim()
-  // Git writes it here before it takes the other away.
+  // Read this file second, because Git writes it before it deletes the other one.
   const packed = await readForeignText(join(commonDir, 'packed-refs'), MAX_GIT_FILE_BYTES).catch(() => '')
   const end = packed.indexOf(` refs/heads/${branch}\n`)
   return end < 0 ? '' : packed.slice(packed.lastIndexOf('\n', end) + 1, end)
@@ -124,18 +130,24 @@ export async function findWorktree(folder: string, path: string): Promise<Checko
   )
 }
 
-/** Which branch a worktree had whose folder was deleted. Agents switch to one of their own, and git still knows. */
+/**
+ * Returns the last branch of a worktree whose folder was deleted. Agents switch to branches of their own,
+ * which only Git still knows.
+ */
 export async function findDeletedBranch(folder: string, path: string): Promise<string | undefined> {
   const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n')
   for (const record of records) {
     const [, root, branch] = /^worktree (.+)$[^]*^branch refs\/heads\/(.+)$/m.exec(record) ?? []
-    // A project may be a part of it.
+    // The project may be a part of the worktree.
     if (root !== undefined && !existsSync(root) && isInside(resolve(root), path)) return branch
   }
   return undefined
 }
 
-/** Forgets the worktrees whose folders were deleted. Git itself would also forget those on a disk that is not there now. */
+/**
+ * Removes worktrees whose folders were deleted from Git's list. `git worktree prune` would also remove those
+ * on a disk that is currently disconnected.
+ */
 export async function forgetDeletedWorktrees(folder: string): Promise<void> {
   const records = (await git(folder, ['worktree', 'list', '--porcelain'])).split('\n\n').slice(1)
   for (const record of records) {
@@ -158,16 +170,18 @@ export async function forgetDeletedWorktrees(folder: string): Promise<void> {
 type NewWorktree = {
   branch: string
   createBranch: boolean
-  /** By default the commit that the project stands on. */
+  /** Defaults to the project's current commit. */
   startPoint?: string | undefined
-  /** Where the project's part of it is to be. Found by the branch's name otherwise. */
+  /**
+   * The location for the project's part of the worktree. By default, it is derived from the branch's name.
+   */
   place?: string | undefined
   worktreeRoot?: string | undefined
   worktreeOmitRepoDir?: boolean | undefined
   copyIgnoredPatterns?: readonly string[] | undefined
   transferUncommitted?: boolean | undefined
   keepChangesInSource?: boolean | undefined
-  /** Left with the branch, so that later calls can tell whose it is. */
+  /** Stored with the branch, so that later calls can check who created it. */
   ownerToken?: string | undefined
 }
 
@@ -189,7 +203,7 @@ export async function addWorktree(
   const parent = known ? dirname(known) : worktreeFolder(folder, repository.commonDir, options)
   await mkdir(parent, { recursive: true }).catch((error: unknown) => Promise.reject(fileError(error, parent)))
   const place = known || freePath(parent, branch)
-  // Else the main checkout would list the worktree as a new file, and could commit it.
+  // Exclude the worktree, or the main checkout would list it as a new file and could commit it.
   const { root } = repository
   const realParent = await realpath(parent)
   const hidden = realParent === root ? join(root, basename(place)) : realParent
@@ -198,14 +212,14 @@ export async function addWorktree(
   const track = (await isSameBranchOfRemote(folder, start, branch)) ? '--track' : '--no-track'
   const what = options.createBranch ? ['-b', branch, track, '--', place, start] : ['--', place, branch]
   await takeBranch(folder, ['worktree', 'add', '--quiet', ...what])
-  // Clients look worktrees up in git's list, which knows no links.
+  // Clients look up worktrees in Git's list, which contains real paths without links.
   const made = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.root ?? place
   const path = resolve(made, repository.prefix)
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 
   try {
-    // On another branch, or before its first commit, the project's part may not be there.
+    // On another branch, or before its first commit, the project's part may not exist.
     await mkdir(path, { recursive: true })
     const { root: source, prefix } = repository
     if (options.copyIgnoredPatterns)
@@ -216,7 +230,7 @@ export async function addWorktree(
     const submodulesLeft = keepInSource || !changesTransferred ? [] : await listChangedSubmodules(folder)
     return { path, branch, changesTransferred, ...(submodulesLeft.length > 0 && { submodulesLeft }) }
   } catch (error) {
-    // The client never hears of it, and another try would find its branch taken.
+    // The client gets no path for this worktree, and a retry would find the branch taken.
     await removeWorktree(folder, { path: made, force: true, deleteBranch: options.createBranch }).catch(
       () => undefined,
     )
@@ -224,12 +238,15 @@ export async function addWorktree(
   }
 }
 
-/** With a submodule, the branch is one of the project's own repository for it. */
+/**
+ * Called with a branch that was kept or created because its commits would be lost. With `submodule`, the
+ * branch is in the main checkout's repository for that submodule.
+ */
 export type OnBranchKept = (branch: string, submodule?: string) => void
 
 /**
- * Answers the worktree's folder if it couldn't be deleted: a container's files lie there, say, or a program still writes. Commits that are on no
- * branch get one.
+ * Removes a worktree. Commits that are on no branch get a new one. Returns the folder if it couldn't be
+ * deleted completely, for example because a container has left files there, or a program is still writing.
  */
 export async function removeWorktree(
   folder: string,
@@ -251,7 +268,7 @@ export async function removeWorktree(
     throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Agents make worktrees for their helpers inside their own, and these go with it.
+  // Agents create worktrees for their helpers inside their own. These are removed as well.
   const inner = (await listWorktrees(folder)).filter(
     ({ root }) => root !== worktree.root && isInside(worktree.root, root),
   )
@@ -263,7 +280,7 @@ export async function removeWorktree(
   for (const kept of await keepSubmoduleCommits(worktree.root))
     options.onBranchKept?.(kept.branch, kept.submodule)
 
-  // Once for changes in it, twice for a lock.
+  // Git requires the option once if there are changes, and twice if the worktree is locked.
   const forced = force ? ['--force', '--force'] : []
   try {
     const remove = () => git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root])
@@ -274,18 +291,20 @@ export async function removeWorktree(
       remove,
     )()
   } catch (error) {
-    // Git forgets a worktree also when it couldn't delete all of its files.
+    // Git may have removed the worktree from its list although some files couldn't be deleted.
     if (await findWorktree(folder, worktree.root)) throw error
   }
   const repository = await findRepository(folder)
-  // Without the right to write there its name stays hidden.
+  // If the host may not write there, the name stays excluded.
   if (repository && !existsSync(worktree.root))
     await includeFolder(repository, worktree.root).catch(() => undefined)
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
   return existsSync(worktree.root) ? worktree.root : undefined
 }
 
-/** What was committed while no branch was checked out is known to the worktree alone, its log included. */
+/**
+ * Creates a branch for commits that were made without one. Only the worktree and its reflog refer to them.
+ */
 async function keepLooseCommits(folder: string, commit: string): Promise<string | undefined> {
   if (!(await hasCommit(folder, commit)) || (await isOnAnyRef(folder, commit))) return undefined
   const branch = `detached-${commit.slice(0, 12)}`
@@ -296,20 +315,21 @@ async function keepLooseCommits(folder: string, commit: string): Promise<string 
 function worktreeFolder(folder: string, commonDir: string, options: NewWorktree): string {
   const root = resolve(folder, expandHome(options.worktreeRoot ?? join(homedir(), '.quorvane', 'worktrees')))
   if (options.worktreeOmitRepoDir) return root
-  // The main checkout's name, also when the request comes from another worktree.
+  // Use the name of the main checkout, even if the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   const place = join(root, name)
-  // Where all repositories lie, this is a checkout, whose tools would run over each worktree in it.
+  // If the repositories themselves are in this folder, `place` is a checkout, whose tools would process every
+  // worktree inside.
   return existsSync(join(place, '.git')) ? `${place}-worktrees` : place
 }
 
-/** The checkout of which this is the project's part. */
+/** Returns the root of the checkout in which `place` is the project's part. */
 export function rootOf(place: string, { prefix }: Pick<Repository, 'prefix'>): string {
   const part = join(sep, prefix, '.').replace(/[\\/]$/, '')
   return place.endsWith(part) ? place.slice(0, place.length - part.length) : place
 }
 
-/** A readable folder name for the branch that nothing has yet. */
+/** Returns a free path with a readable folder name for the branch. */
 function freePath(parent: string, branch: string): string {
   const name = branch.replace(/[^\p{L}\p{N}._-]+/gu, '-').replace(/^[.-]+/, '') || 'worktree'
   let path = join(parent, name)
@@ -317,16 +337,22 @@ function freePath(parent: string, branch: string): string {
   return path
 }
 
-/** Clients name a remote's branch as the remote does, and git takes that only where it may make a local one of it. */
+/**
+ * Returns the commit at which a new branch starts. Clients name a remote branch as the remote does, which Git
+ * only accepts where it may create a local branch.
+ */
 async function startCommit(folder: string, name: string): Promise<string> {
-  // Git prefers a tag of the same name, as many releases have.
+  // Check for a branch first: Git would prefer a tag with the same name, which many releases have.
   if (await hasBranch(folder, name)) return `refs/heads/${name}`
   if (await hasCommit(folder, name)) return name
   const remote = await findRemoteBranch(folder, name)
   return remote === undefined ? name : `refs/remotes/${remote}`
 }
 
-/** Such a branch is checked out, not begun: what others push to it is to be pulled. */
+/**
+ * Whether the new branch continues the same branch of a remote. It should then track that one, so that the
+ * commits of others can be pulled.
+ */
 async function isSameBranchOfRemote(folder: string, start: string, branch: string): Promise<boolean> {
   const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${branch}`])
   return listed.split('\n').includes(`refs/remotes/${start.replace(/^refs\/remotes\//, '')}`)
@@ -335,11 +361,11 @@ async function isSameBranchOfRemote(folder: string, start: string, branch: strin
 const hasCommit = (folder: string, name: string) =>
   gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${name}^{commit}`])
 
-/** The local branch that a new one goes out from, to which its work will return. */
+/** Returns the local branch from which a new one starts, and into which it will be merged. */
 async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
   if (startPoint === undefined) return (await currentBranch(folder)) || undefined
   if (await hasBranch(folder, startPoint)) return startPoint
-  // "feature/x" of a remote is not our own "x".
+  // Only remove the name of a remote: the branch "feature/x" has nothing to do with our "x".
   const isRemote = await gitSucceeds(folder, [
     'show-ref',
     '--verify',
