@@ -19,7 +19,10 @@ export type CrewHelperSettings = Pick<
   'disabledAgents' | 'hiddenModels' | 'crossagentPausedProviders' | 'crossagentHiddenModels'
 >
 
-/** The agents and models that a crew's roles can be given. With a routing, only those that it ranks, in its order. */
+/**
+ * The agents and models that can be assigned to a crew's roles. With `routing`, only those that
+ * it ranks, in its order.
+ */
 export function rankCrewHelperProviders(
   statuses: readonly AgentStatus[],
   settings: CrewHelperSettings,
@@ -55,7 +58,7 @@ export function rankCrewHelperProviders(
   }
 }
 
-/** Most agents tell whether someone is signed in only when they are given work, so "unknown" is good enough. */
+/** An unknown sign-in state is accepted, because most agents report it only once they are given work. */
 function canHelp(
   { kind, installed, authState, requiredRegistryAgentId }: AgentStatus,
   settings: CrewHelperSettings,

@@ -9,7 +9,10 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
 import { type CrewOwner, leadPickOptions } from './useCrewControls.ts'
 
-/** A thread changes its crew with its configuration, for its next message. It cannot begin one: that is a draft's. */
+/**
+ * Lets a thread change its crew together with its configuration, for the next message. Only a
+ * draft can start a new crew.
+ */
 export function threadCrewOwner(
   { id, agentKind, config, presentationMode }: Thread,
   { capabilities }: AgentStatus,

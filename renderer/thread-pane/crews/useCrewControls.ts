@@ -21,7 +21,7 @@ import { openSettingsOf } from '../../settings/openSettingsOf.ts'
 import { useCrewHelperOptions } from './useCrewHelperOptions.ts'
 import { useCrewsForScope } from './useCrewsForScope.ts'
 
-/** What a draft or a thread tells of its crew, and how it takes changes. */
+/** The crew of a draft or thread, and the callbacks that change it. */
 export type CrewOwner = {
   binding: CrewBinding | undefined
   lead: AgentSelection
@@ -29,14 +29,20 @@ export type CrewOwner = {
   presentationMode: PresentationMode
   isDraft: boolean
   openSignal: number | undefined
-  /** Both in one change: the second of two would start from what was there before the first. */
+  /**
+   * Changes both at once, because the second of two separate changes would start from the state
+   * before the first.
+   */
   onChange: (binding: CrewBinding, lead?: AgentSelection) => void
   onChooseCrew: (crew: Crew) => void
   onNewCrew?: () => void
   onHandOff?: () => void
 }
 
-/** Answers the function that adds a machine's crews to a composer's controls: in the model menu, and as a roster. */
+/**
+ * Returns a function that adds a machine's crews to a composer's controls: to the model menu,
+ * and as a roster.
+ */
 export function useCrewControls(machineKey: string, hasCrew: boolean) {
   const library = useCrewsForScope(machineKey)
   const helperOptions = useCrewHelperOptions(machineKey, hasCrew)
@@ -47,7 +53,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
       if (!picker) return controls
       const { modelLabelOf } = helperOptions
       const savedCrew = findCrewForBinding(binding, library.crews)
-      // A running thread keeps its agent.
+      // A running thread keeps its agent, so it can only use crews with the same lead agent.
       const crews = library.crews.filter((crew) => isDraft || crew.lead.agentKind === lead.agentKind)
       const canLead = owner.presentationMode === 'gui' && allowsCrossagentMcp(owner.capabilities, 'gui')
       const cannotLead = t(
@@ -65,7 +71,8 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
           )
           return
         }
-        // At once: another machine takes a moment, and the user may go on editing meanwhile.
+        // Apply this at once, because saving on another machine takes a moment and the user may
+        // continue editing.
         onChange(saved)
         await library.saveCrew(crew)
       }
@@ -115,7 +122,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
   )
 }
 
-/** What goes with the pick of a lead's model. What the lead leaves unset is taken away. */
+/** The options to apply with the choice of a lead's model. Options that the lead doesn't set are reset. */
 export function leadPickOptions(
   crew: CrewBinding,
   { effort = '', fast = false, contextSize }: AgentSelection,

@@ -10,7 +10,10 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { rankCrewHelperProviders } from './rankCrewHelperProviders.ts'
 import { crewScopeOf } from './useCrewsForScope.ts'
 
-/** Who can help on a machine. `isWanted`: a roster is in sight, so the host is asked for its ranking. */
+/**
+ * The agents that can help on a machine. Set `isWanted` while a roster is visible, to request
+ * the host's ranking.
+ */
 export function useCrewHelperOptions(machineKey: string, isWanted = true): CrewHelperOptions {
   const { host, distro } = crewScopeOf(machineKey)
   const statuses = useMachineAgentStatuses(machineKey)
@@ -27,7 +30,7 @@ export function useCrewHelperOptions(machineKey: string, isWanted = true): CrewH
     () => hasRouting && JSON.stringify([statuses, settings]),
     [hasRouting, statuses, settings],
   )
-  // Until it is there, and when it can't be read, the agents' own order serves.
+  // Until the ranking is loaded, or if it can't be read, the agents' own order is used.
   const { value: routing } = useLoaded(inputs, () => callHost('getCrossagentRouting'))
   return useTextMemo(
     () => rankCrewHelperProviders(statuses, settings, routing),

@@ -15,13 +15,15 @@ import {
   useHostSettings,
 } from '../../remote/settings/hostSettings.ts'
 
-/* Crews belong to a machine, named by its machine key: the scope. One that can't be read has none and takes none. */
+/*
+ * Crews belong to a machine. Its machine key is their scope. An invalid scope has no crews and accepts none.
+ */
 
 export type CrewLibrary = {
   upsertCrew: (crew: Crew) => void
   /**
-   * Whether the crew is stored afterwards: a full list takes no new one. What others have changed since the edit began
-   * with `opened` stays.
+   * Resolves to whether the crew is stored afterwards, because a full list accepts no new one. `opened` is
+   * the crew as it was when the edit began. Changes made elsewhere since then are kept.
    */
   saveCrew: (crew: Crew, opened?: Crew) => Promise<boolean>
   deleteCrew: (id: string) => void
@@ -89,7 +91,7 @@ function onLatest(crews: readonly Crew[], edited: Crew, opened: Crew | undefined
   return latest ? mergeEdit(opened, edited, latest) : edited
 }
 
-/** The machine on which a thread or a project works. */
+/** The scope of the machine on which a thread or project works. */
 export function crewScopeFor(location: ProjectLocation | undefined, hostId: string | undefined): string {
   return location ? machineKeyOf({ ...location, remoteServerId: hostId ?? location.remoteServerId }) : 'local'
 }
@@ -103,7 +105,7 @@ export function crewScopeOf(scope: string): { valid: boolean; host?: string; dis
   }
 }
 
-/** False when the change failed; the user has then been told. */
+/** Returns false if the change failed, after showing the error. */
 async function changeCrews(scope: string, id: string, update: (crews: Crew[]) => Crew[]): Promise<boolean> {
   const { host, distro } = crewScopeOf(scope)
   const changedIn = (settings: CrewSettings) => {
@@ -135,7 +137,7 @@ async function changeCrews(scope: string, id: string, update: (crews: Crew[]) =>
   }
 }
 
-/** None where the settings are unknown, or those of a host that keeps no crews. */
+/** Undefined if the settings are unknown, or if the host doesn't support crews. */
 function listIn(settings: CrewSettings | undefined, distro: string | undefined): Crew[] | undefined {
   return distro ? settings?.wslCrews && (settings.wslCrews[distro] ?? noCrews) : settings?.crews
 }

@@ -14,7 +14,7 @@ import { useCompactLayout } from '../../runtime/values/viewport.ts'
 
 const LONGEST_LINE = 120
 
-/** Lines that end without a mark would run into each other. */
+/** Lines without punctuation at their end would run into each other. */
 const onOneLine = (text: string) => text.replace(/([^\s.:;,!?…])\s*\n\s*/g, '$1. ')
 
 export function ErrorDocks({
@@ -71,7 +71,7 @@ type Props = { threadId: string; state: ErrorDockState; onDismiss: () => void }
 
 function ErrorDock({ threadId, state, onDismiss }: Props) {
   const textId = useId()
-  // A finger has no tooltip for a line that is cut.
+  // A phone has no tooltip for a truncated line, so it shows the whole text at first.
   const isCompact = useCompactLayout()
   const [collapsed, setCollapsed] = useState(!isCompact)
   const { summary, details } = describeAgentFailure(state.message)

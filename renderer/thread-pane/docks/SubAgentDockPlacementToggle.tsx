@@ -6,7 +6,10 @@ import { HasSidePanelContext } from '../../shell/chrome/panelContexts.ts'
 import type { ThreadDockPlacement } from './kit/dockContexts.tsx'
 import { ThreadDockIconButton } from './kit/ThreadDockIconButton.tsx'
 
-/** Moves the docks of goal, plan, sub-agents and background tasks to their other place. */
+/**
+ * Moves the docks for the goal, plan, sub-agents and background tasks between the composer and
+ * the side panel.
+ */
 export function SubAgentDockPlacementToggle(props: {
   placement: ThreadDockPlacement
   buttonClassName?: string

@@ -16,7 +16,10 @@ import { FollowUpQueueDock } from './followUps/FollowUpQueueDock.tsx'
 import { offerToDraft } from './followUps/offerToDraft.ts'
 import { PendingSteerDock } from './followUps/PendingSteerDock.tsx'
 
-/** The docks that stay with the composer in every layout: what waits for the agent, and what the agent waits for. */
+/**
+ * The docks that stay with the composer in every layout: messages that wait for the agent, and
+ * requests that wait for the user.
+ */
 export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: FollowUp | undefined }) {
   const { thread, project, pendingSteer, onSubmitInput, onOpenProjectRelativePath, onRestoreComposerFocus } =
     props

@@ -17,11 +17,14 @@ import { TodoDock } from './TodoDock.tsx'
 type Props = DockSurroundings & {
   isContextOpen: boolean
   onCloseContextDock: () => void
-  /** Stands last. */
+  /** Shown last. */
   children?: ReactNode
 }
 
-/** The docks above the composer. The more one asks of the user, the nearer it stands, and stays in sight. */
+/**
+ * The docks above the composer. The more a dock asks of the user, the closer it is to the
+ * composer, where it stays visible.
+ */
 export function ThreadDockStack({ isContextOpen, onCloseContextDock, children, ...surroundings }: Props) {
   const { thread, agentStatus, projectLocation, docks } = surroundings
   const threadId = thread.id
@@ -34,7 +37,7 @@ export function ThreadDockStack({ isContextOpen, onCloseContextDock, children, .
     docks.todoDockState,
   )
   const isHere = docks.docksPlacement === 'composer'
-  // The first of those that can move carries the button that moves them all.
+  // The first dock that can be moved has the button that moves them all.
   const first = [agentCount, backgroundTaskCount, goal, plan].findIndex(Boolean)
   return (
     <div className="flex max-h-[min(62vh,calc(100vh-12.5rem))] flex-col-reverse overflow-y-auto overscroll-contain">

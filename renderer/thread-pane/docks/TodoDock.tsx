@@ -114,7 +114,7 @@ export function TodoDock({
   )
 }
 
-/** Scrolls the plan's list alone. Whatever holds the plan may show something else that is being read. */
+/** Scrolls only the plan's list, because its container may show something else that the user is reading. */
 function revealInList(row: HTMLElement): void {
   const list = row.parentElement!
   const [{ top, bottom }, frame] = [row.getBoundingClientRect(), list.getBoundingClientRect()]

@@ -4,10 +4,13 @@ import { t } from '../../frame/text/t.ts'
 import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { addToDraft } from './followUps/addToDraft.ts'
 
-/** By thread: the error whose message the user has been offered. */
+/** By thread: the error whose message was already offered to the user. */
 const offered = new Map<string, string>()
 
-/** What the agent's own interface never got. Only the thread's error has it, and goes with the next message. */
+/**
+ * Text that the agent's own interface never received. Only the thread's error has it, and the next
+ * message removes that error.
+ */
 export function unreadMessageIn(error: string): string | undefined {
   const start = error.indexOf(WRITTEN_BEFORE)
   return start < 0 ? undefined : error.slice(start + WRITTEN_BEFORE.length)
@@ -18,7 +21,7 @@ export function takeUnreadMessage(threadId: string, error: string): void {
   addToDraft(threadId, [{ kind: 'text', content: unreadMessageIn(error) ?? '' }])
 }
 
-/** When the error goes, unless what is sent by now says it all again. */
+/** Call when the error is removed. Does nothing if the message that was just sent contains the text. */
 export function offerUnreadMessage(threadId: string, error: string | undefined, sent = ''): void {
   const unread = error && unreadMessageIn(error)
   if (!unread || sent.includes(unread) || offered.get(threadId) === error) return

@@ -21,7 +21,8 @@ export function ThreadGuiBody(props: ThreadBodyProps & { submitOnEnter?: boolean
     <>
       <div
         className="relative flex min-h-0 flex-1 flex-col"
-        // In pixels of a browser whose own text size is as it came: who has enlarged that reads larger messages, too.
+        // The setting is in pixels at the browser's default text size. With rem, messages grow if
+        // the user has enlarged that.
         style={{ '--xv-chat-font-size': `${fontSize / 16}rem` } as CSSProperties}
       >
         <TimelineHost
@@ -39,7 +40,7 @@ export function ThreadGuiBody(props: ThreadBodyProps & { submitOnEnter?: boolean
   )
 }
 
-/** An agent that wakes has no turn yet by which the conversation could show it. */
+/** Shows that an agent is being resumed. The conversation can't show that yet, because there is no turn. */
 function ConnectingBubble({ threadId }: { threadId: string }) {
   const slot = useComposerBubbleSlotStore((state) => state.status[threadId])
   const isConnecting = useAppStore((state) => state.connectingThreadIds[threadId] !== undefined)

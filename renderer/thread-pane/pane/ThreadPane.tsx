@@ -27,7 +27,7 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
   const { thread, agentStatus, projectLocation, hidden, chatOnly, paneAlign = 'center', droppableRef } = props
   const threadId = thread.id
   const isTerminal = thread.presentationMode === 'terminal'
-  // A phone shows the title and the thread's actions in its own bar.
+  // On a phone, the app's own bar shows the title and the thread's actions.
   const hasHeader = (!useCompactLayout() || props.surface === 'window') && !chatOnly
   const isVisible = use(PanelVisibleContext) && !hidden
 
@@ -35,7 +35,7 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
   const launchSize = isTerminal ? terminalSize : DEFAULT_TERMINAL_SIZE
   const { pendingLaunch } = props
   useEffect(() => {
-    // A launch that only wakes the agent has an empty prompt.
+    // A launch that only resumes the agent has an empty prompt.
     if (pendingLaunch.prompt !== undefined && launchSize) void consumePendingLaunch(threadId, launchSize)
   }, [threadId, pendingLaunch, launchSize])
 

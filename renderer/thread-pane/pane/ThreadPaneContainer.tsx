@@ -56,13 +56,13 @@ function BoundPane({
     groupId === undefined ? undefined : experiments[groupId]?.status,
   )
   const isCandidate = experimentStatus !== undefined
-  // Also of one that couldn't be made.
+  // Also true for a worktree that couldn't be created.
   const isWorktreeGone = useExperimentsStore(({ experiments }) =>
     experiments[groupId ?? '']?.candidates.some(
       (one) => one.threadId === threadId && one.worktreeState === 'removed',
     ),
   )
-  // The worktrees go once the winner is merged, but the conversations stay.
+  // The worktrees are removed once the winner is merged, but the conversations stay.
   const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
   const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')

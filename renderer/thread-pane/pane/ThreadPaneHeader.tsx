@@ -45,7 +45,7 @@ export function ThreadPaneHeader(props: Props) {
         <div className="flex min-w-0 flex-1 items-baseline gap-2">
           <Title title={thread.title} />
           {projectName && (
-            // Beside a long title it would shrink to a letter.
+            // Without a fixed width, a long title would shrink this to a single letter.
             <span className="max-w-[min(10rem,35%)] shrink-0 truncate text-xs text-muted">{projectName}</span>
           )}
           {props.isWsl && (
@@ -93,7 +93,7 @@ export function ThreadPaneHeader(props: Props) {
   )
 }
 
-/** Has a tooltip only while it is cut. */
+/** Has a tooltip only if the title is truncated. */
 function Title({ title }: { title: string }) {
   return (
     <h2

@@ -23,11 +23,11 @@ export function ThreadTerminalBody({
   const terminal = useRef<TerminalHandle>(null)
   useReturnWithHost(thread, !hidden)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
-  // A terminal that could not start has nowhere else to say why.
+  // Terminals need the docks too, because one that couldn't start has no other place to show why.
   const docks = useThreadDockState(threadId)
   const isTouch = useCoarseInput()
   const isCompact = useCompactLayout()
-  // A tablet's window ends above the keyboard as a whole.
+  // On a tablet, the whole window already ends above the keyboard.
   const { liftOffset } = useKeyboardOffset(isCompact)
   return (
     <>
@@ -45,7 +45,7 @@ export function ThreadTerminalBody({
           />
         </div>
         {isTouch && thread.status !== 'inactive' && (
-          // Beside them floats the way to the changes.
+          // Leave room for the floating button that opens the changes.
           <div className={isCompact ? '' : 'pe-24'}>
             <TerminalAccessoryKeys terminalId={threadId} />
           </div>

@@ -19,7 +19,7 @@ type Props = {
   onTerminalResize?: (size: TerminalSize) => void
 }
 
-/** The agent's own interface. The shell keeps it mounted, hidden, for threads that were shown lately. */
+/** The agent's own interface. For threads that were shown recently, it stays mounted but hidden. */
 export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalResize }: Props) {
   const surface = useRef<TerminalHandle>(null)
   const fontSize = useSharedSettingsStore((settings) => settings.agentTerminalFontSize)
@@ -32,7 +32,8 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
     if (asksNow && !isTyping()) surface.current?.focus()
   }, [status])
 
-  // What a program printed before it ended, such as its error, is still to be read.
+  // Only cover it during the launch, because the output of a program that has ended, such as its
+  // error, must stay readable.
   const isCovered = status === 'launching'
   return (
     <Suspense fallback={<CenteredLoader />}>
@@ -40,7 +41,7 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
         <TerminalSurface
           ref={(handle) => void (surface.current = handle)}
           terminalId={threadId}
-          // After a failure the host may have been started anew, and has nothing to reconnect to.
+          // After an error, the host may have restarted and have nothing to reconnect to.
           enabled={status !== 'inactive' && status !== 'error'}
           visible={!hidden}
           baseFontSize={fontSize}
@@ -52,7 +53,7 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
   )
 }
 
-/** Keys that are meant for a message, or for another terminal, must not answer the agent. */
+/** Whether the user is writing a message or using another terminal. Those keys must not answer the agent. */
 function isTyping(): boolean {
   const field = document.activeElement
   if (!(field instanceof HTMLElement)) return false

@@ -42,9 +42,9 @@ import { useTurnCheckpoints } from './useTurnCheckpoints.ts'
 
 type Props = {
   thread: Thread
-  /** A dock shows something of the thread, which is then not empty. */
+  /** Whether a dock shows something, because the thread then isn't empty. */
   hasSupplementaryContent?: boolean
-  /** An item that a dock shows already. */
+  /** An item that a dock already shows. */
   hiddenRuntimeItemId?: string
   layoutChangeToken?: string
   bottomInset?: number
@@ -52,7 +52,7 @@ type Props = {
   onOpenProjectRelativePath?: (path: string, lineNumber?: number) => void
 }
 
-/** A thread's conversation: its list joined to the store, to scrolling, and to the aids for finding one's way. */
+/** A thread's conversation, connected to the store, with scrolling, search and prompt navigation. */
 export function TimelineHost(props: Props) {
   return <ThreadTimeline key={props.thread.id} {...props} />
 }
@@ -94,13 +94,13 @@ function ThreadTimeline(props: Props) {
     onUnavailable: () => toast.warning(t("That prompt couldn't be loaded.")),
   })
   const shownEntries = jump.frozenEntries ?? entries
-  // Old items leave memory from the top, which is where somebody who has left the end may be reading.
+  // Old items are removed from memory at the top, where a user who has scrolled up may be reading.
   const isReading =
     !useSyncExternalStore(follow.subscribe, follow.isFollowing) || jump.pendingId !== undefined
   useEffect(() => (isReading ? suspendCompaction(threadId) : undefined), [isReading, threadId])
   const loadOlder = useCallback(() => loadOlderRuntimeHistory(threadId), [threadId])
 
-  // The list opens at its end once, so it waits for the rows that it is to open on.
+  // The list opens at its end only once, so wait for the rows that it should open on.
   const [hasOpened, setOpened] = useState(false)
   if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
   const isReturning = useReadingPlace({
@@ -112,7 +112,8 @@ function ThreadTimeline(props: Props) {
     isHistoryAwaited,
   })
   const isShown = isSettled && !jump.hidden && !isReturning
-  // Reading markdown takes most of the time in which a conversation opens.
+  // Parsing markdown takes most of the time when a conversation opens, so rows outside the view
+  // are rendered later.
   const drawsAhead = useAfterTwoFrames(isSettled)
 
   return (
@@ -180,7 +181,7 @@ function ThreadTimeline(props: Props) {
   )
 }
 
-/** Keeps the history loaded. True until its first read has ended, however it ended. */
+/** Keeps the history loaded. Returns true until its first read has ended, successfully or not. */
 function useHistoryLease(threadId: string): boolean {
   const [isAwaited, setAwaited] = useState(true)
   useEffect(() => {
@@ -204,20 +205,20 @@ function RunningTurn({ thread }: { thread: Thread }) {
   )
   const delivery = useDeliveryOfLastMessage(thread.id)
   const isStillSending = useLasts(delivery === 'pending', SLOW_AFTER_MS)
-  // The line keeps its room, so that the answer stays where it is when its turn ends.
+  // Keep the empty row, so that the answer doesn't move when its turn ends.
   const isRunning = isThreadAtWork(thread)
   if (!isRunning && !isWaitingForBackground) return <LiveStatusRow>{interruption(thread)}</LiveStatusRow>
   const startedAt = Date.parse(thread.activeTurnStartedAt ?? thread.updatedAt)
   const turn = { startedAt, endedAt: null, waitedMs: thread.turnWaitedMs }
   const isPaused = thread.status === 'needs_approval' || thread.status === 'needs_reply'
-  // The agent may have ended long ago, and a clock that goes on would say that it hasn't.
+  // The agent may have ended long ago, and a running clock would suggest otherwise.
   const isHeldUp = isHostLost || (isHostAway && isMessageOnItsWay) || delivery === 'uncertain'
   if (isHeldUp && !isPaused) {
-    // What nobody may have got yet, nobody was seen to work on.
+    // Nobody can have seen the agent working on a message that may not have arrived.
     const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }
-  // With pictures and a slow connection that takes minutes, in which no agent works on it.
+  // With images and a slow connection, this takes minutes in which no agent is working.
   if (isStillSending)
     return (
       <LiveStatusRow>
@@ -231,14 +232,17 @@ function RunningTurn({ thread }: { thread: Thread }) {
   )
 }
 
-/** The host tells of a message as soon as it has it, before an agent starts for it. */
+/**
+ * Delivery state of the last message. The host reports a message as soon as it has it, before
+ * an agent starts for it.
+ */
 const useDeliveryOfLastMessage = (threadId: string): unknown =>
   useAppStore(({ runtimeItemIdsByThread, runtimeItemsByIdByThread }) => {
     const lastId = runtimeItemIdsByThread[threadId]?.at(-1) ?? ''
     return runtimeItemsByIdByThread[threadId]?.[lastId]?.payload.clientInputDelivery
   })
 
-/** The composer's button lets the agent go on. */
+/** Explains why the last turn was interrupted. The composer's button lets the agent continue. */
 function interruption({ interruptedTurn: turn }: Thread): string | undefined {
   if (turn?.reason !== 'host_stopped') return undefined
   return turn.wasWaiting
@@ -271,7 +275,7 @@ function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected:
   )
 }
 
-/** Whether another thread's agent is at work on the same files. */
+/** Whether another thread's agent is working in the same folder. */
 function sharesFiles(thread: Thread, other: Thread): boolean {
   const isSameFolder =
     other.projectId === thread.projectId && (other.worktreePath ?? '') === (thread.worktreePath ?? '')

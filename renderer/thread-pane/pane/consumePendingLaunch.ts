@@ -9,8 +9,9 @@ import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcom
 import { isErrorAlreadyShown } from '../../threads/actions/outcomes/shownErrors.ts'
 
 /**
- * Starts the launch that waits for a thread's pane. It leaves the store first, so it starts once, however often and in
- * however many panes the thread is drawn. A failure is told in the thread.
+ * Starts the launch that is queued for a thread's pane. Removes it from the store first, so that
+ * it starts only once, no matter how often or in how many panes the thread is rendered. A
+ * failure is shown in the thread.
  */
 export async function consumePendingLaunch(threadId: string, initialSize: TerminalSize): Promise<void> {
   const { consumeThreadLaunch, connectingThreadIds, finishThreadConnecting } = useAppStore.getState()

@@ -24,7 +24,7 @@ type Inputs = {
   canShowProjectEntryInExplorer?: boolean
 }
 
-/** Where the paths in a thread's conversation lead. */
+/** Creates the actions for the file paths in a thread's conversation. */
 export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
   const { project, targetContext, projectRootNames, onOpenProjectRelativePath } = inputs
   const { projectLocation } = targetContext
@@ -40,7 +40,7 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
     else await openProjectFileInEditor(project, inputs.worktreePath, inputs.branch, path, line)
   }
   if (isHome) return project.remoteServerId && !onOpenProjectRelativePath ? {} : { openProjectRelativePath }
-  // That page has nothing that could show a file. Its rows still read them, and a revert puts them back.
+  // The chat sidebar can't show files, but its rows still read them, and a revert restores them.
   if (isChatSidebarSurface()) return { projectLocation, projectRootNames }
 
   function showProjectEntryInExplorer(path: string): void {
@@ -56,7 +56,7 @@ export function createChatPaneFileActions(inputs: Inputs): ChatPaneFileActions {
   }
 }
 
-/** Finds the file that a name without a folder means. */
+/** Finds the file that a name without a folder refers to. */
 export async function resolveBareBasename(
   name: string,
   projectLocation: ProjectLocation,
@@ -73,12 +73,12 @@ export async function resolveBareBasename(
 
 function revealFolder(root: FilesRootContext, path: string): void {
   openFilesPanel(root.projectId, root.worktreePath)
-  // It stays with another folder while text there is unsaved.
+  // The editor keeps another folder while it has unsaved text from there.
   if (!isSameFilesRoot(useFileEditorStore.getState().rootContext, root)) return
   const tree = useProjectTreeStore.getState()
   const names = path.split('/').filter(Boolean)
   const folders = ['', ...names.map((_, index) => names.slice(0, index + 1).join('/'))]
-  // A panel that is only about to show this root would begin with a closed tree.
+  // Reset the tree now. Otherwise, a panel that is about to show this root would start with a collapsed tree.
   tree.resetForRoot(rootKeyOf(root))
   tree.expandMany(folders)
   tree.setWantedPath(folders.at(-1) || null)

@@ -10,7 +10,7 @@ import type { PendingThreadLaunch } from '../../state/app/launchSlice.ts'
 export type TerminalHandle = { focus: () => void }
 export type SubmitInput = (prompt: string, segments?: PromptSegment[]) => Promise<void>
 
-/** What both bodies of a pane get, and hand on to the compose dock. */
+/** Props that both bodies of a pane receive, and pass on to the compose dock. */
 export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> & {
   threadId: string
   /** Shown until the store has the thread. */
@@ -19,20 +19,20 @@ export type ThreadBodyProps = Pick<HostFileAccess, 'pickFiles' | 'importFiles'> 
   /** The thread's worktree, if it has one. */
   projectLocation: ProjectLocation
   hidden?: boolean | undefined
-  /** Takes the place of the send. */
+  /** Replaces the default send. */
   onSubmitInput?: SubmitInput | undefined
   onOpenProjectRelativePath?: ((path: string, lineNumber?: number) => void) | undefined
 }
 
-/** What the surface around a pane decides. */
+/** Props that depend on the surface around a pane. */
 export type ThreadSurfaceProps = Pick<ThreadBodyProps, 'hidden' | 'onSubmitInput'> & {
   paneCount?: number
   paneAlign?: 'left' | 'center' | 'right'
   surface?: 'window'
-  /** No header: a side chat, or the sidebar of a browser. */
+  /** Hides the header, for a side chat or the sidebar of a browser. */
   chatOnly?: boolean
   headerNeedsTrafficLightPad?: boolean
-  /** Must read what it needs when it is called: a pane doesn't redraw for a new one. */
+  /** Must read current values when it is called, because a pane doesn't re-render for a new callback. */
   onClose?: () => void
 }
 
@@ -65,7 +65,7 @@ const SHOWN_FIELDS = [
 
 const COMPARED_OTHERWISE: ReadonlySet<string> = new Set(['thread', 'onClose', 'onMarkDone'])
 
-/** Status, attention and configuration are not among what a pane shows: its parts read them from the store. */
+/** Ignores status, attention and configuration, because the parts of a pane read those from the store. */
 export function threadPanePropsEqual(before: ThreadPaneProps, after: ThreadPaneProps): boolean {
   const names = Object.keys({ ...before, ...after }) as (keyof ThreadPaneProps)[]
   return (

@@ -3,8 +3,9 @@ import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
 /**
- * Until then the thread has no folder: its project's would be another one. Also where another window began the thread. News of
- * the agent's start may come before that of where its worktree is.
+ * Whether the thread's worktree is still being created. Until then, the thread has no folder, and must not
+ * use its project's. Covers threads that another window has started, and agents whose start is reported
+ * before the worktree's location.
  */
 export const isCreatingWorktree = ({ status, worktreeBranch, worktreePath }: Thread): boolean =>
   isTurnActiveStatus(status) && Boolean(worktreeBranch) && !worktreePath

@@ -8,13 +8,16 @@ import { getThread } from '../../state/selectors/records.ts'
 import { resumeUnlessHeld } from '../../threads/actions/sessions/resumeThread.ts'
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
 
-/** In which run of its host each thread was seen to. What the user ends after that stays away. */
+/**
+ * By thread: the run of its host in which it was last resumed. An agent that the user ends
+ * after that stays ended.
+ */
 const seenToIn = new Map<string, string | undefined>()
 
 /**
- * An agent's own interface ends with its host. What it had drawn looks alive once the host is back, and would take what
- * the user types for nobody; a window that was loaded anew meanwhile shows nothing at all. Whether another window has
- * woken it is only known when the host has told of the thread again.
+ * Resumes an agent's own interface after its host has restarted. Without this, the old output would look
+ * alive but ignore what the user types, and a reloaded window would show nothing. Waits for the host to
+ * report the thread, because another window may have resumed it already.
  */
 export function useReturnWithHost({ id, remoteServerId }: Thread, isShown: boolean): void {
   const connection = useOnlineGeneration(remoteServerId)
@@ -34,7 +37,8 @@ export function useReturnWithHost({ id, remoteServerId }: Thread, isShown: boole
     return () => {
       isWanted = false
       release()
-      // While no window shows it, as when a laptop sleeps, its host ends it after some time.
+      // Without a window that shows it, such as while a laptop sleeps, the host ends the agent
+      // after some time.
       if (getThread(id)?.status !== 'inactive') seenToIn.delete(id)
     }
   }, [id, remoteServerId, isShown, connection])

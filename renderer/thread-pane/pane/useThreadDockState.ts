@@ -26,9 +26,9 @@ export type ThreadDockState = {
   todoDockState: PlanDockState | null
   goalDockState: ThreadGoalSummary | null
   errorDockStates: readonly ErrorDockState[]
-  /** The plan that the dock shows is not repeated in the timeline. */
+  /** The plan that the dock shows, which the timeline then omits. */
   hiddenRuntimeItemId: string | undefined
-  /** Changes when the docks take another amount of room. */
+  /** Changes when the docks need more or less space. */
   dockLayoutToken: string | undefined
   onGoalDockDismiss: () => void
   onDismissError: (sourceItemId: string) => void
@@ -36,7 +36,10 @@ export type ThreadDockState = {
   onTodoDockRetire: () => void
 }
 
-/** Keeps its identity while an answer streams. Dismissed errors last as long as the pane. */
+/**
+ * Returns the same object while an answer streams. Dismissed errors are remembered as long as
+ * the pane exists.
+ */
 export function useThreadDockState(threadId: string): ThreadDockState {
   const hasSidePanel = use(HasSidePanelContext)
   const docksPlacement = useSharedSettingsStore((settings) =>
@@ -94,12 +97,12 @@ export function dismissThreadGoal(threadId: string): void {
   if (item) useGoalDockDismissStore.getState().dismiss(threadId, item)
 }
 
-/** A plan that the user took off the dock comes back when the agent changes it. */
+/** Shows a plan that the user has dismissed again when the agent changes it. */
 function useRevivedPlan(threadId: string): void {
   const retiredId = useTodoDockStore((state) => state.byThreadId[threadId]?.retiredSourceItemId)
   useEffect(() => {
     if (!retiredId) return
-    // By content: reading the history again makes new objects of the same plan.
+    // Compare the content, because reading the history again creates new objects for the same plan.
     const read = () => useAppStore.getState().runtimeItemsByIdByThread[threadId]?.[retiredId]
     let seen = read()
     return useAppStore.subscribe(() => {

@@ -9,12 +9,12 @@ import { selectTurnsToFinalize } from '../../timeline/revert/checkpointItems.ts'
 
 const finalizing = new Set<string>()
 
-/** Reads which states of a thread's files are on record, and has the state after each finished turn recorded. */
+/** Loads the checkpoints of a thread's files, and has one recorded after each completed turn. */
 export function useTurnCheckpoints(threadId: string, projectLocation: ProjectLocation | undefined): void {
   const turns = useAppStore((state) => state.runtimeCompletedTurnsByThread[threadId])
   const checkpoints = useAppStore((state) => state.fileCheckpointsByThread[threadId])
 
-  // Again after each turn: another window may have sent its prompt.
+  // Load them again after each turn, because another window may have sent its prompt.
   const turnCount = turns?.length
   useEffect(() => {
     if (projectLocation) void loadThreadFileCheckpoints({ threadId, projectLocation })

@@ -5,7 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { useInstalledAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { useProject, useThread } from '../../state/selectors/records.ts'
 
-/** Who answers in a side chat, in one line. */
+/** Shows the agent and model of a side chat, in one line. */
 export function SideChatAgentSummary({
   entry,
   threadId,

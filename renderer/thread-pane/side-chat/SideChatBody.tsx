@@ -37,7 +37,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 
 type Props = { entry: SideChatEntry; surface?: SideChatSurface; visible?: boolean }
 
-/** A side chat, in the side panel or as the whole of a window. Key it by the entry's id. */
+/** A side chat, in the side panel or as the whole content of a window. Key it by the entry's id. */
 export function SideChatBody({ entry, surface = 'window', visible = true }: Props) {
   const chat = useSideChatSurfaceState(entry, surface)
   const { threadId, project } = chat
@@ -121,7 +121,7 @@ function TitleBar({
   )
 }
 
-/** What was quoted from the conversation still stands there. */
+/** Whether the user has written anything. Quotes don't count, because the conversation still has them. */
 const hasOwnWords = ({ segments, attachments }: DraftContent): boolean =>
   !isEmptyDraft({ attachments, segments: segments.filter((one) => one.kind !== 'text' || !one.selection) })
 
@@ -201,7 +201,7 @@ function BoundThread({
     if (!present) return
     const { openThreadStandalone, requestComposerFocus } = useAppStore.getState()
     if (isWindow) openThreadStandalone(threadId)
-    // The draft that had the focus is gone, or the window is new.
+    // The draft that had the focus was removed, or the window is new.
     if (document.activeElement === document.body) requestComposerFocus(threadId)
     resumeThread(threadId)
   }, [present, threadId, isWindow])

@@ -8,8 +8,8 @@ import { captureParentConversationContext } from './parentSnapshot.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 /**
- * Asks in the thread's side chat, and starts one where there is none: another one would end the first, and delete what was
- * said there. Whoever sends the question settles its record.
+ * Asks a question in the thread's side chat. Starts a new one only if there is none, because that would end
+ * the existing one and delete its conversation. The code that sends the question also settles its record.
  */
 export async function askInSideChat(
   threadId: string,

@@ -4,7 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { confirmsThreadDeletes } from '../../threads/actions/removal/deletePreference.ts'
 
-/** With the side chat goes its thread, once something was asked there, and until then what is being written. */
+/** Ends a side chat. This deletes its thread or, if nothing was asked yet, its draft. */
 export async function endSideChat(
   sourceThreadId: string,
   threadId: string | undefined,

@@ -7,9 +7,9 @@ import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 const OWNER_ID = 'side-chats'
 
 /**
- * The shell has the drafts of side chats, but this browser has the copies of their files, and deletes what no stored draft
- * names. So one names them all, also those of a first message: it is sent after its composer has gone. Returns the end
- * of that.
+ * Keeps the files of side chat drafts. The desktop shell stores these drafts, but their files are in this
+ * browser, which deletes files that no stored draft refers to. So one draft refers to them all, including
+ * those of a first message, which is sent after its composer was removed. Returns a function that stops this.
  */
 export function keepSideChatFiles(): () => void {
   return useSideChatPanelStore.subscribe(({ entries }, before) => {

@@ -11,20 +11,20 @@ import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 interface SideChatOptions {
-  /** The record of the send that opens the side chat: a retried send finds the same one. */
+  /** Record of the send that opens the side chat. A retry finds the same side chat by it. */
   clientSubmissionId?: string
   autoStart?: boolean
   unsent?: SideChatDraft
 }
 
-/** Side chats are about threads, not about other side chats, and need a desktop window. */
+/** Side chats need a desktop window, and a thread that isn't a side chat itself. */
 const hasSideChat = (threadId: string): boolean =>
   readBridge()?.openSideChatPanel !== undefined && !isSideChatThread(threadId)
 
 export const canOpenSideChat = (threadId: string, presentationMode: Thread['presentationMode']): boolean =>
   presentationMode === 'gui' && hasSideChat(threadId)
 
-/** Shows a thread's side chat, or starts an empty one, for the user to write there. */
+/** Shows a thread's side chat, or starts an empty one for the user to write in. */
 export async function revealSideChat(threadId: string, { takesFocus = true } = {}): Promise<boolean> {
   const entry = sideChatOf(threadId)
   if (!entry || !hasSideChat(threadId)) return openSideChat(threadId)
@@ -33,7 +33,7 @@ export async function revealSideChat(threadId: string, { takesFocus = true } = {
     return true
   }
   await showInPanel(entry)
-  // A draft takes the focus by itself.
+  // A draft takes the focus itself.
   if (takesFocus && entry.existingThreadId)
     useAppStore.getState().requestComposerFocus(entry.existingThreadId)
   return true
@@ -41,7 +41,7 @@ export async function revealSideChat(threadId: string, { takesFocus = true } = {
 
 const starting = new Map<string, Promise<boolean>>()
 
-/** Starts a side chat. A thread starts one at a time: a second call meanwhile does nothing and answers false. */
+/** Starts a side chat. Returns false without doing anything if the thread is already starting one. */
 export async function openSideChat(
   threadId: string,
   prompt = '',
@@ -58,7 +58,7 @@ export async function openSideChat(
   }
 }
 
-/** Adds a text to a thread's side chat, and opens one where there is none. */
+/** Adds a text to a thread's side chat, or opens one with it. */
 export async function appendToSideChat(threadId: string, added: string): Promise<boolean> {
   const appendText = added.trim()
   if (!appendText || !hasSideChat(threadId)) return false
@@ -87,7 +87,7 @@ export async function appendToSideChat(threadId: string, added: string): Promise
 
 const sideChatOf = (threadId: string) => useSideChatPanelStore.getState().entries[threadId]
 
-/** A thread's own window has no panel: its side chat gets a window too. */
+/** A thread's own window has no side panel, so its side chat opens in a window too. */
 const needsWindow = ({ id }: SideChatEntry) =>
   isSideChatOrThreadWindow() || (id !== undefined && useSideChatPanelStore.getState().detachedIds.has(id))
 
@@ -119,7 +119,7 @@ async function startSideChat(
   return true
 }
 
-/** Hosts that said yes. One that said no may have been updated since, and is asked again. */
+/** Hosts that support snapshots. Others are asked again, because they may have been updated since. */
 const snapshotHosts = new WeakSet<RemoteHostClient>()
 
 async function requireConversationSnapshots(client: RemoteHostClient) {

@@ -15,7 +15,10 @@ import { cleanTerminalText } from '../../state/conversation/projection/cleanTerm
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 import { readableValue, toolResultText } from '../../timeline/rows/tools/readableValue.ts'
 
-/* What a side chat's agent is told of the conversation beside it. Agents read it, so it is English in every language. */
+/*
+ * Builds the snapshot of the parent conversation that a side chat's agent receives. It is English in every
+ * language, because only agents read it.
+ */
 
 const PREAMBLE =
   'Current snapshot of the parent conversation, oldest turn first. This replaces earlier parent snapshots and is background for the current side question. Bounded tool output is included; omissions are marked.\n\n'
@@ -24,7 +27,7 @@ const GAP = '\n\n'
 const ITEM_MAX_CHARS = 6000
 const FIELD_MAX_CHARS = 500
 
-/** Read anew for every message: the parent goes on meanwhile. */
+/** Read again for every message, because the parent conversation continues meanwhile. */
 export async function captureParentConversationContext(source: Thread): Promise<ClientContext | undefined> {
   const thread = getThread(source.id) ?? source
   const budget = Math.min(sideChatSnapshotBudget(thread.config.contextSize), CONVERSATION_SNAPSHOT_MAX_CHARS)
@@ -40,7 +43,7 @@ export async function captureParentConversationContext(source: Thread): Promise<
   }
 }
 
-/** The first request, and as many of the newest items as fit. Nothing older is read. */
+/** Includes the first request, and as many of the newest items as fit. Stops reading after that. */
 export async function buildParentConversationSnapshot(
   newestFirst: AsyncIterable<HostRuntimeItem> | Iterable<HostRuntimeItem>,
   budget: number,
@@ -83,7 +86,7 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
     case 'tool_call':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
-      // Cut to the length of other arguments, a plan would be lost just when the user asks about it.
+      // Shortened like other arguments, a plan would be lost just when the user asks about it.
       if (planProposalText(payload)) break
       return [
         `Tool: ${(field('name') || field('title') || type).slice(0, FIELD_MAX_CHARS)}`,

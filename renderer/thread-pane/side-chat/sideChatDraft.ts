@@ -8,8 +8,8 @@ import { attachmentName, attachmentSegments } from '../../state/drafts/draftAtta
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 
 /*
- * The shell keeps a draft as a prompt with segments. Where it is only quotes and a question under them, the question is in
- * the prompt alone.
+ * The desktop shell stores a draft as a prompt with segments. If the draft is only quotes with a question
+ * below them, the question is in the prompt alone.
  */
 
 const GAP = '\n\n'
@@ -27,7 +27,7 @@ export function draftContentFromSideChatEntry({ prompt, segments = [] }: SideCha
     if (segment.kind !== 'attachment') return []
     const { path, mimeType } = segment
     const file = {
-      // Joined with another draft, each stays a file of its own.
+      // Unique, so that the files stay apart when two drafts are merged.
       id: `side-att-${index}-${path}`,
       path,
       name: attachmentName(path),
@@ -60,8 +60,9 @@ export function sideChatPromptFromDraft({ segments, attachments }: DraftContent)
 }
 
 /**
- * A side question wants an answer, not a plan. What the thread's agent may do once its plan is approved nobody has allowed this
- * one, so it asks first. An agent that can't goes on planning.
+ * Starts the side chat outside plan mode, because a question needs an answer, not a plan. The user hasn't
+ * granted this agent the permissions that apply once a plan is approved, so it must ask. An agent that
+ * can't ask stays in plan mode.
  */
 export function initialSideChatSelection(
   { selection, source }: SideChatEntry,

@@ -23,8 +23,8 @@ import { captureParentConversationContext } from './parentSnapshot.ts'
 export type SideChatMessage = { prompt: string; segments: PromptSegment[]; selection: SideChatSelection }
 
 /**
- * Makes a side chat's thread and sends its first message. `onCreated` is called before this returns its promise. A failure
- * is told in the thread, and to the composer that waits for the submission.
+ * Creates a side chat's thread and sends its first message. Calls `onCreated` before it returns its promise.
+ * A failure is shown in the thread, and reported to the composer that waits for the submission.
  */
 export async function startSideChatThread(
   entry: SideChatEntry,
@@ -33,13 +33,13 @@ export async function startSideChatThread(
   onCreated: (threadId: string) => void,
 ): Promise<void> {
   const { prompt, segments } = message
-  // It may have moved to another worktree since the side chat was opened.
+  // The source thread may have moved to another worktree since the side chat was opened.
   const source = getThread(entry.source.id) ?? entry.source
   const host = hostAdapterFor(source)
   const hostId = crypto.randomUUID()
   const row = host?.projectThreadRow(hostId) ?? { threadId: hostId }
   const { threadId } = row
-  // Before it exists, or it would show in the lists for a moment.
+  // Mark it as a side chat before it exists, or the lists would show it for a moment.
   const release = retainSideChatThread(threadId)
   const { id: parentThreadId, workspaceId, worktreePath, worktreeBranch } = source
   const { createThread, updateThreadRuntime, deleteThread } = useAppStore.getState()
@@ -93,7 +93,7 @@ export async function startSideChatThread(
   }
 }
 
-/** A shell that doesn't answer is taken to keep it. */
+/** Whether the side chat was closed. If the shell doesn't answer, assume that it wasn't. */
 const wasClosed = (threadId: string) =>
   callHost('getSideChatThreadIds').then(
     (kept) => !kept.includes(threadId),

@@ -7,17 +7,17 @@ import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
 type SideChats = {
-  /** The one in the side panel. */
+  /** The side chat in the side panel. */
   entry: SideChatEntry | null
-  /** By the id of the thread that each is about. */
+  /** By the id of the thread that a side chat is about. */
   entries: Readonly<Record<string, SideChatEntry>>
-  /** Those in windows of their own. */
+  /** Side chats in their own windows. */
   detachedIds: ReadonlySet<string>
-  /** The one whose panel the user has closed, and which stays there for later. */
+  /** The side chat whose panel the user has closed. It stays available. */
   hiddenId: string | null
 }
 
-/** This window's copy of what the desktop shell knows of side chats. */
+/** This window's copy of the side chats that the desktop shell stores. */
 export const useSideChatPanelStore = create<SideChats>()(() => ({
   entry: null,
   entries: {},
@@ -25,14 +25,15 @@ export const useSideChatPanelStore = create<SideChats>()(() => ({
   hiddenId: null,
 }))
 
-// The shell tells a new page of the side chat in its panel as if it had just been opened.
+// Kept across reloads, because the shell reports the panel's side chat to a new page as if it
+// had just been opened.
 keepTyped(useSideChatPanelStore, 'quorvane-hidden-side-chat', z.object({ hiddenId: z.string().nullable() }))
 usePanelStore.subscribe(({ sideChatPanelOpen: isOpen }, before) => {
   if (isOpen === before.sideChatPanelOpen) return
   useSideChatPanelStore.setState(({ entry }) => ({ hiddenId: isOpen ? null : (entry?.id ?? null) }))
 })
 
-/** Without a list, `entry` joins those that are known; none then means that there are none. */
+/** Without `list`, `told` is added to the known side chats, and null means that there are none. */
 export function setSideChatPanelEntries(
   told: SideChatEntry | null,
   list?: readonly SideChatEntry[],
@@ -40,7 +41,7 @@ export function setSideChatPanelEntries(
 ): void {
   const before = useSideChatPanelStore.getState()
   const shown = before.entry
-  // The shell hears of what is typed here only when the panel closes.
+  // The shell receives text that is typed here only when the panel closes.
   const latest = (each: SideChatEntry) =>
     shown && shown.id === each.id && !each.existingThreadId ? shown : each
   const entry = told && latest(told)
@@ -54,7 +55,7 @@ export function setSideChatPanelEntries(
   usePanelStore.setState({ sideChatPanelOpen: entry !== null, ...(entry && { rightPanelTab: 'sideChat' }) })
 }
 
-/** Keeps what the user has typed into the shown side chat, and the thread that it has become. */
+/** Stores what the user has typed into the shown side chat, and the id of its thread once there is one. */
 export function updateSideChatPanelEntry(
   id: string | undefined,
   prompt: string,

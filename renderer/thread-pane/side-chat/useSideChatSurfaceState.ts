@@ -28,7 +28,10 @@ export type SideChatSurface = 'panel' | 'window'
 
 const HAND_OVER_MS = 300
 
-/** A side chat on screen: a draft until its first message, then a thread. Key its component by the entry's id. */
+/**
+ * The state of a shown side chat: a draft until its first message, then a thread. Key its
+ * component by the entry's id.
+ */
 export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatSurface) {
   const { id } = entry
   const composerId = sideChatComposerId(id ?? entry.source.id)
@@ -44,11 +47,14 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
   const [busy, setBusy] = useState(false)
   const [isThreadLost, setThreadLost] = useState(false)
   const threadId = createdId ?? (isThreadLost ? undefined : entry.existingThreadId)
-  /** A second Enter, or an effect that runs twice, may come before the next render. */
+  /** A ref, because a second Enter or an effect that runs twice may come before the next render. */
   const hasStarted = useRef(threadId !== undefined)
   const readDraft = () => ({ ...sideChatPromptFromDraft(draftContent), selection })
 
-  /** Whoever adds a quote, or shows the side chat again, hands the shell what the panel's store holds. */
+  /**
+   * Copies the draft to the panel's store. It is sent to the shell from there when a quote is added, or the
+   * side chat is shown again.
+   */
   function mirror(content: DraftContent, chosen: SideChatSelection, boundId?: string) {
     const { prompt, segments } = sideChatPromptFromDraft(content)
     if (surface === 'panel') updateSideChatPanelEntry(id, prompt, chosen, segments, boundId)
@@ -88,14 +94,15 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
       handOver()
     }
   }, [])
-  // The main window can't see what is typed in this one, and a question asked there takes this side chat's place.
+  // The main window can't see what is typed in this one, and a question asked there would
+  // replace this side chat.
   useEffect(() => {
     if (surface === 'panel' || autoStart) return undefined
     const timer = setTimeout(handOverDraft, HAND_OVER_MS)
     return () => clearTimeout(timer)
   }, [surface, autoStart, draftContent])
 
-  // Quotes are addressed to the side chat, whose composer goes by the thread's id once there is one.
+  // Quotes are addressed to the side chat's id, but its composer uses the thread's id once there is one.
   const hasMail = useComposerInputInboxStore(({ itemsByComposer }) => composerId in itemsByComposer)
   useEffect(() => {
     if (!hasMail || !threadId) return
@@ -110,7 +117,10 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
     threadId,
     busy,
     start,
-    /** The window closed before the host got the question: the user can send it again. */
+    /**
+     * Call if the window was closed before the host received the question, so that the user can
+     * send it again.
+     */
     returnToDraft() {
       hasStarted.current = false
       setThreadLost(true)

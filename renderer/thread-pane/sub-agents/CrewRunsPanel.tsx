@@ -37,7 +37,7 @@ type Props = {
   renderRun: (run: RuntimeItem, taskOnly: boolean) => ReactNode
 }
 
-/** A thread's crew, member by member, each with what it works on now. */
+/** A thread's crew, with the current work of each member. */
 export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, renderRun }: Props) {
   const [collapsed, setCollapsed] = useState(false)
   const project = useProject(thread.projectId)
@@ -58,10 +58,10 @@ export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, rend
 
   function stopOf(role: CrewRole): (() => void) | undefined {
     const running = runsOf(role).filter(isRunningSubAgentToolCall)
-    // The call reaches only the window's own host.
+    // Only the window's own host can be called for this.
     if (thread.remoteServerId || running.length === 0) return undefined
     return () => {
-      // The run's row shows whether it stopped.
+      // The run's row shows whether it has stopped.
       for (const { id } of running)
         ignoreFailure(
           callHost('cancelCrossagentRun', { threadId: thread.id, runId: id.replace(/^sub:/, '') }),
@@ -131,7 +131,7 @@ export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, rend
 }
 
 type LineProps = {
-  /** None: the lead. */
+  /** Undefined for the lead. */
   role?: CrewRole
   selection: AgentSelection
   statuses: readonly AgentStatus[]

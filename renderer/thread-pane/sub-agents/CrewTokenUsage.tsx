@@ -10,11 +10,11 @@ import { tokenLabel } from '../docks/context/contextUsageSummary.ts'
 
 type Props = { threadId: string; crewBinding?: CrewBinding | undefined; refreshKey: number }
 
-/** The host counts a turn a moment after it has told of its context. */
+/** The host counts a turn's tokens shortly after it has reported the turn's context. */
 const SETTLE_MS = 300
 const POLL_MS = 15_000
 
-/** What each agent of a thread has used up. Only the window's own host tells. */
+/** Shows the tokens that each agent of a thread has used. Only the window's own host reports them. */
 export function CrewTokenUsage(props: Props) {
   const thread = useThread(props.threadId)
   return thread && !thread.remoteServerId && <MemberUsage key={thread.id} {...props} />

@@ -8,7 +8,10 @@ type Props = {
   onOpen: (parentItemId: string, projectLocation: ProjectLocation | null) => void
 }
 
-/** Rows and docks only ask for a sub-agent. The view around them knows where it opens. */
+/**
+ * Handles requests to open a sub-agent. They come from rows and docks, but only the view around those
+ * can tell where it opens.
+ */
 export function SubAgentOpenRequestWatcher({ threadId, projectLocation, onOpen }: Props) {
   const requestedId = useAppStore((state) => state.openSubAgentByThread[threadId])
   const open = useEffectEvent((parentItemId: string) => onOpen(parentItemId, projectLocation))

@@ -11,7 +11,7 @@ const SubAgentOverlay = createDeferredComponent(
   async () => (await import('./SubAgentOverlay.tsx')).SubAgentOverlay,
 )
 
-/** Opens a pane's sub-agents in the side panel, or over the pane where it has none. */
+/** Opens a pane's sub-agents in the side panel, or over the pane if there is no side panel. */
 export function SubAgentOpener({
   threadId,
   projectLocation,
@@ -31,7 +31,7 @@ export function SubAgentOpener({
   }
   function handleKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
-    // What lies beneath stays, such as a conversation in a panel.
+    // Escape must not also close what is below, such as a conversation in a panel.
     event.preventDefault()
     close()
   }

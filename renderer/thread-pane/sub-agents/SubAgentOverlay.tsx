@@ -45,7 +45,7 @@ type Props = {
   threadId: string
   parentItemId: string
   visible?: boolean
-  /** Gives it a header of its own, for places that have none for it. */
+  /** Adds a header with a close button, for places that have no header themselves. */
   onClose?: () => void
 }
 
@@ -54,7 +54,8 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClos
   const thread = useThread(threadId)
   const item = useRuntimeItem(threadId, parentItemId)
   const isHistoryReady = useSubAgentSubscription(threadId, parentItemId)
-  // A run that has ended may leave memory with the conversation around it, and its panel would close on the reader.
+  // A completed run may be removed from memory with the conversation around it, which would close its panel
+  // while the user is reading.
   useEffect(() => (visible ? suspendCompaction(threadId) : undefined), [visible, threadId])
   const isLoading = useAppStore(({ runtimeHydrationStatus, runtimeItemIdsByThread }) => {
     const status = runtimeHydrationStatus[threadId]
@@ -113,7 +114,7 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClos
   )
 }
 
-/** The agents of a workflow work in the thread's folder: the files that they name open from there. */
+/** The agents of a workflow work in the thread's folder, so the files that they mention open from there. */
 function ThreadItems({ thread, children }: { thread: Thread; children: ReactNode }) {
   return <ItemMarkdownContext value={useThreadItemContext(thread)}>{children}</ItemMarkdownContext>
 }
@@ -250,7 +251,7 @@ function RunFooter({ item, isRunning, outcome }: FooterProps) {
   )
 }
 
-/** An agent that could not begin, or was cut off, has said nothing of that itself. */
+/** An agent that couldn't start, or was interrupted, hasn't reported the reason itself. */
 function FailureReason({ item }: { item: RuntimeItem }) {
   const details = useDeferredItemDetails(item, true)
   const reason = toolResultText(details.item.payload.result)?.trim()

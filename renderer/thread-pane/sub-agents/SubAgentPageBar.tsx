@@ -1,7 +1,7 @@
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { SubAgentOpenRequestWatcher } from './SubAgentOpenRequestWatcher.tsx'
 
-/** A run that is asked for from within the phone's page takes that page's place. */
+/** On a phone, a run that is opened from within this page replaces the page's content. */
 export function SubAgentPageBar({ threadId }: { threadId: string }) {
   const context = usePanelStore((state) => state.subAgentPanelContext)
   return (

@@ -35,7 +35,7 @@ export type SubAgentRunProps = {
   threadId: string
   projectLocation?: ProjectLocation
   crewBinding?: CrewBinding | undefined
-  /** Draws nothing, but still keeps track of workflows. */
+  /** Renders nothing, but still tracks workflows. */
   registrationOnly?: boolean
   placement?: ThreadDockPlacement
 }
@@ -116,7 +116,7 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem; ta
         !lines?.meta && (
           <SubAgentProgressLine
             {...(isRunning ? facts : { progress })}
-            // The role's own line above names its model.
+            // The role's line above already shows the model.
             {...(taskOnly && { progress: { tokens: progress.tokens } })}
             includeStepCount={isRunning}
             className="max-w-[45%] overflow-hidden text-2xs text-muted"
@@ -128,7 +128,7 @@ export function SubAgentRunRow(props: SubAgentRunProps & { item: RuntimeItem; ta
   )
 }
 
-/** A workflow outlives the call that started it: only its run tells when the thread is at rest. */
+/** A workflow outlives the tool call that started it, so only its run tells when it has ended. */
 function useTrackedWorkflow(threadId: string, item: RuntimeItem, location: ProjectLocation | undefined) {
   const { id: itemId, payload, observedLive } = item
   const view = isWorkflowToolCall(payload) ? workflowRunView(payload) : undefined

@@ -2,7 +2,7 @@ import { t } from '../../frame/text/t.ts'
 
 const BAR = 'h-3 rounded-sm bg-default-soft'
 
-/** Lies over a sub-agent's conversation until that has found its place. */
+/** Covers a sub-agent's conversation until that has scrolled to its position. */
 export function SubAgentSkeleton() {
   return (
     <div

@@ -8,7 +8,7 @@ export type SubAgentSource = {
   unsubscribe: (viewer: Viewer) => Promise<unknown>
   isRunning: () => boolean
   onHistory: (history: RuntimeEvent[]) => void
-  /** The first attempt has ended, however it ended. */
+  /** Called when the first attempt has ended, successfully or not. */
   onReady: () => void
 }
 
@@ -17,7 +17,10 @@ const LONGEST_RETRY_MS = 15_000
 
 const viewersByRun = new Map<string, Set<string>>()
 
-/** Keeps the host sending a sub-agent's items. `stop` is for a run that has ended, `dispose` for a view that goes. */
+/**
+ * Keeps the host sending a sub-agent's items. Call `stop` when the run has ended, and `dispose`
+ * when the view is unmounted.
+ */
 export function subscribeToSubAgent(threadId: string, parentItemId: string, source: SubAgentSource) {
   const viewer = { threadId, parentItemId, viewerId: crypto.randomUUID() }
   const key = `${threadId}:${parentItemId}`
@@ -44,7 +47,7 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
         nextInMs = Math.max(1, Math.floor(leaseMs / 3))
       }
     } catch {
-      // The view keeps what it has, and catches up with the next attempt.
+      // The view keeps what it has, and the next attempt catches up.
       nextInMs = retryMs
       retryMs = Math.min(LONGEST_RETRY_MS, retryMs * 2)
     }
@@ -60,7 +63,7 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
     isStopped = true
     clearTimeout(timer)
     if (isInFlight || hasLeft) return
-    // A host without leases keeps one subscription for all viewers of this window.
+    // A host without leases has one subscription for all viewers of this window.
     const isShared = [...(viewersByRun.get(key) ?? [])].some((id) => id !== viewer.viewerId)
     if (isShared && !isLeased) return
     hasLeft = true
@@ -78,7 +81,7 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
   return { stop, dispose }
 }
 
-/** A history repeats what was already streamed. Appended once more, that text would stand twice. */
+/** Removes text that was already streamed. A history repeats it, and it would be appended a second time. */
 export function withoutKnownText(history: RuntimeEvent[], hasText: (itemId: string) => boolean) {
   return history.filter((event) => event.type !== 'content.delta' || event.replace || !hasText(event.itemId))
 }

@@ -3,7 +3,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 
-/** Stands where a conversation will be, or says why it isn't there. */
+/** Placeholder for a conversation that is still loading, or the reason why it can't be shown. */
 export function ConversationPending({ error, retry }: { error?: string | undefined; retry?: () => void }) {
   return error ? (
     <div role="alert" className="grid h-full place-items-center">

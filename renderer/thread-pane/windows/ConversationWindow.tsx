@@ -16,14 +16,16 @@ import { ConversationPending } from './ConversationPending.tsx'
 import { useKeybindingDispatcher } from '../../shell/keys/useKeybindingDispatcher.ts'
 
 type Props<Info> = {
-  /** Asks the shell what this window is for. */
+  /** Asks the desktop shell what this window is for. */
   readInfo: () => Promise<Info | null>
   featureArea: string
   isRemote: (info: Info) => boolean
   children: (info: Info) => ReactNode
 }
 
-/** What the windows of threads and of side chats have in common. The agents' runtimes belong to the main window. */
+/**
+ * The common root of the windows for threads and side chats. The agents' runtimes belong to the main window.
+ */
 export function ConversationWindow<Info>({ readInfo, featureArea, isRemote, children }: Props<Info>) {
   const { initialConnectSettled } = useRemoteServerConnection()
   const { initialLoading } = useAppHydration({ runtimeOwner: false, prewarmFeatures: false })

@@ -71,7 +71,7 @@ function showThread(threadId: string): void {
   const { threads, openThreadStandalone, requestComposerFocus } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
   const isPutAway = !thread || thread.archived || thread.done
-  // Its pane would wake an agent with an interface of its own.
+  // Otherwise, its pane would resume an agent that has its own interface.
   if (isPutAway) holdAutoResume(threadId)
   openThreadStandalone(threadId)
   requestComposerFocus(threadId)
@@ -82,7 +82,10 @@ function closeWindow(threadId: string): void {
   callHost('closeThreadWindow', threadId).catch(showFailure)
 }
 
-/** The agent works on without this window, but a spoken conversation lives in it, and its host must hear of the end. */
+/**
+ * Ends a voice conversation before the window closes. The agent continues without the window, but the voice
+ * conversation is part of it, and its host must be told.
+ */
 function guardConversationByVoice(threadId: string): () => void {
   function hangUpFirst(event: BeforeUnloadEvent) {
     if (useThreadVoiceStore.getState().threadId !== threadId) return

@@ -1,12 +1,12 @@
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { getThread } from '../../state/selectors/records.ts'
 
-/** Only the desktop shell has windows to give. */
+/** Only the desktop shell can open windows. */
 export function canOpenThreadWindows(): boolean {
   return readBridge()?.openThreadWindow !== undefined
 }
 
-/** The main window lets go of the thread's pane when the shell reports the new window. */
+/** The main window closes the thread's pane when the shell reports the new window. */
 export async function openThreadWindow(threadId: string): Promise<void> {
   const thread = getThread(threadId)
   if (!thread) return

@@ -9,8 +9,9 @@ import { threadsById } from '../../state/selectors/records.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
 
 /**
- * Fetches a thread that this window is to show and that its lists may lack, as soon as its host can be asked. With
- * `attachRemote`, a paired host's thread is opened even when it is listed: only that makes it live.
+ * Fetches a thread that this window should show, but that its lists may lack, as soon as its host can be
+ * reached. With `attachRemote`, a paired host's thread is opened even if it is listed, because it gets
+ * no live updates otherwise.
  */
 export function useThreadPresence(
   threadId: string,

@@ -14,7 +14,7 @@ export type BackgroundTaskOutputState =
   | ({ status: 'ready'; refreshing: boolean } & z.infer<typeof OutputSchema>)
   | { status: 'error'; message: string }
 
-/** Reads a task's output again and again while somebody looks. After a failure it waits for `retry`. */
+/** Polls a task's output while it is shown. After a failure, waits for `retry`. */
 export class BackgroundTaskOutputFollower {
   #state: BackgroundTaskOutputState = { status: 'idle' }
   #listeners = new Set<() => void>()
@@ -29,7 +29,7 @@ export class BackgroundTaskOutputFollower {
     return () => this.#listeners.delete(listener)
   }
 
-  /** The answer stops it. A read that is under way then serves the next start. */
+  /** Returns a function that stops the polling. A read that is still running then serves the next start. */
   start(read: () => Promise<unknown>): () => void {
     this.#read = read
     if (this.#state.status !== 'error') void this.#pass()

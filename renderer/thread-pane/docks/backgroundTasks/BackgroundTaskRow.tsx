@@ -183,7 +183,7 @@ function BackgroundTaskOutputView({ state, retry }: ReturnType<typeof useBackgro
   )
 }
 
-/** Opens at its newest line and follows, unless the user has scrolled up. */
+/** Opens at the newest line and follows new output, unless the user has scrolled up. */
 function OutputText({ text }: { text: string }) {
   const { scrollRef, contentRef } = useStickToBottomBox()
   return (

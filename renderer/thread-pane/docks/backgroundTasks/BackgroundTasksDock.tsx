@@ -19,7 +19,7 @@ type Props = {
   onDismiss?: () => void
 }
 
-/** What the agent has left running. Collapsed, it shows the latest task. */
+/** The tasks that the agent has left running. Collapsed, it shows the latest one. */
 export function BackgroundTasksDock({ threadId, placement, showPlacementToggle, onDismiss }: Props) {
   const tasks = useVisibleBackgroundTasks(threadId)
   const canCollapse = tasks.length > 1

@@ -4,12 +4,12 @@ import { t } from '../../../frame/text/t.ts'
 
 type Props = {
   startedAt: number
-  /** Says how long ago, not for how long. */
+  /** Shows how long ago the last update was, instead of the running time. */
   progress?: boolean
   className?: string
 }
 
-/** Writes its own text every second: nothing around it redraws. */
+/** Updates its text every second without re-rendering. */
 export function ElapsedTimeLabel({ startedAt, progress = false, className = 'text-muted' }: Props) {
   const label = useRef<HTMLSpanElement>(null)
   useLayoutEffect(() => {

@@ -10,7 +10,10 @@ export function invokeTaskAction(threadId: string, { id, payload = {} }: TaskAct
   return callHost('invokeThreadSessionAction', { threadId, actionId: id, payload })
 }
 
-/** Follows only while the output can be seen. For one task: key its row by the task and its actions. */
+/**
+ * Polls the output only while it is visible. Supports a single task, so key its row by the task
+ * and its actions.
+ */
 export function useBackgroundTaskOutput(
   threadId: string,
   { outputAction }: BackgroundTask,

@@ -5,7 +5,10 @@ import { useContextUsageSummary } from './useContextUsageSummary.ts'
 
 type Props = { thread: Thread; agentStatus: AgentStatus | undefined; isOpen: boolean; onToggle: () => void }
 
-/** Reads the usage itself: it changes while an answer streams, and the editor beside it must not redraw. */
+/**
+ * A separate component, because the usage changes while an answer streams, and the editor must
+ * not re-render with it.
+ */
 export function ThreadContextIndicator({ thread, agentStatus, ...toggle }: Props) {
   const summary = useContextUsageSummary(thread, agentStatus)
   return summary && <ContextUsageIndicator summary={summary} {...toggle} />

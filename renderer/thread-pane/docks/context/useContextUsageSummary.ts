@@ -3,7 +3,7 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { type ContextUsageSummary, contextUsageSummary } from './contextUsageSummary.ts'
 
-/** None until the agent has reported a usage. */
+/** Undefined until the agent has reported its usage. */
 export function useContextUsageSummary(
   thread: Thread,
   agentStatus: AgentStatus | undefined,

@@ -9,16 +9,20 @@ import { ThreadDockList, ThreadDockListItem } from '../kit/ThreadDockList.tsx'
 import { followUpText } from './followUpContent.ts'
 import { useSettledPendingSteer } from './useSettledPendingSteer.ts'
 
-/** The conversation, the queue or an agent takes most of them at once. */
+/**
+ * Within this time, most messages reach the conversation, the queue or the agent, and needn't be shown here.
+ */
 const SETTLE_MS = 300
 
 type Props = {
   threadId: string
-  /** Phones show a steering message as such only once it has waited for a while. */
+  /**
+   * The steering message that has its own dock. On phones, it gets one only after it has waited for a while.
+   */
   shownSteer: FollowUp | undefined
 }
 
-/** What was written to an agent at work and stands nowhere else yet. */
+/** Shows messages to a working agent that aren't shown anywhere else yet. */
 export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
   const departing = useDepartingTo(threadId)
   const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])
@@ -43,6 +47,8 @@ export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
   )
 }
 
-/** Under the id that it had on its way: it stays in its place when the host has it. */
+/**
+ * Keeps the id that the message had while it was being sent, so that it stays in place when the host has it.
+ */
 const asDeparted = (steering: FollowUp): FollowUp =>
   typeof steering.userMessageItemId === 'string' ? { ...steering, id: steering.userMessageItemId } : steering

@@ -16,10 +16,10 @@ type Props = {
   onChange: (segments: PromptSegment[]) => void
   isPending: boolean
   takesFocus: boolean
-  /** Why it can't be saved. */
+  /** Why the edit can't be saved. */
   notice: string | undefined
   onSave: (prompt: string, segments: PromptSegment[]) => void
-  /** Takes the text to the thread's composer, where it can be sent after all. */
+  /** Moves the text to the thread's composer, where it can still be sent. */
   onKeep: (segments: PromptSegment[]) => void
   onCancel: () => void
 }
@@ -38,13 +38,13 @@ export function FollowUpEditForm({
   const segments = withTextSegment(props.segments)
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    // The last thing that was typed, rather than a quote beside it.
+    // Prefer the last text that the user typed to a quote beside it.
     const fields = ['textarea:not([data-quote])', 'textarea'].flatMap((selector) =>
       [...form.current!.querySelectorAll<HTMLTextAreaElement>(selector)].slice(-1),
     )
     if (takesFocus && !isPending) focusAtEnd(fields[0])
   }, [isPending, takesFocus])
-  // The notice makes the form longer than the room that the dock had scrolled to it.
+  // The notice makes the form taller than the space that was scrolled into view for it.
   useEffect(() => {
     if (notice) form.current?.scrollIntoView({ block: 'nearest' })
   }, [notice])

@@ -26,13 +26,16 @@ import { offerToDraft } from './offerToDraft.ts'
 
 type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRestoreFocus: () => void }
 
-/** A message that is being edited, as it was queued, and what it says by now. */
+/** A message that is being edited: as it was queued, and its current text. */
 type Edit = { copy?: FollowUp; segments: PromptSegment[] }
 const NO_EDIT: Edit = { segments: [] }
-/** There is one for each thread. */
+/** Each thread has only one. */
 const EDIT_DRAFT = 'queue'
 
-/** The messages that wait for the end of the turn. The host owns them: every change shows when the host reports it. */
+/**
+ * The messages that wait for the end of the turn. The host owns them, so a change is shown only
+ * when the host reports it.
+ */
 export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   const [{ copy: editedCopy, segments: editedSegments }, changeEdit] = useRequestDraft(
     threadId,
@@ -41,12 +44,12 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   )
   const endEdit = () => dropRequestDraft(threadId, EDIT_DRAFT)
   const [isBusy, setIsBusy] = useState(false)
-  // An edit that is only shown again leaves the focus where it is.
+  // An edit that merely reappears must not take the focus.
   const [hasActed, setHasActed] = useState(false)
   const [refusedMoves, setRefusedMoves] = useState(0)
   const items = queue?.items ?? []
   const editedItem = items.find(({ id }) => id === editedCopy?.id)
-  // What the user is typing stays, even when its message has left the queue.
+  // Keep the text that the user is editing, even if its message has left the queue.
   const rows = editedCopy && !editedItem ? [...items, editedCopy] : items
   if (rows.length === 0) return null
 
@@ -57,7 +60,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     operation()
       .catch((error: unknown) => {
         if (!isFollowUpGone(error)) reportCommandFailure(error)
-        // The form of an edited one says so itself.
+        // The edit form shows this itself.
         else if (!editedCopy) toast.info(goneText())
       })
       .finally(() => setIsBusy(false))
@@ -72,7 +75,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     try {
       if (beforeId !== undefined) await callHost('reorderQueuedThreadFollowUp', { threadId, id, beforeId })
     } catch (error) {
-      // The toolkit has moved the row already: the list is drawn anew, in the host's order.
+      // The drag library has already moved the row, so render the list again in the host's order.
       setRefusedMoves((count) => count + 1)
       throw error
     }
@@ -114,14 +117,14 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
       <ThreadDockHeader
         icon={ListOrdered}
         title={title}
-        // Nothing of it is sent until it is resumed.
+        // A paused queue sends nothing until it is resumed.
         countLabel={queue?.paused ? <span className="text-warning">{t('Paused')}</span> : items.length}
         actions={
           queue?.paused && (
             <ThreadDockIconButton
               label={t('Resume the queue')}
               isDisabled={isBusy || editedItem !== undefined}
-              // What the user has just forbidden must reach the host first.
+              // Wait for earlier sends: permissions that the user has just revoked must reach the host first.
               onPress={() =>
                 run(() => inSendOrder(threadId, () => callHost('resumeThreadFollowUps', { threadId })))
               }

@@ -12,7 +12,7 @@ type Props = {
   threadId: string
   item: FollowUp
   index: number
-  /** Takes the row's place while it is edited. */
+  /** Replaces the row while it is being edited. */
   editForm: ReactNode
   isDisabled: boolean
   isReorderDisabled: boolean
@@ -48,7 +48,7 @@ export function FollowUpQueueRow({
     return () => {
       if (!element?.contains(document.activeElement)) return
       const neighbour = element.nextElementSibling ?? element.previousElementSibling
-      // By then it is known whether the neighbour stays.
+      // Wait until it is known whether the neighbour stays.
       queueMicrotask(() =>
         neighbour instanceof HTMLElement && neighbour.isConnected ? neighbour.focus() : restoreFocus(),
       )
@@ -58,13 +58,13 @@ export function FollowUpQueueRow({
   const isEditing = Boolean(editForm)
   useEffect(() => (isEditing ? () => row.current?.focus() : undefined), [isEditing])
 
-  /** A button that turns disabled would drop the focus. */
+  /** Focuses the row first, because a button that gets disabled loses the focus. */
   const fromRow = (action: () => void) => () => {
     row.current?.focus()
     action()
   }
   const text = followUpText(item)
-  // It waits until the agent has read the message that steers already.
+  // It waits until the agent has read the message that is already steering it.
   const isToSteer = item.steers === true
   return (
     <li

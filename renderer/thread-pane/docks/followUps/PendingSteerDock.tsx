@@ -10,12 +10,12 @@ import { followUpText } from './followUpContent.ts'
 
 type Props = {
   pending: FollowUp
-  /** The agent waits for an answer, and hears nothing else until then. */
+  /** The agent is waiting for an answer, and receives nothing else until then. */
   isAsking: boolean
   onCancel: () => void
 }
 
-/** A message that the working agent takes at its next opportunity. */
+/** A message that the working agent receives at its next opportunity. */
 export function PendingSteerDock({ pending, isAsking, onCancel }: Props) {
   const text = followUpText(pending)
   return (

@@ -3,7 +3,7 @@ import { pathBasename } from '../../../frame/util/paths.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { type DraftAttachment, emptyDraft, mergeDraftContent } from '../../../state/drafts/draftContent.ts'
 
-/** Puts a message behind what the thread's composer holds, its files included. */
+/** Adds a message, including its files, to the end of the thread's draft. */
 export function addToDraft(threadId: string, message: readonly PromptSegment[]): void {
   const attachments = message.flatMap((segment): DraftAttachment[] => {
     if (segment.kind !== 'attachment') return []
@@ -16,6 +16,6 @@ export function addToDraft(threadId: string, message: readonly PromptSegment[]):
   const segments = message.filter(({ kind }) => kind !== 'attachment')
   const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
   const draft = threadDraftContents[threadId] ?? emptyDraft
-  // A copy, for the composer to notice.
+  // The copy makes the composer notice the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(draft, { segments, attachments }) })
 }

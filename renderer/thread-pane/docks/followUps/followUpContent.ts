@@ -3,17 +3,17 @@ import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.t
 import { segmentsToPromptText } from '../../../runtime/values/segments.ts'
 import { attachmentName } from '../../../state/drafts/draftAttachments.ts'
 
-/** Its text alone, where it has no segments or such as this client can't read. */
+/** Falls back to the text of the prompt if there are no segments, or if this client can't read them. */
 export function followUpSegments({ prompt, segments }: FollowUp): PromptSegment[] {
   const read = PromptSegmentSchema.array().safeParse(segments).data
   return read?.length ? read : [{ kind: 'text', content: prompt }]
 }
 
-/** In one row, the line that a comment is about would leave no room for the comment. */
+/** Removes the line that a comment is about, because a single row would have no room left for the comment. */
 export const withoutQuote = (segment: PromptSegment): PromptSegment =>
   segment.kind === 'diff_comment' ? { ...segment, lineText: undefined } : segment
 
-/** A message of nothing but files goes by their names. */
+/** The text of a message for its row. If it only has files, their names. */
 export function followUpText(followUp: FollowUp): string {
   const segments = followUpSegments(followUp)
   const files = segments.flatMap((segment) =>
@@ -22,7 +22,10 @@ export function followUpText(followUp: FollowUp): string {
   return segmentsToPromptText(segments.map(withoutQuote)) || files.join(', ')
 }
 
-/** Before which item one lands that is moved to `index`: null for the end, nothing when it stays. */
+/**
+ * The id of the item that will follow `id` when it is moved to `index`. Null for the end,
+ * undefined if it doesn't move.
+ */
 export function queuePlaceAt(ids: readonly string[], id: string, index: number): string | null | undefined {
   const from = ids.indexOf(id)
   if (from < 0 || from === index || index < 0 || index >= ids.length) return undefined

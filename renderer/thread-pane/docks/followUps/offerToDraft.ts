@@ -5,7 +5,7 @@ import { trimAroundQuotes } from '../../../runtime/values/segments.ts'
 import { addToDraft } from './addToDraft.ts'
 import { followUpSegments } from './followUpContent.ts'
 
-/** For a message that no longer waits for the agent: it stands nowhere else. */
+/** Offers to add a removed message to the prompt, because its text is no longer shown anywhere else. */
 export const offerToDraft = (threadId: string, message: FollowUp, done: string): void =>
   offerUndo(done, () => addToDraft(threadId, trimAroundQuotes(followUpSegments(message))), {
     label: t('Add to prompt'),

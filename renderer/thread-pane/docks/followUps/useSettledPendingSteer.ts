@@ -3,7 +3,7 @@ import type { FollowUp } from '../../../contracts/records/threads/runtimeEvent.t
 
 const SETTLE_MS = 2000
 
-/** Most agents take a steering message at once: it shows only when it has to wait. */
+/** Returns a steering message only once it has waited for a while, because most agents accept it at once. */
 export function useSettledPendingSteer(
   pending: FollowUp | undefined,
   settleMs = SETTLE_MS,
@@ -20,7 +20,7 @@ export function useSettledPendingSteer(
   return id === settledId ? pending : undefined
 }
 
-/** The host's clock may be ahead of ours. */
+/** The host's clock may be ahead of this device's. */
 function timeToSettle(stagedAt: FollowUp['stagedAt'], settleMs: number): number {
   return Math.min(settleMs, Math.max(0, new Date(stagedAt).getTime() + settleMs - Date.now()))
 }

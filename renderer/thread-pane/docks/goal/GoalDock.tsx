@@ -22,7 +22,7 @@ type Props = {
   onDismiss?: () => void
 }
 
-/** What the agent works towards over many turns. */
+/** The goal that the agent pursues over many turns. */
 export function GoalDock({ threadId, state, placement, showPlacementToggle, onDismiss }: Props) {
   const { objective, lastReason } = state
   const [collapsed, setCollapsed] = useState(false)

@@ -26,7 +26,7 @@ const typedGoal = createTypedForm('goal', text)
 
 type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => void) | undefined }
 
-/** Only asks the host. The goal changes when the host's next item says so. */
+/** Only sends requests to the host. The goal changes when the host reports it. */
 export function GoalDockControls({
   threadId,
   state: { objective, status, availableActions = [] },
@@ -42,7 +42,9 @@ export function GoalDockControls({
     setEdited(undefined)
   }
 
-  /** Its button looks like one that only puts the dock away. */
+  /**
+   * Offers to restore the goal, because the button that clears it looks like one that only hides the dock.
+   */
   function offerBack(): void {
     const segment = { kind: 'text' as const, content: `/goal ${objective}` }
     offerUndo(t('The goal was cleared.'), () => addToDraft(threadId, [segment]), {

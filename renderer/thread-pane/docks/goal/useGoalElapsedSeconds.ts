@@ -2,7 +2,10 @@ import { useEffect, useState } from 'react'
 import type { ThreadGoalSummary } from '../../../state/docks/threadGoal.ts'
 import { useThread } from '../../../state/selectors/records.ts'
 
-/** The time that the host has counted, and while the agent works towards the goal the time since it said so. */
+/**
+ * The time that the host has counted, plus the time since its report while the agent is working
+ * towards the goal.
+ */
 export function useGoalElapsedSeconds(
   threadId: string,
   { status, timeUsedSeconds = 0, updatedAt, sourceItemId }: ThreadGoalSummary,
@@ -12,7 +15,7 @@ export function useGoalElapsedSeconds(
   const runs = status === 'active' && turnStartedAt !== undefined
   useEffect(() => {
     if (!runs) return
-    // The last turn may have been yesterday's.
+    // The last report may be from an earlier turn.
     const since = Math.max(Date.parse(updatedAt ?? '') || 0, Date.parse(turnStartedAt) || 0) || Date.now()
     const tick = () => setSecondsSince(Math.max(0, Math.floor((Date.now() - since) / 1000)))
     const timer = setInterval(tick, 1000)

@@ -19,7 +19,7 @@ const SURFACES = {
   right: 'overflow-hidden rounded-md bg-content-fill text-xs',
 }
 
-/** One piece of a thread's state beside its conversation. */
+/** A panel with one part of a thread's state, such as its plan. */
 export function ThreadDock(props: ThreadDockProps) {
   const { placement = 'composer', collapsed = false, className = '', ariaLabel, children } = props
   return (

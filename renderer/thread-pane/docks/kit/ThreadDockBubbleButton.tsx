@@ -8,7 +8,7 @@ export type ThreadDockBubbleButtonProps = {
   dataAttr?: `data-${string}`
   dataValue?: string
   label: string
-  /** Names the button while it is not active. */
+  /** Accessible name of the button while it isn't active. */
   showLabel?: string | undefined
   tooltip?: string
   active?: boolean
@@ -17,7 +17,7 @@ export type ThreadDockBubbleButtonProps = {
   children?: ReactNode
 }
 
-/** A pill above the composer that counts something and opens the place where it is shown. */
+/** A pill above the composer that shows a count, and opens the view with the details. */
 export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
   const { dataAttr = 'data-dock-bubble', dataValue, label, showLabel, tooltip, active = false } = props
   return (
@@ -30,7 +30,8 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
         aria-pressed={active}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
         onMouseDown={keepFocusInPlace}
-        // The press gives its pane the focus, and the pill may be drawn as active before the click comes back up.
+        // Use the capture phase: the press focuses the pane, and the pill may re-render as active
+        // before the click bubbles.
         onClickCapture={props.onPress}
       >
         {props.icon}

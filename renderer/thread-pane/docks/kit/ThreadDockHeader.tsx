@@ -9,7 +9,7 @@ export type ThreadDockHeaderProps = {
   title: string
   countLabel?: ReactNode
   actions?: ReactNode
-  /** Makes a button of the icon and the texts. */
+  /** Turns the icon and the texts into a button. */
   collapse?: { collapsed: boolean; onToggle: () => void } | undefined
   stackedContent?: boolean
   children?: ReactNode
@@ -57,7 +57,7 @@ export function ThreadDockHeader({
       {collapse ? (
         <button
           type="button"
-          // A card is named by all that it shows.
+          // In the side panel, the button is named by everything that it shows.
           {...(!isCard && { 'aria-label': title, 'aria-describedby': hasDetails ? detailsId : undefined })}
           aria-expanded={!collapse.collapsed}
           className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}

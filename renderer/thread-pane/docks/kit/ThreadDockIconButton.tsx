@@ -13,7 +13,7 @@ export type ThreadDockIconButtonProps = {
   ariaExpanded?: boolean
   ariaControls?: string
   ariaPressed?: boolean
-  /** The next blank that is written would press it again. */
+  /** Otherwise, the next space that the user types would press the button again. */
   preventFocusOnPress?: boolean
   onPress?: () => void
   children?: ReactNode

@@ -3,7 +3,9 @@ import type { ThreadDockPlacement } from './dockContexts.tsx'
 
 const GAPS = { none: '', px: 'gap-px', '0.5': 'gap-0.5', '1': 'gap-1' }
 
-/** For what may grow long above the composer. A dock changes the limit with `--dock-list-height`. */
+/**
+ * For content that may get long above the composer. A dock can change the limit with `--dock-list-height`.
+ */
 export const DOCK_SCROLL_CLASS =
   'max-h-[var(--dock-list-height,min(12rem,32vh))] overflow-y-auto overscroll-contain'
 
@@ -64,7 +66,7 @@ export type ThreadDockRowProps = {
   title?: string
   onClick?: () => void
   className?: string
-  /** The icon of a button at the row's end, which shows on hover and where nothing hovers. */
+  /** Icon of a button at the end of the row. Shown on hover, and always on touch devices. */
   action?: ReactNode
   actionLabel?: string
   actionTitle?: string

@@ -6,7 +6,7 @@ export type ThreadDockProgressRingProps = Omit<ComponentProps<'svg'>, 'radius' |
   radius?: number
   strokeWidth?: number
   progressStroke?: string
-  /** Draws the dot at which progress will start. */
+  /** Shows a dot at the start while the progress is zero. */
   showZeroProgress?: boolean
 }
 

@@ -9,7 +9,7 @@ export const useThreadDockPlacement = (): ThreadDockPlacement => use(ThreadDockP
 const SortableContext = createContext(false)
 export const useThreadDockSortable = (): boolean => use(SortableContext)
 
-/** Around a card that has a drag handle, for which its header leaves room. */
+/** Wraps a card that has a drag handle, so that its header leaves room for that. */
 export function ThreadDockSortableProvider({
   sortable = true,
   children,

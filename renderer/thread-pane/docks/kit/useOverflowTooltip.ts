@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 
-/** A tooltip that opens only when it has something to add: a description, or the rest of a label that is cut. */
+/** A tooltip that opens only if it adds something: a description, or the rest of a truncated label. */
 export function useOverflowTooltip<Label extends HTMLElement = HTMLSpanElement>(hasDescription = false) {
   const labelRef = useRef<Label>(null)
   const [state, setState] = useState({ isOpen: false, labelOverflows: false })

@@ -14,7 +14,7 @@ import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 import { findConversationMatches, findOlderMatches, type FindMatch } from './findConversationMatches.ts'
 import { useHistoryMatches } from './useHistoryMatches.ts'
 
-/** More than the list waits before it goes to a row. */
+/** Longer than the list waits before it scrolls to a row. */
 const REACHING_MS = 1200
 const USER_SCROLLS = ['wheel', 'pointerdown', 'touchstart', 'keydown'] as const
 
@@ -57,7 +57,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
   const current = matches[currentIndex]
   const isLoaded = current?.itemIndex !== undefined
   useEffect(() => {
-    // What is loaded comes first: the host's answer may not move the view from it.
+    // Settle on this match, so that the host's results don't move the view away from it later.
     if (current) goTo(current)
   }, [current, goTo])
   const step = (by: number) => {
@@ -95,7 +95,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
     }
   }, [threadId, current?.itemId, isLoaded])
 
-  // Only another match moves the view. New rows and the user's own scrolling don't bring it back.
+  // Only another match moves the view. New rows and the user's own scrolling don't.
   useEffect(() => {
     const frames = new FrameChain()
     const reach = () => {
@@ -103,9 +103,11 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
       highlight(true)
     }
     reach()
-    // Rows that weren't measured yet may turn out to be elsewhere, and what was folded needs a moment to open.
+    // Rows that weren't measured yet may turn out to be elsewhere, and collapsed content needs
+    // a moment to open.
     frames.start(...Array.from({ length: 6 }, () => reach))
-    // The list goes to the row's middle when it has measured it, and the match may be far above.
+    // Once the list has measured the row, it scrolls to the row's middle, and the match may be
+    // far above that.
     const checks = setInterval(reach, 100)
     const stop = () => {
       frames.cancel()
@@ -153,7 +155,10 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
   )
 }
 
-/** Without a place yet: the first match that is loaded, or else the one nearest to what is. */
+/**
+ * The index of the current match. If there is none yet, the first loaded match, or else the one
+ * closest to the loaded part.
+ */
 function placeAmong(matches: readonly FindMatch[], found: Pick<FindMatch, 'itemId' | 'occurrence'> | null) {
   const known =
     found === null

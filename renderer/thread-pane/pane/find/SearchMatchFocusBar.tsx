@@ -37,7 +37,10 @@ type Props = {
   scrollToIndex: ScrollToIndex
 }
 
-/** Brings the hit of a search into view; one far back in the history is shown with its neighbours instead. */
+/**
+ * Scrolls to a search result. If it is far back in the history, shows it in a dialog with the
+ * messages around it.
+ */
 export function SearchMatchFocusBar({ threadId, ready, hiddenRuntimeItemId, scrollToIndex }: Props) {
   const target = useSearchMatchTargetStore((state) =>
     state.target?.threadId === threadId ? state.target : null,
@@ -84,7 +87,7 @@ export function SearchMatchFocusBar({ threadId, ready, hiddenRuntimeItemId, scro
   )
 }
 
-/** Whether the list shows the item now, or the items to show in its place. */
+/** Returns whether the list now shows the item, or the items to show in the dialog instead. */
 async function reachMatch(
   { threadId, itemId }: SearchMatchTarget,
   isCurrent: () => boolean,
@@ -93,7 +96,7 @@ async function reachMatch(
 ): Promise<boolean | HostRuntimeItem[]> {
   await ensureThreadHistoryHydrated(threadId)
   const loaded = readRuntimeItem(threadId, itemId)
-  // The list has no rows for what sub-agents said.
+  // The list has no rows for the messages of sub-agents.
   if (!loaded || loaded.parentItemId) {
     const readers = createConversationSearchMatchReaders(threadId, itemId)
     const found = await readFocusedHistoryWindow(threadId, itemId, isCurrent, signal, readers)
@@ -101,7 +104,7 @@ async function reachMatch(
     if (found.kind === 'unavailable' || !(await loadRuntimeItemThroughHistory(threadId, itemId, isCurrent)))
       return false
   }
-  // The second time the rows around it have been measured.
+  // Scroll twice, because the rows around the item are measured only after the first time.
   for (let pass = 0; pass < 2; pass++) {
     await nextFrame()
     if (!isCurrent() || !(await scrollToItem(itemId))) return false
@@ -114,6 +117,6 @@ function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
   const shown = item?.type === 'user_message' ? withoutUsersMarkup : withoutMarkup
   const found = matchedText(shown(item ? itemPlainText(item) : ''), query)
   if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
-  // What was looked for before would pass for the match.
+  // The highlights of an earlier search would be mistaken for the match.
   else useChatFindStore.getState().close()
 }

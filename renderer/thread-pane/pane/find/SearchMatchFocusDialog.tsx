@@ -15,7 +15,7 @@ const ROLES: Partial<Record<string, 'user' | 'assistant'>> = {
 }
 const bringIntoView = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'center' })
 
-/** A found message with those around it. */
+/** Shows a found message with the messages around it. */
 export function SearchMatchFocusDialog({ itemId, items, query = '', onReturn }: Props) {
   const rows = items
     .map((item) => ({

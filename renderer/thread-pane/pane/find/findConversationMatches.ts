@@ -11,12 +11,14 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { contentSearchText } from '../../../timeline/rows/itemPlainText.ts'
 import { activityRowModel } from '../../../timeline/rows/tools/rowModels.ts'
 
-/** `occurrence`: which of its row's matches it is. Without an `itemIndex` its row isn't loaded. */
+/**
+ * `occurrence` is the index of the match within its row. `itemIndex` is undefined if the row isn't loaded.
+ */
 export type FindMatch = { itemId: string; itemIndex?: number; occurrence: number }
 
 const shownTexts = new WeakMap<RuntimeItem, string>()
 
-/** The matches in what rows show while closed, whether or not they are drawn at the moment. */
+/** Finds matches in the text that rows show while collapsed, whether or not they are currently rendered. */
 export function findConversationMatches(
   entries: readonly TimelineEntry[],
   items: Readonly<Record<string, RuntimeItem>>,
@@ -34,7 +36,7 @@ export function findConversationMatches(
   })
 }
 
-/** Those in messages that only the host has. */
+/** Matches in messages that only the host has. */
 export const findOlderMatches = (
   matches: HistoryMatches['matches'],
   items: Readonly<Record<string, RuntimeItem>>,
@@ -53,6 +55,6 @@ function shownText(item: RuntimeItem, location: ProjectLocation | undefined): st
   const plan = proposedPlan(item.payload)
   if (plan !== undefined) return withoutMarkup(plan)
   const model = activityRowModel(item, location)
-  // Rows leave out most of a file's folder.
+  // Rows omit most of a file's folder, so only its name is searched.
   return (model?.parts?.filePath ? model.parts.path.split(/[\\/]/).at(-1) : model?.title) ?? ''
 }

@@ -2,8 +2,8 @@ import { textMatchOffsets } from '../../../contracts/helpers/textMatches.ts'
 import { prepareSearchQuery, searchMatchRanges } from '../../../shell/search/searchMatching.ts'
 
 /**
- * What to mark in a message that a search has found. The search asked for words: they may stand apart, and then one of them
- * has to do, or have accents that nobody typed.
+ * The text to highlight in a message that a search has found. The search looks for words, which may be apart
+ * from each other, so that only one of them is highlighted, or have accents that the user didn't type.
  */
 export function matchedText(text: string, query: string): string | undefined {
   const wanted = query.trim().replace(/^"|"$/g, '')

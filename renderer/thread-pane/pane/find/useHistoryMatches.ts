@@ -6,7 +6,10 @@ import { olderHistoryCursor } from '../../../threads/history/paging.ts'
 
 const AFTER_TYPING_MS = 200
 
-/** What the host finds in the whole conversation. Nothing while it looks, or when all of it is loaded. */
+/**
+ * Matches that the host finds in the whole conversation. Empty while it is searching, and if
+ * everything is already loaded.
+ */
 export function useHistoryMatches(
   threadId: string,
   query: string,
@@ -27,7 +30,7 @@ export function useHistoryMatches(
   return {
     matches: value?.matches ?? NONE,
     isSearching: isLoading,
-    // Without the host, what is loaded can still be searched.
+    // If the host can't be reached, the loaded part can still be searched.
     hasFailed: isWanted && !isLoading && value === undefined,
   }
 }

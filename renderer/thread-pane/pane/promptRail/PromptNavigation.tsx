@@ -18,7 +18,10 @@ type Props = {
   onJumpToPrompt: (promptId: string) => void
 }
 
-/** Two ways through a long conversation by its prompts: the current one above it, and all of them beside it. */
+/**
+ * Two ways to navigate a long conversation by its prompts: the current one above it, and a rail
+ * with all of them beside it.
+ */
 export function PromptNavigation(props: Props) {
   const { threadId, entries, scroller, isEnabled, onJumpToPrompt } = props
   const isFinding = useChatFindStore((state) => state.activeThreadId === threadId)

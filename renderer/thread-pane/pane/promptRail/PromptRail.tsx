@@ -13,7 +13,7 @@ import { usePaneGutter } from './usePaneGutter.ts'
 import type { VisibleRange } from './useVisibleEntryRange.ts'
 
 const PITCH = 12
-/** So many ticks fade out beyond each end of the window. */
+/** Number of ticks that fade out beyond each end of the window. */
 const OVERHANG = 4
 const MIN_GUTTER = 44
 const WHEEL_STEP = 24
@@ -29,7 +29,7 @@ type Props = {
   onJumpToPrompt: (promptId: string) => void
 }
 
-/** A tick for each prompt, in the margin of the pane. */
+/** Shows a tick for each prompt in the margin of the pane. */
 export function PromptRail(props: Props) {
   const place = usePaneGutter(props.scroller)
   return place && place.gutter >= MIN_GUTTER ? createPortal(<Rail {...props} />, place.pane) : null
@@ -51,7 +51,7 @@ function Rail({ threadId, entries, prompts, range, scroller, pendingPromptId, on
   function show(position: number): void {
     clearTimeout(hideTimer.current)
     setHovered(position)
-    // A jump must not pull the ticks away from under the pointer.
+    // Keep the centre, so that a jump doesn't move the ticks away from the pointer.
     setCentre((centre) => centre ?? active)
   }
   function hideSoon(): void {
@@ -165,7 +165,7 @@ function PromptRailPreviewCard({ top, prompt, answer }: { top: number; prompt: s
   )
 }
 
-/** The beginning of the last thing that the agent said in the prompt's turn. */
+/** The beginning of the agent's last message in the prompt's turn. */
 function answerPreview(
   threadId: string,
   entries: readonly TimelineEntry[],

@@ -13,7 +13,7 @@ import { forwardWheelToScroller } from './forwardWheelToScroller.ts'
 import { previewOf, type RailPrompt } from './railPrompts.ts'
 import { drawnRows, watchRows } from './useVisibleEntryRange.ts'
 
-/** The bar is gone by the time the next prompt stands where an anchored one does. */
+/** Moves the bar out of view before the next prompt reaches the position of an anchored one. */
 const HAND_OVER_SPACING = 36
 
 type Props = {
@@ -23,7 +23,7 @@ type Props = {
   onPress: (promptId: string) => void
 }
 
-/** The prompt whose turn is at the top of the view, as one line. The next prompt pushes it out. */
+/** Shows the prompt of the turn at the top of the view, in one line. The next prompt pushes it out. */
 export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Props) {
   const content = itemPayloadOfType(useRuntimeItem(threadId, prompt.id), 'user_message')?.content
   const layer = useRef<HTMLDivElement>(null)
@@ -31,13 +31,14 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
   useLayoutEffect(() => {
     function fit(): void {
       if (!layer.current) return
-      // All is read before anything is written: each turn from one to the other lays the conversation out anew.
+      // Read all measurements before writing any style, because each switch between the two
+      // forces a new layout.
       const width = scroller.clientWidth
       const rows = drawnRows(scroller).filter((row) => Number(row.dataset.index) > after)
       const next = rows.map((row) => row.querySelector('[data-user-message]')).find(Boolean)
       const room = (next?.getBoundingClientRect().top ?? Infinity) - scroller.getBoundingClientRect().top
       const offset = Math.min(0, room - layer.current.offsetHeight - HAND_OVER_SPACING)
-      // As wide as the rows, which a scroll bar makes narrower.
+      // Use the width of the rows, which a scroll bar makes narrower.
       layer.current.style.width = `${width}px`
       layer.current.style.translate = `0 ${offset}px`
     }

@@ -6,12 +6,12 @@ export const WINDOW_TICKS = 24
 
 export type RailPrompt = {
   id: string
-  /** Of its entry; null while its part of the history isn't loaded. */
+  /** Index of its entry, or null while its part of the history isn't loaded. */
   loadedIndex: number | null
   text: string
 }
 
-/** All prompts of a thread: those that only the index knows, then the loaded ones. */
+/** All prompts of a thread: first those that only the index has, then the loaded ones. */
 export function buildRailPrompts(
   index: ThreadPromptIndex | null | undefined,
   loaded: readonly { id: string; loadedIndex: number }[],
@@ -25,12 +25,12 @@ export function buildRailPrompts(
   ]
 }
 
-/** The prompt to whose turn an entry belongs; -1 before the first. */
+/** Index of the prompt whose turn an entry belongs to, or -1 before the first prompt. */
 export function promptPositionAt(prompts: readonly RailPrompt[], entryIndex: number): number {
   return prompts.findLastIndex(({ loadedIndex }) => (loadedIndex ?? -1) <= entryIndex)
 }
 
-/** The positions that the rail shows around a centre; `end` is behind the last. */
+/** The range of prompts that the rail shows around a centre. `end` is exclusive. */
 export function railWindow(count: number, centre: number): { start: number; end: number } {
   const start = clamp(centre - WINDOW_TICKS / 2, { min: 0, max: Math.max(0, count - WINDOW_TICKS) })
   return { start, end: Math.min(count, start + WINDOW_TICKS) }

@@ -12,10 +12,12 @@ type Inputs = {
   onUnavailable: () => void
 }
 
-/** While older pages come in, the list goes on showing `frozenEntries`; for the last step it is `hidden`. */
+/**
+ * While older pages are loading, the list keeps showing `frozenEntries`. During the last step it is `hidden`.
+ */
 type Jump = { pendingId?: string; frozenEntries?: readonly TimelineEntry[]; hidden?: boolean }
 
-/** Scrolls to a prompt, and pages back through the history first if it isn't loaded. */
+/** Scrolls to a prompt. Loads older pages of the history first if needed. */
 export function useJumpToPrompt({ threadId, entries, scrollToIndex, onUnavailable }: Inputs) {
   const [jump, setJump] = useState<Jump>({})
   const generation = useRef(0)
@@ -44,7 +46,7 @@ export function useJumpToPrompt({ threadId, entries, scrollToIndex, onUnavailabl
     let isThere = await loadRuntimeItemThroughHistory(threadId, pendingId, isCurrent).catch(() => false)
     if (isThere && isCurrent()) {
       setJump({ pendingId, hidden: true })
-      // The second time the rows around it have been measured.
+      // Scroll twice, because the rows around the prompt are measured only after the first time.
       isThere =
         (await afterFrames(2)) &&
         scrollTo(pendingId, false) &&

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useMediaQuery } from '../../../frame/util/useMediaQuery.ts'
 import { CONVERSATION_WIDTH, ROW_INSET } from '../../../timeline/list/limits.ts'
 
-/** The room between a pane's left edge and its conversation's text; none without a fine pointer. */
+/** The space between a pane's left edge and the text of its conversation. Null without a fine pointer. */
 export function usePaneGutter(scroller: HTMLElement): { pane: HTMLElement; gutter: number } | null {
   const pane = scroller.closest<HTMLElement>('[data-quorvane-thread-pane]')
   const hasFinePointer = useMediaQuery('(pointer: fine)')

@@ -12,7 +12,7 @@ import { whenHostCanKnowThread } from '../../../state/threads/hostThreadCreation
 
 const RETRY_DELAYS_MS = [1000, 3000, 10_000]
 
-/** The texts and places of all prompts of a thread. Nothing while it loads, null when there is none. */
+/** The texts and positions of all prompts of a thread. Undefined while loading, null if there are none. */
 export function useThreadPromptIndex(
   threadId: string,
   isEnabled: boolean,

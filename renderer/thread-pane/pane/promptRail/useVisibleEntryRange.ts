@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react'
 import type { TimelineEntry } from '../../../state/conversation/projection/timelineEntries.ts'
 import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 
-/** A little more than an anchored prompt leaves to be seen of the row above it. */
+/** Slightly more than what stays visible of the row above an anchored prompt. */
 const INSET = 20
 
 export type VisibleRange = { first: number; last: number }
 
-/** The entries in view. They are remembered by id, since older history may come in above them. */
+/** The range of visible entries. Stored by id, because older history may be inserted above them. */
 export function useVisibleEntryRange(
   scroller: HTMLElement | null,
   entries: readonly TimelineEntry[],
@@ -33,20 +33,23 @@ export function useVisibleEntryRange(
   return first < 0 || last < 0 ? null : { first, last }
 }
 
-/** In the order of their entries, which is not that of the page. */
+/** The rendered rows in the order of their entries, which isn't that of the DOM. */
 export function drawnRows(scroller: HTMLElement): HTMLElement[] {
   const rows = [...scroller.querySelectorAll<HTMLElement>('[data-chat-virtual-row]')]
   return rows.sort((a, b) => Number(a.dataset.index) - Number(b.dataset.index))
 }
 
-/** Calls back in the next frame, and once a frame while rows move, come or go. Returns the end of that. */
+/**
+ * Calls `onChange` in the next frame, and then once per frame while rows move, appear or disappear. Returns a
+ * function that stops this.
+ */
 export function watchRows(scroller: HTMLElement, onChange: () => void): () => void {
   const frame = new FrameChain()
   const schedule = () => frame.coalesce(onChange)
   const sizes = new ResizeObserver(schedule)
   const places = new MutationObserver(schedule)
   sizes.observe(scroller)
-  // The list places its rows by their styles.
+  // The list positions its rows with inline styles.
   places.observe(scroller, { subtree: true, attributeFilter: ['style', 'data-index'] })
   scroller.addEventListener('scroll', schedule, { passive: true })
   return () => {

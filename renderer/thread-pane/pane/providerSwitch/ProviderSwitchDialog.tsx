@@ -29,7 +29,10 @@ type Props = {
   onClose: () => void
 }
 
-/** Mounted only while it is open. It closes once the handoff is under way, so a failure loses no prompt. */
+/**
+ * Mount this only while it is open. The dialog closes once the handoff has started, so that a
+ * failure loses no prompt.
+ */
 export function ProviderSwitchDialog(props: Props) {
   const { thread, project, projectLocation, installedAgents } = props
   const others = useMemo(
@@ -43,7 +46,7 @@ export function ProviderSwitchDialog(props: Props) {
   }))
   const [typed] = useState(() => typedHandoff.read(thread.id))
   const [draftId] = useState(() => typed?.draftId ?? `handoff:${crypto.randomUUID()}`)
-  // After a discard nobody wants what was still being written down.
+  // Unique to this draft, so that text which is still being saved after a discard doesn't reappear.
   const composerId = `switch:${draftId}`
   const [draft, setDraft] = useState(() => useAppStore.getState().threadDraftContents[draftId] ?? proposed)
   const [selection, setSelection] = useState<OwnedSelection>(
@@ -90,7 +93,8 @@ export function ProviderSwitchDialog(props: Props) {
       const startedId = await continueThreadInProvider(thread, project, handoff)
       continuedId.current = startedId
       onClose()
-      // Together with the dialog's end, or that gives the focus back to the button which opened it.
+      // Request this together with closing the dialog, which would otherwise return the focus to
+      // the button that opened it.
       useAppStore.getState().requestComposerFocus(startedId)
       return 'accepted'
     } catch (failure) {
@@ -136,7 +140,7 @@ export function ProviderSwitchDialog(props: Props) {
           composerVariant="active"
           composerPlaceholder={t('What should it do next?')}
           submitLabel={mode === 'switch' ? t('Switch') : t('Fork')}
-          // What is picked here is not remembered for the project's next thread.
+          // Choices made here aren't stored as defaults for the project's next thread.
           draftSelection={{ initial: selection, onChange: setSelection }}
           isolatedDraft={{
             composerId,

@@ -2,7 +2,7 @@ import { handoffContextIntro } from '../../../contracts/records/threads/handoffC
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 
-// Agents read these, so they are English in every language.
+// These texts are English in every language, because only agents read them.
 const INLINE_HEADER = 'You continue the conversation of another agent. This is its history.'
 const OMISSION = '\n\n[transferred context omitted]\n\n'
 const INLINE_MAX_CHARS = 50_000
@@ -14,7 +14,7 @@ type Options = Input & {
   saveContext: (file: { threadId: string; content: string }) => Promise<string>
 }
 
-/** Puts the conversation so far before a prompt: as a file, or as text where none can be saved. */
+/** Puts the conversation so far in front of a prompt: as a file, or as text if no file can be saved. */
 export async function assembleTransferredContextPrompt(options: Options): Promise<Input> {
   const { threadId, prompt, segments, extractedContext, saveContext } = options
   if (!extractedContext) return { prompt, segments }

@@ -29,16 +29,16 @@ export type Handoff = {
   presentationMode: PresentationMode
   prompt: string
   segments: PromptSegment[] | undefined
-  /** `switch` goes on in the same thread, `fork` in a new one beside it. */
+  /** `switch` continues in the same thread, `fork` in a new one beside it. */
   mode: 'switch' | 'fork'
-  /** For a thread that has to be made. Under the same id, a repeat whose first answer was lost makes no second one. */
+  /** Id for a thread that has to be created. It makes a retry idempotent if the first answer was lost. */
   newThreadId: string
   extracted: ExtractedContext | null
 }
 
 /**
- * Hands a conversation to another agent. A terminal has no timeline to go on in, so with one a new thread replaces it.
- * Answers the thread that goes on.
+ * Continues a conversation with another agent. A terminal has no timeline to continue in, so in that case a
+ * new thread replaces the old one. Returns the id of the thread that continues.
  */
 export async function continueThreadInProvider(
   source: Thread,
@@ -55,7 +55,7 @@ export async function continueThreadInProvider(
 async function runProviderHandoff(source: Thread, handoff: Handoff) {
   const { id: threadId, agentKind: fromAgentKind } = source
   const { agentKind, config, targetLabel } = handoff
-  // The copies of files go with the dialog.
+  // Upload the files now, because their local copies are deleted with the dialog.
   const typed = await stageLaunchAttachments(source, handoff)
   const { prompt, segments } = await launchInput(threadId, typed)
   useAppStore.getState().applyProviderSwitch(threadId, { agentKind, config, presentationMode: 'gui' })
@@ -73,7 +73,7 @@ async function runProviderHandoff(source: Thread, handoff: Handoff) {
   function undo(): void {
     toast.close(notice)
     const { threadDraftContents, saveThreadDraftContent, removeThreadRuntimeItem } = useAppStore.getState()
-    // What was written for the new agent is nowhere else. A copy, for the composer to notice.
+    // The text for the new agent exists nowhere else. The copy makes the composer notice the change.
     const draft = threadDraftContents[threadId] ?? emptyDraft
     saveThreadDraftContent(threadId, { ...mergeDraftContent(draftContentFromSideChatEntry(typed), draft) })
     for (const shownId of [messageId, itemId]) if (shownId) removeThreadRuntimeItem(threadId, shownId)
@@ -98,9 +98,9 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   const row = hostAdapterFor(source)?.projectThreadRow(hostId) ?? { threadId: hostId }
   const { threadId: id } = row
   const app = useAppStore.getState()
-  // The host may have told of it since an attempt that seemed to fail.
+  // The host may have reported the thread since an attempt that seemed to fail.
   if (!threadsById(app.threads).has(id)) {
-    // Saved with the source, which the host knows already.
+    // Save the context with the source thread, because the host already knows that one.
     const { prompt, segments } = await launchInput(source.id, handoff)
     const thread = app.createThread({
       ...row,
@@ -114,7 +114,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
       ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
     })
     try {
-      // Before its pane asks for its history.
+      // Do this before the thread's pane requests its history.
       const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
       const announcement = await announceLaunchThread(thread, project, message, { keepsTitle: true })
       if (announcement === 'cancelled') return source.id
@@ -126,11 +126,12 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   }
   if (isFork) {
     app.openThreadSideBySide(id)
-    // A phone shows no other pane.
+    // A phone shows only the focused pane.
     app.setFocusedPane(id)
   } else {
     app.replacePaneId(source.id, id)
-    ignoreFailure(closeThreadSession(source.id, { keepSidePanels: true })) // Else it ends when it has been idle for long.
+    // Otherwise, it ends once it has been idle for long.
+    ignoreFailure(closeThreadSession(source.id, { keepSidePanels: true }))
   }
   toast.success(
     handoff.extracted
@@ -150,7 +151,7 @@ function launchInput(threadId: string, { prompt, segments, extracted }: Handoff)
   })
 }
 
-/** The thread's group, which it founds if it has none. */
+/** Returns the thread's group, and creates one if it has none. */
 function groupWith(source: Thread) {
   const group = {
     groupId: source.groupId ?? crypto.randomUUID(),

@@ -16,7 +16,10 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 type Source = { thread: Thread; projectLocation: ProjectLocation; label: string }
 
-/** The conversation so far, for an agent with so much room: from the thread's history, else from its agent's memory. */
+/**
+ * The conversation so far, limited to what the new agent's context can hold. Read from the thread's history,
+ * or else from its agent's session.
+ */
 export async function readHandoffContext(
   source: Source,
   contextSize: string | undefined,
@@ -40,7 +43,10 @@ export async function readHandoffContext(
   })
 }
 
-/** The first request and all that may fit: the pages that a window holds of a long conversation can lack both. */
+/**
+ * Reads the first request, and as many of the newest items as may fit. The pages that a window has of a long
+ * conversation may lack both.
+ */
 async function readHistory(thread: Thread, budget: number): Promise<RuntimeItem[]> {
   const newestFirst: HostRuntimeItem[] = []
   let left = budget

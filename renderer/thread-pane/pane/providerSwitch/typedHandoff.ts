@@ -6,12 +6,12 @@ import {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { createTypedForm } from '../../../state/persistence/createTypedForm.ts'
 
-/** By thread. */
+/** The unfinished handoffs, by thread. */
 export const typedHandoff = createTypedForm(
   'handoff',
   lazy(() =>
     z.object({
-      /** Under which the prompt is kept with the drafts of threads, which look after its files. */
+      /** The prompt is stored under this id among the drafts of threads, which keep its files. */
       draftId: nonEmpty,
       mode: z.enum(['switch', 'fork']),
       selection: z

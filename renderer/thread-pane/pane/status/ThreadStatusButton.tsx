@@ -22,7 +22,7 @@ type Props = {
   agentIcon?: string | undefined
 }
 
-/** Reads the status itself, so that the pane around it need not redraw with it. */
+/** Reads the status itself, so that the pane around it doesn't re-render with it. */
 export function ThreadStatusButton({
   threadId,
   fallbackThread,

@@ -9,7 +9,9 @@ export type ThreadStatusFlags = {
 
 const WORKING = msg('Working')
 
-/** A thread's state in a word or two. A state that this client doesn't know is shown as the host spells it. */
+/**
+ * A thread's state in a word or two. A state that this client doesn't know is shown as the host spells it.
+ */
 export function ThreadStatusLabel(
   thread: Pick<Thread, 'status' | 'attention' | 'sessionRef'>,
   translate: (message: Message) => string,

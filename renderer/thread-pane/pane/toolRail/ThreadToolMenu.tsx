@@ -13,7 +13,10 @@ import type { ThreadTool } from './useThreadTools.ts'
 type Props = {
   threadId: string
   tools: readonly ThreadTool[]
-  /** The side panel shows one of the tools: the button then closes it, and opens no menu. */
+  /**
+   * Set if the side panel shows one of the tools. The button then closes the panel instead of
+   * opening the menu.
+   */
   hidesPanel: boolean
   onHidePanel: () => void
 }
@@ -22,7 +25,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
   const isCompact = useCompactLayout()
   const hasKeyboardOnGlass = useKeyboardOnGlass()
   const [isOpen, setIsOpen] = useState(false)
-  // The panel goes along with whoever comes here from another pane, and would at once count as this one's.
+  // When the user comes from another pane, the side panel follows the focus, and would at once
+  // count as open for this pane.
   const [isEntering, setIsEntering] = useState(false)
   const closesPanel = hidesPanel && !isEntering
   if (closesPanel && isOpen) setIsOpen(false)
@@ -45,7 +49,8 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
           id={`thread-tools-${threadId}`}
           label={label}
           aria-expanded={closesPanel || isOpen}
-          // With the focus, the next blank that is written would close the panel. A keyboard on the screen has to go.
+          // With the focus, the next space that the user types would close the panel. On a touch device, the
+          // button takes the focus to close the keyboard.
           preventFocusOnPress={!isCompact && !hasKeyboardOnGlass}
           onPressStart={noteWhereFrom}
           onPress={closesPanel ? onHidePanel : () => changeOpen(true)}
@@ -65,7 +70,7 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
             key={id}
             textValue={name}
             className="flex h-row items-center gap-2 rounded-md px-2 text-sm outline-none data-focused:bg-default-soft"
-            // Some would close what the panel already shows of this pane.
+            // Some tools would close what the panel already shows for this pane.
             onAction={isEntering && active && id !== 'terminal' ? undefined : activate}
           >
             <Icon aria-hidden className="size-4 text-muted" />

@@ -14,14 +14,14 @@ import { ThreadToolMenu } from './ThreadToolMenu.tsx'
 import { type ThreadTool, type ThreadToolScope, useThreadTools } from './useThreadTools.ts'
 import { useToolRailDrag } from './useToolRailDrag.ts'
 
-/** The conversation's column, and room for the rail beside it. */
+/** The width of the conversation's column, with room for the rail beside it. */
 const MIN_SIDE_RAIL_PANE_WIDTH = 1000
 
 type Props = ThreadToolScope & { paneCount: number }
 
-/** A rail at the edge of a pane that has room for one, else a menu in its header. */
+/** Shows a rail at the edge of a pane that has room for one, or else a menu in its header. */
 export function ThreadToolRail(props: Props) {
-  // Asks for the focused pane, and so runs again whenever that changes.
+  // Depends on the focused pane, so only this small component re-renders whenever that changes.
   const { sidePanelOpen } = usePanelVisibility()
   return <ThreadToolArea {...props} sidePanelOpen={sidePanelOpen} />
 }
@@ -113,7 +113,7 @@ function ThreadToolButton({
 const isWideEnough = (pane: HTMLElement) => pane.offsetWidth >= MIN_SIDE_RAIL_PANE_WIDTH
 const heightOf = (element: HTMLElement) => element.offsetHeight
 
-/** Redraws only when what `measure` answers has changed. */
+/** Re-renders only when the result of `measure` has changed. */
 function useMeasure<Value>(
   element: HTMLElement | null | undefined,
   measure: (element: HTMLElement) => Value,

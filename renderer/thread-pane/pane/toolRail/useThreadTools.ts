@@ -31,7 +31,7 @@ export type ThreadTool = {
 
 export type ThreadToolScope = { threadId: string; projectId: string; worktreePath?: string | undefined }
 
-/** A tool is active while its view shows this thread or its folder. */
+/** The tools of a thread. A tool is active while its view shows this thread or its folder. */
 export function useThreadTools(
   { threadId, projectId, worktreePath }: ThreadToolScope,
   sidePanelOpen: boolean,

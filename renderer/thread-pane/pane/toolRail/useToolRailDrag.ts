@@ -6,7 +6,7 @@ const DRAG_THRESHOLD = 4
 
 type Drag = { pointerId: number; startY: number; startOffset: number; offset: number; hasMoved: boolean }
 
-/** Moves the rail up and down its pane. The click that ends a drag reaches no tool. */
+/** Lets the user drag the rail up and down its pane. The click that ends a drag doesn't reach any tool. */
 export function useToolRailDrag(paneHeight: number | undefined, railHeight: number | undefined) {
   const storedOffset = usePanelStore((state) => state.threadToolRailOffset)
   const [liveOffset, setLiveOffset] = useState<number>()
@@ -17,7 +17,7 @@ export function useToolRailDrag(paneHeight: number | undefined, railHeight: numb
   const offset = clamp(liveOffset ?? storedOffset)
 
   function onPointerDown({ button, pointerId, clientY }: PointerEvent) {
-    // A drag by finger, or one that was cancelled, ends without a click.
+    // Reset this here, because a drag by touch, or one that was cancelled, ends without a click.
     swallowsClick.current = false
     if (button === 0)
       drag.current = { pointerId, startY: clientY, startOffset: offset, offset, hasMoved: false }

@@ -69,7 +69,7 @@ type ChatProps = {
 
 const nothing = () => undefined
 
-/** The rows read their items from the store, so the chat is kept there, under an id that names no thread. */
+/** Keeps the chat in the app's store, where rows read their items, under an id that isn't a thread's. */
 function WorkflowAgentChat({ transcriptDir, agentId, agentFinished, location, fallback }: ChatProps) {
   const threadId = `wf-agent-chat:${agentId}`
   const entries = useAppStore((state) => selectTimelineEntries(state, threadId))
@@ -108,7 +108,7 @@ function WorkflowAgentChat({ transcriptDir, agentId, agentFinished, location, fa
   })
 }
 
-/** What the run's manifest tells of an agent whose transcript can't be read. */
+/** Shows what the run's manifest says about an agent whose transcript can't be read. */
 function WorkflowAgentPreview({
   agent: { promptPreview, resultPreview, chat = [] },
 }: {

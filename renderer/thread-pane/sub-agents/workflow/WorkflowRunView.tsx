@@ -16,7 +16,9 @@ import { WorkflowAgentDetail } from './WorkflowAgentDetail.tsx'
 
 type Props = { itemId: string; workflow: WorkflowView; projectLocation: ProjectLocation | undefined }
 
-/** A workflow's phases, their agents, and what one of them does. Until its run is read, its plan. */
+/**
+ * A workflow's phases and agents, with the work of the selected one. Shows the plan until the run is loaded.
+ */
 export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
   const { manifestPath, transcriptDir } = workflow
   const { run, loading, error } = useWorkflowRun(itemId, manifestPath, projectLocation, transcriptDir, true)

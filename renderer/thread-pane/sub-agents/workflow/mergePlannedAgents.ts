@@ -3,7 +3,10 @@ import type { WorkflowView } from '../../../state/conversation/projection/workfl
 
 export type WorkflowAgents = Pick<WorkflowRun, 'phases' | 'unphasedAgents'>
 
-/** A manifest that knows no phases lists its agents in the order in which the script planned them. */
+/**
+ * Assigns a run's agents to the planned phases. A manifest without phases lists them in the order in which
+ * the script planned them.
+ */
 export function mergePlannedAgents(run: WorkflowAgents | null, workflow: WorkflowView): WorkflowAgents {
   const planned = workflow.plannedAgents.length > 0 ? workflow.plannedAgents : workflow.liveAgents
   if (run && (run.phases.length > 0 || planned.length === 0)) return run

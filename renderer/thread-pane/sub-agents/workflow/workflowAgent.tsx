@@ -7,7 +7,9 @@ import { tokensLabel } from '../../../timeline/rows/subAgentRun/subAgentProgress
 
 export const hasFinished = ({ state }: WorkflowRunAgent) => ['done', 'failed', 'cancelled'].includes(state)
 
-/** Scripts tend to name an agent after its phase, which the tab above says already. */
+/**
+ * Removes the phase from an agent's label. Scripts often put it there, and the tab above already shows it.
+ */
 export function labelWithoutPhase({ label, phaseTitle }: WorkflowRunAgent): string {
   const rest = phaseTitle && label.startsWith(phaseTitle) ? label.slice(phaseTitle.length) : ''
   return /^\s*[:/·—-]\s*(.+)$/s.exec(rest)?.[1] ?? label
