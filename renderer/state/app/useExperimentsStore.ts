@@ -19,7 +19,7 @@ export interface ExperimentsState {
   reconcileExperiments: (projectIds: ReadonlySet<string>) => void
 }
 
-/** This client's copy of the experiments: one prompt given to several agents, each in a worktree of its own. */
+/** This client's copy of the experiments: one prompt given to several agents, each in its own worktree. */
 export const useExperimentsStore = create<ExperimentsState>()(
   quiet((set) => {
     const put = (experiment: Experiment) =>

@@ -8,7 +8,7 @@ export type ThreadRuntimeActions = {
   updateThreadRuntime: (threadId: string, update: ThreadRuntimeUpdate) => void
   markThreadExited: (threadId: string) => void
   markThreadsInactiveOnLaunch: (options?: HostOwnedOptions) => void
-  /** Threads that are missing from the snapshots have no session, unless they appeared after the read began. */
+  /** Threads missing from the snapshots have no session, unless they were added after the read began. */
   reconcileRuntimeSnapshots: (
     snapshots: readonly ThreadRuntimeSnapshot[],
     knownThreadIds?: ReadonlySet<string>,

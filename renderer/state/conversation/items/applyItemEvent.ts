@@ -15,10 +15,13 @@ export function isItemEvent(event: RuntimeEvent): event is ItemEvent {
   )
 }
 
-/** One thread while events are applied. Its item record is written in place, its list copied before it changes. */
+/**
+ * A thread while events are applied to it. `items` is changed in place, and `ids` is copied before its first
+ * change.
+ */
 export type ThreadDraft = { ids: string[]; ownsIds: boolean; items: Record<string, RuntimeItem> }
 
-/** Whether anything changed. Events for items that don't exist come late, and change nothing. */
+/** Returns whether anything changed. Events for items that don't exist are late, and change nothing. */
 export function applyItemEvent(draft: ThreadDraft, event: ItemEvent, now: () => number): boolean {
   const { items } = draft
   const item = items[event.itemId]
@@ -48,7 +51,10 @@ export function applyItemEvent(draft: ThreadDraft, event: ItemEvent, now: () => 
   }
 }
 
-/** The host has a message that this window showed by itself. From here on it is as the host has it, and stands there. */
+/**
+ * Replaces a message that this window has shown optimistically by the host's copy, and moves it to where the
+ * host has it.
+ */
 function takeHostCopy(
   draft: ThreadDraft,
   item: RuntimeItem,

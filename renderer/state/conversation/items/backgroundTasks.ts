@@ -9,14 +9,14 @@ type Rule = { event: TaskEvent; when?: Condition; action: TaskAction }
 
 const rules: readonly Rule[] = [
   { event: 'session.exited', action: 'drain' },
-  // The host doesn't know the tasks right now, which says nothing about them.
+  // The host doesn't know the tasks right now, so keep the list.
   { event: 'background_tasks.changed', when: 'incoming-null', action: 'noop' },
   { event: 'background_tasks.changed', when: 'incoming-empty', action: 'drain' },
   { event: 'background_tasks.changed', when: 'incoming-unchanged', action: 'noop' },
   { event: 'background_tasks.changed', action: 'replace' },
 ]
 
-/** How a thread's list of background tasks changes, and what asking for a task's output answers. */
+/** How a thread's list of background tasks changes, and what a request for a task's output returns. */
 export const backgroundTaskReduce = {
   id: 'backgroundTaskReduce',
   specVersion: 3,

@@ -1,9 +1,9 @@
 import type { RuntimeEvent, RuntimeEventOf } from '../../../contracts/records/threads/runtimeEvent.ts'
 
-/** Joins neighbouring deltas of one stream, as long as the joined text stays within the limit. */
+/** Joins adjacent deltas of one stream, as long as the joined text stays within the limit. */
 export function coalesceContentDeltas(events: readonly RuntimeEvent[], maxLength = Infinity): RuntimeEvent[] {
   const joined: RuntimeEvent[] = []
-  // The last event when it is a copy made here, which may therefore grow in place.
+  // The last event, if it is a copy made here and may be changed in place.
   let growing: RuntimeEventOf<'content.delta'> | undefined
   for (const event of events) {
     const last = joined.at(-1)

@@ -1,8 +1,9 @@
 import type { RuntimeEvent } from '../../../contracts/records/threads/runtimeEvent.ts'
 
 /*
- * Calls to agents of other providers that this window saw at work. Their agent may outlive the session that called
- * it, so a session's end doesn't end them, while those known only from history are long over.
+ * Calls to agents of other providers that this window has seen running. Such an agent may outlive the session
+ * that called it, so the end of the session doesn't end the call. Calls known only from history have ended
+ * long ago.
  */
 
 const marks = new Map<string, Set<string>>()

@@ -1,4 +1,4 @@
-/** Joins the work already under way for the key, or starts it. */
+/** Returns the promise already in flight for the key, or starts the work. */
 export function dedupeInFlight<T>(
   inFlight: Map<string, Promise<T>>,
   key: string,

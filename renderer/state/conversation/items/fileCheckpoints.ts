@@ -5,8 +5,8 @@ import type { ThreadRuntimeState } from './types.ts'
 type CheckpointState = Pick<ThreadRuntimeState, 'fileCheckpointsByThread' | 'fileCheckpointTurnsByThread'>
 
 /**
- * Stores checkpoints, and the turns that end at one. A turn is the newest checkpoint of its item too. Records of a
- * known commit are left alone.
+ * Stores checkpoints, and the turns that end at one. Each turn is also the newest checkpoint of its item.
+ * Records with a known commit are skipped.
  */
 export function storeCheckpoints(
   state: CheckpointState,
@@ -24,7 +24,10 @@ export function storeCheckpoints(
   }
 }
 
-/** For all that the host has of a thread: what it no longer keeps can't be given back. */
+/**
+ * Call with everything that the host has for a thread. Drops the other checkpoints, because the host can no
+ * longer restore them.
+ */
 export function replaceCheckpoints(
   state: CheckpointState,
   threadId: string,

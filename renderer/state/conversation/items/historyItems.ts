@@ -3,14 +3,14 @@ import { applyStreamRetention } from './streams.ts'
 import type { RuntimeItem } from './types.ts'
 
 /*
- * What reading history does to a thread's items. Protected items are shown without the history around them (the
- * current goal, the steps of the current plan); they stay when that history leaves and take their place when it
- * comes.
+ * How reading history changes a thread's items. Protected items, such as the current goal and the steps of
+ * the current plan, are shown without the history around them. They stay when that history is unloaded, and
+ * move to their place when it is loaded.
  */
 
 const none: ReadonlySet<string> = new Set()
 
-/** Live events may have been faster than the first page, which then has to be merged by its reader. */
+/** Does nothing if live events came before the first page. The caller then has to merge that page. */
 export function installItems(
   state: ItemsState,
   threadId: string,

@@ -1,13 +1,13 @@
 import type { RuntimeItem } from './types.ts'
 
 /*
- * What the last change of a thread touched, so that everything derived from its items can be brought up to date
- * from there instead of being made anew.
+ * Records which items the last change of a thread touched, so that everything derived from them can be
+ * updated from there instead of being rebuilt.
  */
 
 export type StructuralChange = {
   version: number
-  /** None when the change can't be told by items, after a removal for instance. */
+  /** Null if the change can't be described by items, for instance after a removal. */
   touchedIds: ReadonlySet<string> | null
 }
 
@@ -17,7 +17,7 @@ export function logStructuralChange(threadId: string, change: StructuralChange):
   lastChanges.set(threadId, change)
 }
 
-/** The change that led to this version, if it is still the last one. */
+/** Returns the change that led to this version, if it is still the latest one. */
 export function readStructuralChange(threadId: string, version: number): StructuralChange | undefined {
   const change = lastChanges.get(threadId)
   return change?.version === version ? change : undefined
@@ -29,7 +29,9 @@ export function clearStructuralChangeLog(threadId: string): void {
 
 type ItemsIndex = Record<string, Record<string, RuntimeItem>>
 
-/** Maps are told apart by number: a reference to the previous one would keep every old map alive. */
+/**
+ * Maps are identified by a number, because a reference to the previous map would keep all old ones in memory.
+ */
 type Origin = { id: number; madeFrom?: number; changedThreads?: ReadonlySet<string> }
 
 const origins = new WeakMap<ItemsIndex, Origin>()
@@ -45,7 +47,10 @@ export function recordItemsLineage(
   origins.set(next, { id: ++lastId, madeFrom: origin.id, changedThreads })
 }
 
-/** The threads whose items differ, when the second map was made from the first in one step. */
+/**
+ * Returns the threads whose items differ. Undefined unless the second map was made from the first in one
+ * step.
+ */
 export function changedThreadsSince(previous: ItemsIndex, next: ItemsIndex): ReadonlySet<string> | undefined {
   const origin = origins.get(next)
   const isOneStep = origin?.madeFrom !== undefined && origin.madeFrom === origins.get(previous)?.id

@@ -2,7 +2,7 @@ import type { HostRuntimeItem } from '../../../contracts/records/threads/runtime
 import { applyStreamRetention } from './streams.ts'
 import type { RuntimeItem } from './types.ts'
 
-/** An item of a host's history as the timeline keeps it. What only a live item has is left out. */
+/** Converts an item of a host's history for the timeline. Fields that only live items have are left out. */
 export function normalizeRuntimeItem(record: HostRuntimeItem): RuntimeItem {
   const { id, type, state, payload, streams, detailsDeferred, parentItemId } = record
   return applyStreamRetention({

@@ -1,13 +1,13 @@
 import { isRecord, type Fields } from '../../../contracts/helpers/isRecord.ts'
 
-/* Hosts pass on what agents send, so nothing inside a payload can be taken for granted. */
+/* Hosts pass on what agents send without checking it, so a payload can contain anything. */
 
-/** The trimmed text; nothing for blank ones and for values that are no text. */
+/** Returns the trimmed text. Undefined for blank text and for other values. */
 export function trimmedText(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined
 }
 
-/** The first non-empty text among these fields, as it stands. */
+/** Returns the first non-empty text among these fields, untrimmed. */
 export function firstText(fields: Fields | undefined, ...keys: string[]): string | undefined {
   for (const key of keys) {
     const value = fields?.[key]
@@ -16,7 +16,7 @@ export function firstText(fields: Fields | undefined, ...keys: string[]): string
   return undefined
 }
 
-/** The arguments of a tool call, when they are named ones. */
+/** Returns the arguments of a tool call, if they are named. */
 export function argumentsOf(payload: Fields): Fields {
   return isRecord(payload.args) ? payload.args : {}
 }

@@ -14,8 +14,9 @@ import { closeTestWindow, openTestWindow, settle } from '../../../threads/testWi
 import type { RuntimeItem } from './types.ts'
 
 /*
- * What the host sent while real agents worked, one event a line, and what users must see of it. To record another turn,
- * write down what comes over the event socket, and leave out ids, folders and accounts.
+ * Recordings of what the host sent while real agents worked, with one event per line, and what users must see
+ * of them. To record another turn, save what arrives over the event socket, without ids, folders and
+ * accounts.
  */
 
 const threadId = 't1'
@@ -92,7 +93,7 @@ it.each<[recording: string, statuses: string, rows: string[]]>([
   expect(useAppStore.getState().runtimeRequestsByThread[threadId] ?? []).toEqual([])
 })
 
-/** One line for each row of the conversation; "[a | b]" is a group of steps. */
+/** Returns one line per row of the conversation. "[a | b]" is a group of steps. */
 function readRows(): string[] {
   const state = useAppStore.getState()
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}

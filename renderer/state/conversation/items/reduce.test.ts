@@ -120,7 +120,7 @@ describe('what events leave in the timeline', () => {
     ],
   ])('%s', (_name, events, lines) => {
     expect(itemLines(play(threadState(), events))).toEqual(lines)
-    // Events come in batches of any size.
+    // The result must not depend on how the events are batched.
     expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)
   })
 
@@ -212,7 +212,7 @@ describe('what stands beside the timeline', () => {
     const full = play(threadState(), [context({ usedTokens: 9 })])
     const handedOver = play(full, whole('h', 'provider_handoff'))
     expect(handedOver.runtimeContextByThread).toEqual({})
-    // This window may have shown the line before the host tells of it.
+    // This window may have shown the handover before the host reports it.
     const next = play(handedOver, [context({ usedTokens: 2 })], whole('h', 'provider_handoff'))
     expect(next.runtimeContextByThread.t).toEqual({ usedTokens: 2 })
   })

@@ -16,8 +16,8 @@ import { isAtRest, markTurnActivity } from './turnActivity.ts'
 import type { RuntimeItem, RuntimeRequest, ThreadRuntimeState } from './types.ts'
 
 /*
- * Folds what agents do into what the timeline shows. A burst of events costs one new map of all threads: the item
- * record of a thread stays the same object and is written in place.
+ * Reduces the events of agents to what the timeline shows. A batch of events creates only one new map of all
+ * threads: the item record of a thread keeps its identity and is changed in place.
  */
 
 /** The part of the application store that events change. */
@@ -30,10 +30,13 @@ export type ReduceEnv = { now: () => number; newId: () => string }
 
 const windowEnv: ReduceEnv = { now: () => Date.now(), newId: () => crypto.randomUUID() }
 
-/** So many items are looked at to tell whether a parent is new. A wrong guess only costs time. */
+/**
+ * How many recent items are searched for siblings, to tell whether a parent is new. A wrong guess only costs
+ * time.
+ */
 const NEAR_SIBLINGS = 32
 
-/** What changed in one thread: the ids of items, or null once that can't be told any more. */
+/** The ids of the items that changed in one thread. Null if the change can't be described by ids. */
 type Touched = Set<string> | null
 
 export function reduceRuntimeEventBatches(
@@ -110,7 +113,7 @@ export function reduceRuntimeEvent(
     case 'request.resolved':
       return resolveRequest(state, threadId, event.requestId)
     default:
-      // Sessions starting, usage, and whatever newer hosts send.
+      // Session starts, usage, and events that only newer hosts send.
       return {}
   }
 }
@@ -137,7 +140,7 @@ export function appendErrorItem(
 
 type Reduced = { patch: RuntimePatch; touched: Touched }
 
-/** Applies neighbouring item events of one thread on one working copy. */
+/** Applies consecutive item events of one thread to one working copy. */
 function applyItemEvents(
   state: ReducedState,
   threadId: string,
@@ -159,7 +162,7 @@ function applyItemEvents(
     hasChanged = true
     if (event.type === 'item.started' && event.itemType === 'provider_handoff') isHandedOver = true
     const item = draft.items[event.itemId]
-    // Text that comes after its item has ended can make a row appear.
+    // Text that arrives after its item has completed can make a row appear.
     const isStructural = event.type !== 'content.delta' || item?.state === 'completed'
     if (isStructural) touched = touch(touched, event, draft)
     if (wasAtRest) activity ??= markTurnActivity(state, threadId, event, item, env.now)
@@ -170,7 +173,7 @@ function applyItemEvents(
     ...(draft.ownsIds && {
       runtimeItemIdsByThread: { ...state.runtimeItemIdsByThread, [threadId]: draft.ids },
     }),
-    // How full its own context is, only the next agent can tell.
+    // Only the next agent can report how full its own context is.
     ...(isHandedOver && { runtimeContextByThread: dropKey(state.runtimeContextByThread, threadId) }),
     ...activity,
   }
@@ -178,11 +181,11 @@ function applyItemEvents(
 }
 
 function touch(touched: Touched, event: ItemEvent, { ids, items }: ThreadDraft): Touched {
-  // An item that is gone left a gap that no id can name.
+  // A removed item leaves a gap that no id can describe.
   if (!touched || !items[event.itemId]) return null
   touched.add(event.itemId)
   if (event.type !== 'item.started' || !event.parentItemId) return touched
-  // An item with children gets a row of its own. It has one already when it had children before.
+  // The first child gives its parent a row of its own, so the parent has changed too.
   const siblings = ids.slice(-NEAR_SIBLINGS - 1, -1)
   const hadChildren = siblings.some((id) => items[id]?.parentItemId === event.parentItemId)
   if (!hadChildren) touched.add(event.parentItemId)
@@ -201,7 +204,7 @@ function reduceSingleEvent(
 }
 
 function isStructuralEvent({ type }: RuntimeEvent): boolean {
-  // A warning that changed anything became an item.
+  // A warning that changed anything has become an item.
   return type === 'turn.completed' || type === 'runtime.truncated' || type === 'error' || type === 'warning'
 }
 

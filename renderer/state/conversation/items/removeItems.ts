@@ -5,7 +5,7 @@ import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
 export type ItemsState = Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>
 
-/** Puts a list and a record of items in place of the thread's old ones. */
+/** Replaces a thread's list and record of items. */
 export function replaceItems(
   state: ItemsState,
   threadId: string,
@@ -34,7 +34,7 @@ export function removeItems(
   )
 }
 
-/** The user went back to an earlier point of the conversation. */
+/** Called when the user has gone back to an earlier point of the conversation. */
 export function truncateRuntimeAfterItem(
   state: ItemsState & Pick<ThreadRuntimeState, 'runtimeCompletedTurnsByThread' | 'runtimeContextByThread'>,
   threadId: string,
@@ -49,7 +49,7 @@ export function truncateRuntimeAfterItem(
     ...(keptTurns.length < turns.length && {
       runtimeCompletedTurnsByThread: setKey(byThread, threadId, keptTurns),
     }),
-    // How full it is now, only the agent's next session can tell.
+    // Only the agent's next session can report how full the context is now.
     runtimeContextByThread: dropKey(state.runtimeContextByThread, threadId),
   }
 
@@ -59,7 +59,7 @@ export function truncateRuntimeAfterItem(
   return { ...patch, ...removeItems(state, threadId, new Set(ids.slice(lastKept + 1))) }
 }
 
-/** Thoughts that an interrupted turn left without a deed. */
+/** Removes reasoning at the end of an interrupted turn that no action has followed. */
 export function dropTrailingReasoning(state: ItemsState, threadId: string): Partial<ItemsState> {
   const ids = state.runtimeItemIdsByThread[threadId] ?? []
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}

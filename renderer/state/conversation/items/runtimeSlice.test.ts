@@ -63,7 +63,7 @@ describe('history around what is there', () => {
     const thread = await createThread(before)
     change(thread)
     expect(thread.ids()).toBe(after)
-    // Whoever shows the thread must hear of a change, and of nothing else.
+    // Subscribers must be notified of a change, and of nothing else.
     expect(thread.changes()).toBe(before === after ? 0 : 1)
     expect(thread.version()).toBe(before === after ? 1 : 2)
   })

@@ -23,13 +23,13 @@ import { settleStaleSubAgents, type SettleOptions } from './settleStaleSubAgents
 import { mergeCompletedTurns } from './turns.ts'
 import type { CompletedTurn, RuntimeHydrationStatus, RuntimeItem, ThreadRuntimeState } from './types.ts'
 
-/** The only way other code changes what a thread's timeline holds. */
+/** The actions through which all other code changes a thread's timeline. */
 export type RuntimeSlice = ThreadRuntimeState & {
-  /** Null once the thread's history is there, or nobody waits for it any more. */
+  /** Null once the thread's history is loaded, or is no longer needed. */
   setRuntimeHydrationStatus: (threadId: string, status: RuntimeHydrationStatus | null) => void
   applyRuntimeEvent: (threadId: string, event: RuntimeEvent) => void
   applyRuntimeEvents: (threadId: string, events: RuntimeEvent[]) => void
-  /** The batches of all threads become one change, and wake subscribers once. */
+  /** Applies the batches of all threads as one change, so that subscribers are notified only once. */
   applyRuntimeEventBatches: (batches: RuntimeEventBatch[]) => void
   clearThreadRuntimeEvents: (
     threadId: string,
@@ -46,7 +46,7 @@ export type RuntimeSlice = ThreadRuntimeState & {
     items: RuntimeItem[],
     protectedIds?: ReadonlySet<string>,
   ) => void
-  /** Frees memory. Open requests and checkpoints stay. */
+  /** Frees memory. Keeps open requests and checkpoints. */
   evictThreadRuntimeItems: (threadId: string) => void
   moveThreadRuntimeItemBefore: (threadId: string, itemId: string, beforeItemId: string) => void
   trimThreadRuntimeItems: (
@@ -58,7 +58,7 @@ export type RuntimeSlice = ThreadRuntimeState & {
   removeThreadRuntimeItem: (threadId: string, itemId: string) => void
   replaceThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
   hydrateThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
-  /** Live events know better: stored only when the thread has none yet. */
+  /** Does nothing if the thread already has a usage, because live events are newer. */
   hydrateThreadContextUsage: (threadId: string, usage: ContextUsage) => void
   hydrateThreadFileCheckpoints: (
     threadId: string,
@@ -91,7 +91,7 @@ export const createRuntimeSlice: Slice<RuntimeSlice> = (set, get, env) => {
     set((state) => reduceRuntimeEventBatches(state, batches, env))
   }
 
-  /** For changes of a thread's items that no event made: what was derived from them is made anew. */
+  /** For changes of a thread's items that no event has made. Everything derived from the items is rebuilt. */
   const restructure = (threadId: string, change: (state: AppState) => Partial<ItemsState>): boolean => {
     const state = get()
     const patch = change(state)

@@ -5,15 +5,18 @@ import { isRunningSubAgentToolCall } from './toolCalls.ts'
 import type { RuntimeItem } from './types.ts'
 
 export type SettleOptions = {
-  /** Leaves calls alone that this window saw start. */
+  /** Skips calls that this window has seen start. */
   preserveObservedLive?: boolean
-  /** Sub-agents in the background end with their session, not before. */
+  /** Whether the session has ended. Only then do sub-agents in the background end. */
   sessionEnded?: boolean
   force?: boolean
   preserveCrossagent?: boolean
 }
 
-/** Ends the calls to other agents of which no news will come; none when there are none. */
+/**
+ * Marks calls to other agents as ended if they won't report anything any more. Returns null if there are
+ * none.
+ */
 export function settleStaleSubAgents(
   threadId: string,
   items: Record<string, RuntimeItem>,

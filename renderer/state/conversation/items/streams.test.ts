@@ -10,7 +10,7 @@ import {
 import { done, itemsOf, play, say, start, threadState } from './testEvents.ts'
 
 const MILLION = 1_000_000
-/** Text whose every part tells where it stood. */
+/** Text in which each part contains its own position. */
 const numbered = (length: number, from = 0) =>
   Array.from({ length: length / 10 }, (_, index) => String(from + index * 10).padStart(9, '0') + ' ').join('')
 const marker = (elided: number) => `\n[... quorvane elided ${elided} characters of earlier output ...]\n`
@@ -30,7 +30,7 @@ describe('very long output', () => {
     let state = play(threadState(), [start('c', 'command_execution')])
     for (const delta of [...deltas, text.slice(4_900_000)]) {
       state = play(state, [say('c', delta, 'command_output')])
-      // Between two cuts the tail may grow, but never without end.
+      // Between two cuts the tail may grow, but not without limit.
       expect(itemsOf(state)[0]!.streams.command_output!.length).toBeLessThan(4_600_000)
     }
     state = play(state, [done('c')])

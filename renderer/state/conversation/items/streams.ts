@@ -1,19 +1,21 @@
 import type { RuntimeItem, StreamRetention } from './types.ts'
 
 /*
- * A command may print without end. Of a very long stream the beginning and the end are kept, with a line between
- * them that says how much is missing. All lengths count UTF-16 code units.
+ * A command may print without end. Of a very long stream, only the beginning and the end are kept, with a
+ * line in between that says how much is missing. All lengths are in UTF-16 code units.
  */
 
 export const LIVE_HEAD_LIMIT = 256_000
 export const STREAM_TAIL_LIMIT = 4_000_000
 
-/** Hosts cut streams by the same rule, so their head comes with such a line. It must not be cut once more. */
+/**
+ * Hosts cut streams in the same way, so the head they send includes such a line. It must not be cut again.
+ */
 const HISTORY_HEAD_LIMIT = LIVE_HEAD_LIMIT + 128
 
 /**
- * Each cut copies the whole text, which takes longer than a frame can spare for every delta of a long stream. So
- * the tail may grow by this much before it is cut again, and is brought to its length when the item completes.
+ * Each cut copies the whole text, which is too slow to do for every delta of a long stream. So the tail may
+ * grow by this much before it is cut again. When the item completes, it is cut to its final length.
  */
 const TAIL_OVERHANG = 256_000
 
@@ -37,7 +39,7 @@ export function replaceStreamText(text: string, previous: StreamRetention | unde
   return retainStreamText('', text, { ...uncut(LIVE_HEAD_LIMIT), replacementRevision })
 }
 
-/** The text with the delta at its end, cut to its limits. */
+/** Appends the delta to the text, and cuts the result to its limits. */
 export function retainStreamText(
   current: string,
   delta: string,
@@ -55,7 +57,7 @@ export function retainStreamText(
   const excess = length - STREAM_TAIL_LIMIT
   if (elidedChars > 0 ? excess <= 0 : excess <= headLimit) return { text: current + delta, retention }
 
-  // Cut before joining: a joined text would be copied once more by the cut.
+  // Cut before joining, because the cut would copy a joined text once more.
   const codeAt = (index: number) =>
     index < tail.length ? tail.charCodeAt(index) : delta.charCodeAt(index - tail.length)
   const splitsPair = (index: number) => isPair(codeAt(index - 1), codeAt(index))
@@ -79,7 +81,7 @@ export function retainStreamText(
   }
 }
 
-/** Brings the streams of an item that will not grow any more to their final length. */
+/** Cuts the streams of a completed item to their final length. */
 export function settleStreams(item: RuntimeItem): RuntimeItem {
   return mapStreams(item, (text, retention) =>
     retention && retention.elidedChars > 0 ? retainStreamText(text, '', retention) : { text, retention },
@@ -93,7 +95,7 @@ export function applyStreamRetention(item: RuntimeItem): RuntimeItem {
   )
 }
 
-/** One back for an index between the two halves of a character. */
+/** Returns the index, or the previous one if it is between the two halves of a character. */
 export function surrogateSafeIndex(text: string, index: number): number {
   const isInside = index > 0 && index < text.length
   return isInside && isPair(text.charCodeAt(index - 1), text.charCodeAt(index)) ? index - 1 : index

@@ -1,9 +1,11 @@
 import type { Slice } from '../../app/slice.ts'
 import { setKey } from '../../app/recordKeys.ts'
 
-/** At most one request per thread to show a sub-agent's run; null once the thread's view has taken it. */
+/**
+ * Requests to show a sub-agent's run, at most one per thread. Null after the thread's view has handled it.
+ */
 export type SubAgentSlice = {
-  /** Thread id to the item that started the sub-agent. */
+  /** Maps a thread id to the item that started the sub-agent. */
   openSubAgentByThread: Record<string, string | null>
   openSubAgent: (threadId: string, parentItemId: string) => void
   closeSubAgent: (threadId: string) => void

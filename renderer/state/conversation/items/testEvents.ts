@@ -5,7 +5,7 @@ import { reduceRuntimeEventBatches, type ReduceEnv } from './reduce.ts'
 import { emptyRuntimeState } from './runtimeSlice.ts'
 import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
-/* For tests: one thread, the events of its agent in few words, and what the thread holds in as few. */
+/* For tests: a short notation for the events of one thread, and for the items that result from them. */
 
 const threadId = 't'
 
@@ -48,7 +48,7 @@ export const turnEnded = (state: 'completed' | 'interrupted' = 'completed'): Run
   threadId,
   state,
 })
-/** A finished item in one go. */
+/** Returns all events of a finished item. */
 export const whole = (itemId: string, itemType: string, payload: RuntimePayload = {}): RuntimeEvent[] => [
   start(itemId, itemType, payload),
   done(itemId),
@@ -66,7 +66,7 @@ export function threadState(
 let lastId = 0
 const env: ReduceEnv = { now: () => Date.parse('2026-03-01T12:00:00.000Z'), newId: () => `${++lastId}` }
 
-/** The state after these events, each group applied in one go. */
+/** Returns the state after these events. Each group is applied as one batch. */
 export function play(state: TestState, ...groups: RuntimeEvent[][]): TestState {
   return groups.reduce((before, events) => {
     return { ...before, ...reduceRuntimeEventBatches(before, [{ threadId, events }], env) }
@@ -78,7 +78,7 @@ export function itemsOf(state: TestState): RuntimeItem[] {
   return (state.runtimeItemIdsByThread[threadId] ?? []).map((id) => items[id]!)
 }
 
-/** One line for each item: "a assistant_message completed: Hello". */
+/** Returns one line per item, such as "a assistant_message completed: Hello". */
 export function itemLines(state: TestState): string[] {
   return itemsOf(state).map(({ id, type, state: lifecycle, streams, payload }) => {
     const text = Object.values(streams).join('|') || (payload.message as string | undefined)

@@ -5,8 +5,8 @@ import { argumentsOf, firstText } from './payload.ts'
 import type { RuntimeItem } from './types.ts'
 
 /*
- * What kind of work a tool call is. A call may run another agent: a sub-agent of the provider's own, a workflow of
- * several, or (a crossagent call) an agent of another provider.
+ * Classifies tool calls. A call may run another agent: a sub-agent of the same provider, a workflow of
+ * several agents, or an agent of another provider (a crossagent call).
  */
 
 const mcpToolName = /^mcp__(.+?)__(.+)$|^(.+?)-mcp-server-(.+)$/s
@@ -38,12 +38,12 @@ export function isSubAgentToolCall(payload: RuntimePayload | undefined): boolean
   return payload?.isCrossagent === true ? isCrossagentToolCall(payload) : isProviderSubAgentCall(payload)
 }
 
-/** Which kind of sub-agent the arguments ask for. */
+/** Returns the type of sub-agent that the arguments request. */
 export function subAgentTypeOfArgs(payload: RuntimePayload): string | undefined {
   return firstText(argumentsOf(payload), 'subagent_type', 'agent_type', 'agentType')
 }
 
-/** A call that runs a member of the thread's crew. */
+/** Whether the call runs a member of the thread's crew. */
 export function isCrewToolCall(payload: RuntimePayload): boolean {
   return payload.isCrew === true || firstText(payload, 'crewRole', 'crewRoleId') !== undefined
 }
@@ -53,7 +53,7 @@ const launchToolNames = new Set(
   launchTools.flatMap((tool) => [`crossagents_${tool}`, `crossagents__${tool}`]),
 )
 
-/** The call that merely asks for another agent. That agent's run gets an item of its own. */
+/** Whether the call only requests another agent, whose run has its own item. */
 export function isCrossagentLaunchTool(payload: RuntimePayload): boolean {
   const mcp = parseMcpToolName(payload)
   if (mcp?.server.toLowerCase() === BUILT_IN_MCP_SERVER_NAMES.crossagents) {
@@ -62,14 +62,14 @@ export function isCrossagentLaunchTool(payload: RuntimePayload): boolean {
   return typeof payload.name === 'string' && launchToolNames.has(payload.name.toLowerCase())
 }
 
-/** Also what agents make of the name for people: "Ask user 3 questions: …". */
+/** Also matches names that agents format for people, such as "Ask user 3 questions: …". */
 const askUserQuestion = /^ask[ _]?user(?:[ _]?question)?\b/i
 
 export function isAskUserQuestionName(name: unknown): boolean {
   return typeof name === 'string' && askUserQuestion.test(name.trim())
 }
 
-/** The agent sums up the conversation to make room in its context. */
+/** Whether the agent is summarizing the conversation to make room in its context. */
 export function isCompactionCall({ name }: RuntimePayload): boolean {
   return (
     typeof name === 'string' && /^(?:auto[ _-]?)?(?:context[ _-]?)?compact(?:ion|ing)?$/i.test(name.trim())
@@ -84,7 +84,7 @@ export function isRunningSubAgentToolCall(item: RuntimeItem): boolean {
   )
 }
 
-/** Payloads merge field by field; whatever is no object replaces the old one. */
+/** Merges payloads field by field. If either isn't an object, the new one replaces the old one. */
 export function mergePayload(before: RuntimePayload, next: RuntimePayload): RuntimePayload {
   return isRecord(before) && isRecord(next) ? { ...before, ...next } : next
 }

@@ -8,7 +8,10 @@ type ActivityState = Pick<ThreadRuntimeState, 'runtimeOpenTurnByThread' | 'runti
   threads: Thread[]
 }
 
-/** Whether work of the agent would turn the thread back to working. Only a turn known as closed prevents that. */
+/**
+ * Whether the thread is at rest, so that further work of the agent sets it back to working. Not if its turn
+ * is known to be closed.
+ */
 export function isAtRest(state: ActivityState, threadId: string): boolean {
   if (state.runtimeOpenTurnByThread[threadId] === false) return false
   const thread = state.threads.find(({ id }) => id === threadId)
@@ -16,8 +19,8 @@ export function isAtRest(state: ActivityState, threadId: string): boolean {
 }
 
 /**
- * An agent may go on after its thread came to rest. Takes an event that changed something in such a thread, with
- * its item as it is afterwards; opens the last turn again, or answers null when the event is no work of the agent.
+ * Reopens the last turn if the agent continues after its thread came to rest. Takes an event that has changed
+ * something in the thread, and its item after that change. Returns null if the event isn't work of the agent.
  */
 export function markTurnActivity(
   state: ActivityState,

@@ -11,14 +11,16 @@ export type TurnTimes = Pick<
   'activeTurnStartedAt' | 'lastTurnStartedAt' | 'lastTurnEndedAt' | 'turnWaitedMs'
 >
 
-/** The turn times that go with a new status: a live one starts a turn or keeps it, any other ends it. */
+/**
+ * Returns the turn times for a new status. A live status starts or continues a turn, and any other ends it.
+ */
 export function turnTimesForStatus(
   thread: TurnTimes & Pick<Thread, 'status' | 'updatedAt'>,
   status: ThreadStatus,
   { enteredLiveAt, nowIso }: { enteredLiveAt: string; nowIso: string },
 ): TurnTimes {
   const { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = thread
-  // One whose agent only starts has no turn yet, and may have rested for days.
+  // A thread whose agent is only starting has no turn yet, and may have been idle for days.
   const wasLive =
     isTurnActiveStatus(thread.status) && (thread.status !== 'launching' || !!activeTurnStartedAt)
   const runningSince = activeTurnStartedAt || thread.updatedAt
@@ -42,7 +44,9 @@ type TurnState = Pick<
   'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread' | 'runtimeCompletedTurnsByThread'
 >
 
-/** Adds the turn that ended with a change of the thread's row, unless the host has told of it already. */
+/**
+ * Adds the turn that has ended with a change of the thread's row, unless the host has already reported it.
+ */
 export function recordTurnFromThreadRow(
   state: TurnState,
   threadId: string,
@@ -69,7 +73,7 @@ export function recordTurnFromThreadRow(
   return { runtimeCompletedTurnsByThread: { ...state.runtimeCompletedTurnsByThread, [threadId]: merged } }
 }
 
-/** Adds the turn of which the host says that it has just ended. After a break in the connection it may say so again. */
+/** Adds a turn that the host reports as just ended. The host may repeat this after a reconnect. */
 export function recordReportedTurn(
   { runtimeCompletedTurnsByThread: byThread }: Pick<TurnState, 'runtimeCompletedTurnsByThread'>,
   threadId: string,
@@ -81,7 +85,10 @@ export function recordReportedTurn(
   return isNews ? { runtimeCompletedTurnsByThread: { ...byThread, [threadId]: [...told, turn] } } : {}
 }
 
-/** Joins two lists by start and end, sorted. A turn that knows its anchor wins; the old list when nothing is new. */
+/**
+ * Merges two lists of turns, sorted by start and end. If both contain a turn, the one with an anchor wins.
+ * Returns the old list if nothing is new.
+ */
 export function mergeCompletedTurns(existing: CompletedTurn[], incoming: CompletedTurn[]): CompletedTurn[] {
   if (incoming.length === 0) return existing
   const byKey = new Map<string, CompletedTurn>()
@@ -96,7 +103,7 @@ export function mergeCompletedTurns(existing: CompletedTurn[], incoming: Complet
   return hasChanged ? merged.sort((a, b) => a.startedAt - b.startedAt || a.endedAt - b.endedAt) : existing
 }
 
-/** The last thing the agent did: what the user said or switched since belongs to the next turn. */
+/** Returns the last item by the agent. Later messages and switches by the user belong to the next turn. */
 function findTurnAnchor(state: TurnState, threadId: string): string | null {
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const anchor = state.runtimeItemIdsByThread[threadId]?.findLast((id) => {
@@ -106,5 +113,5 @@ function findTurnAnchor(state: TurnState, threadId: string): string | null {
   return anchor ?? null
 }
 
-/** What the user said or switched. */
+/** Items by which the user starts a turn: messages and switches. */
 export const openingTypes: ReadonlySet<string> = new Set(['user_message', 'provider_handoff', 'model_switch'])

@@ -9,17 +9,17 @@ import type {
 
 /** How a very long stream was cut. All lengths count UTF-16 code units. */
 export type StreamRetention = {
-  /** How much is kept at the start when the stream is first cut. */
+  /** How much of the start is kept when the stream is first cut. */
   headLimit: number
   headChars: number
   tailStart: number
   /** Characters dropped so far between head and tail. */
   elidedChars: number
-  /** Counts how often the whole text was replaced. */
+  /** How often the whole text was replaced. */
   replacementRevision?: number
 }
 
-/** One entry of a thread's timeline: what the host sent, and what this client saw of it. */
+/** One entry of a thread's timeline: what the host has sent, and what this client has observed. */
 export type RuntimeItem = {
   id: string
   type: RuntimeItemType
@@ -29,16 +29,16 @@ export type RuntimeItem = {
   streamRetention?: Record<string, StreamRetention>
   /** Set on the inner items of a sub-agent or workflow. */
   parentItemId?: string
-  /** Set on items that a live event made, never on those read from history. */
+  /** Set on items created by a live event, never on those read from history. */
   observedLive?: true
-  /** The host sent a summary only; the details are fetched when somebody looks. */
+  /** Set if the host has sent only a summary. The details are fetched when the user opens the item. */
   detailsDeferred?: true
-  /** Client clock, only on calls that run a sub-agent. */
+  /** By the client's clock. Set only on calls that run a sub-agent. */
   startedAt?: number
   completedAt?: number
 }
 
-/** Something the agent waits for: an approval, an answer, a plan to be accepted. */
+/** Something that the agent is waiting for: an approval, an answer, or the acceptance of a plan. */
 export type RuntimeRequest = {
   requestId: string
   threadId: string
@@ -52,20 +52,24 @@ export type CompletedTurn = {
   startedAt: number
   endedAt: number
   anchorItemId: string | null
-  /** For how long it waited for the user. */
+  /** How long the turn waited for the user. */
   waitedMs?: number | undefined
-  /** By the user. */
+  /** Set if the user stopped the turn. */
   wasStopped?: true | undefined
-  /** This window made it out itself, by its own clock: the host's word takes its place. */
+  /**
+   * Set if this window has determined the turn itself, by its own clock. A report from the host replaces it.
+   */
   isEstimated?: true
 }
 
-/** `pending` while a thread's history is being read; absent once it is there or was never asked for. */
+/**
+ * `pending` while a thread's history is being read. Absent once it is loaded, or if it was never requested.
+ */
 export type RuntimeHydrationStatus = 'pending' | 'failed'
 
 /**
  * The runtime of all open threads, each field keyed by thread id. Every map is replaced when it changes, with
- * one exception: events write into a thread's item record in place, so never compare that record by identity.
+ * one exception: events change a thread's item record in place, so never compare that record by identity.
  */
 export type ThreadRuntimeState = {
   runtimeItemIdsByThread: Record<string, string[]>
@@ -73,10 +77,13 @@ export type ThreadRuntimeState = {
   runtimeRequestsByThread: Record<string, RuntimeRequest[]>
   runtimeContextByThread: Record<string, ContextUsage>
   runtimeBackgroundTasksByThread: Record<string, BackgroundTask[]>
-  /** Rises whenever items are added, completed, moved or removed; not for streamed text. Absent is 0. */
+  /**
+   * Incremented whenever items are added, completed, moved or removed, but not for streamed text. Absent
+   * means 0.
+   */
   runtimeStructuralVersionByThread: Record<string, number>
   runtimeCompletedTurnsByThread: Record<string, CompletedTurn[]>
-  /** Absent while it isn't known whether a turn is open. */
+  /** Absent while it is unknown whether a turn is open. */
   runtimeOpenTurnByThread: Record<string, boolean>
   fileCheckpointsByThread: Record<string, Record<string, FileCheckpoint>>
   fileCheckpointTurnsByThread: Record<string, Record<string, FileCheckpoint>>

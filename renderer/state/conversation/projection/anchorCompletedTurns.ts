@@ -2,15 +2,15 @@ import { mergeCompletedTurns } from '../items/turns.ts'
 import type { CompletedTurn, ThreadRuntimeState } from '../items/types.ts'
 
 export type AnchoredTurns = {
-  /** By the item after which the turn's time is shown. */
+  /** Keyed by the item after which the turn's duration is shown. */
   byAnchor: ReadonlyMap<string, CompletedTurn>
-  /** When the turn began that a message of the user started. */
+  /** Maps a user message to the start time of the turn that it began. */
   startedAtByUserMessage: ReadonlyMap<string, number>
-  /** The last turn that took long enough to tell its time. */
+  /** The last turn that was long enough to show its duration. */
   mostRecentDisplayable: CompletedTurn | null
 }
 
-/** What begins a turn, and why one failed. */
+/** Items that start a turn, and errors. A turn's duration is never shown after them. */
 const typesWithoutTime: ReadonlySet<string> = new Set([
   'user_message',
   'provider_handoff',
@@ -19,7 +19,7 @@ const typesWithoutTime: ReadonlySet<string> = new Set([
 ])
 const SHORTEST_SHOWN_MS = 1000
 
-/** Moves each turn to the last thing of it that is displayed, and lets no item carry two. */
+/** Anchors each turn to the last of its items that is displayed. No item gets more than one turn. */
 export function anchorCompletedTurns(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
   threadId: string,
@@ -35,7 +35,7 @@ export function anchorCompletedTurns(
   const anchored = turns.map((turn) => {
     const { anchorItemId } = turn
     if (anchorItemId === null) return turn
-    // The anchor's page of history isn't there yet.
+    // Keep the anchor if its page of history isn't loaded yet.
     const shown = shownAnchors.has(anchorItemId) ? shownAnchors.get(anchorItemId) : anchorItemId
     const free = shown && !(shownAnchors.has(anchorItemId) && used.has(shown)) ? shown : null
     if (free) used.add(free)
@@ -55,7 +55,7 @@ export function anchorCompletedTurns(
   }
 }
 
-/** For each anchor in the list the last displayed item up to it that belongs to the agent's side of a turn. */
+/** Maps each anchor in the list to the last displayed item up to it that can show a duration. */
 function findShownAnchors(
   ids: readonly string[],
   displayedIds: readonly string[],
@@ -76,7 +76,10 @@ function findShownAnchors(
   return shown
 }
 
-/** A turn that several messages led to began with none of them in particular. */
+/**
+ * Maps user messages to the start of their turn. If several messages led to a turn, none of them gets its
+ * time.
+ */
 function startTimes(
   ids: readonly string[],
   byAnchor: ReadonlyMap<string, CompletedTurn>,

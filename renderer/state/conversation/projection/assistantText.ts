@@ -2,7 +2,10 @@ import type { RuntimeItem } from '../items/types.ts'
 import { itemPayloadOfType, type AssistantMessagePayload } from './itemPayload.ts'
 import { restatesReplyForm } from './replyForms.ts'
 
-/** What an assistant message says: its streamed text, unless the finished message brought a final one. */
+/**
+ * Returns the text of an assistant message: the streamed text, unless the finished message contains a final
+ * one.
+ */
 export function assistantItemText(item: RuntimeItem): string {
   const shown = shownTexts(item)
   if (typeof shown === 'string') return shown
@@ -15,7 +18,7 @@ export function hasVisibleAssistantText(item: RuntimeItem): boolean {
   return typeof shown === 'string' ? /\S/.test(shown) : shown.parts.some((part) => /\S/.test(part))
 }
 
-/** The message says nothing but the questions of its form, which are shown as a form. */
+/** Whether the message only repeats the questions of its reply form, which is shown as a form. */
 export function isReplyFormOnlyMessage(item: RuntimeItem, text: string): boolean {
   return (
     !item.parentItemId && restatesReplyForm(itemPayloadOfType(item, 'assistant_message')?.replyForm, text)

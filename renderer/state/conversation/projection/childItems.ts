@@ -8,7 +8,7 @@ export type ChildIndex = ReadonlyMap<string, readonly string[]>
 const cache = createProjectionCache<{ seen: SeenItems; children: Map<string, string[]> }>()
 const noChildren: readonly string[] = []
 
-/** The ids of the items that belong to this one, in timeline order: what a sub-agent did, for instance. */
+/** Returns the ids of an item's children in timeline order, for instance the steps of a sub-agent. */
 export function selectChildItemIds(
   state: ThreadRuntimeState,
   threadId: string,
@@ -17,13 +17,13 @@ export function selectChildItemIds(
   return selectChildIndex(state, threadId).get(parentItemId) ?? noChildren
 }
 
-/** The children of every item that has some. A list stays the same object until one of its ids changes. */
+/** Returns the children of every item that has some. A list keeps its identity until its ids change. */
 export function selectChildIndex(state: ThreadRuntimeState, threadId: string): ChildIndex {
   const seen = seenItems(state, threadId)
   const cached = cache.get(threadId)
   if (cached && isSameSeen(cached.seen, seen)) return cached.children
 
-  // A change that is known by its items added some at the end; an item never gets another parent.
+  // If the changed items are known, others were only added at the end. An item never gets another parent.
   const isAppended = firstChangedIndex(threadId, cached?.seen, seen) > 0
   const children = isAppended && cached ? cached.children : new Map<string, string[]>()
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}

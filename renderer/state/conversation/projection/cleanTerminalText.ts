@@ -1,13 +1,17 @@
 const COLOURS_AND_LINE_ENDS = /(?:\x1b\[|\x9b)[\d;:]*m|\r+(?=\n)/g
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f\x9b]/
-/** What is printed, CSI codes that move or erase, OSC texts such as titles and links, and codes that print nothing. */
+/**
+ * Matches printed text, CSI codes that move or erase, OSC texts such as titles and links, and codes that
+ * print nothing.
+ */
 const PARTS =
   /([^\0-\x08\n-\x1f\x7f\x9b]+)|(?:\x1b\[|\x9b)([0-?]*)[ -/]*([@-~])|\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)?|\x1b[PX^_][^\x1b]*\x1b\\|\x1b[ -/]*[0-~]|[\0-\x1f\x7f\x9b]/g
 const MAX_MOVE = 500
 
 /**
- * Terminal output as it reads once all is printed: without codes, and without what was printed over within its line.
- * How tall the terminal was isn't known, so what was printed further up once more is a line of its own.
+ * Returns terminal output as it reads after everything was printed: without control codes, and without text
+ * that was overwritten within its line. The terminal's height is unknown, so text printed again further up
+ * becomes a new line.
  */
 export function cleanTerminalText(text: string): string {
   const plain = text.replace(COLOURS_AND_LINE_ENDS, '')
@@ -35,7 +39,7 @@ export function cleanTerminalText(text: string): string {
 
 function printAt(line: string, column: number, text: string): string {
   if (column === line.length) return line + text
-  // The second half of a character goes with its first.
+  // Remove the second half of a character whose first half was overwritten.
   const rest = line.slice(column + text.length).replace(/^[\udc00-\udfff]/, '')
   return line.slice(0, column).padEnd(column) + text + rest
 }

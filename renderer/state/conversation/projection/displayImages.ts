@@ -15,7 +15,7 @@ import { imageDimensionsOf } from '../../../contracts/images/dimensions/imageDim
 import { validDimensions } from '../../../contracts/images/dimensions/dimensions.ts'
 
 export type DisplayImage = {
-  /** Empty while a remote image is on its way. */
+  /** Empty while a remote image is loading. */
   src: string
   mime: string
   extension: string
@@ -23,22 +23,22 @@ export type DisplayImage = {
   alt: string
   width?: number
   height?: number
-  /** A small stand-in for a remote image. */
+  /** A small placeholder for a remote image. */
   preview?: string
   remoteRef?: ToolImageRef
   pending?: boolean
 }
 
-/** Gives the address of a remote image, or an empty text until it is there. */
+/** Returns the URL of a remote image, or an empty string until it is loaded. */
 export type ImageRefResolver = (ref: ToolImageRef) => string
 
 export type DisplayImageOptions = {
   userAttachmentPaths?: ReadonlySet<string>
-  /** Shows an image that hasn't come yet as a placeholder instead of leaving it out. */
+  /** Shows a placeholder for an image that is still loading, instead of leaving it out. */
   pendingAsPlaceholder?: boolean
 }
 
-/** The images that a tool call brought back, in order; null for one that can't be shown. */
+/** Returns the images in the result of a tool call, in order. Null for an image that can't be shown. */
 export function toolItemDisplayImages(
   payload: RuntimePayload,
   resolveRef?: ImageRefResolver,
@@ -77,7 +77,7 @@ export function imageAttachmentToDisplayImage(
     : undefined
 }
 
-/** What a generated image was asked to show. */
+/** Returns the description from which an image was generated. */
 export function imageCaptionOf(payload: RuntimePayload): string | undefined {
   const args = argumentsOf(payload)
   return (
@@ -86,7 +86,7 @@ export function imageCaptionOf(payload: RuntimePayload): string | undefined {
   )
 }
 
-/** Undefined for a text that is no image, null for an image that can't be read. */
+/** Returns undefined for text that isn't an image, and null for an image that can't be read. */
 function inlineImage(text: string, caption: string | undefined): DisplayImage | null | undefined {
   const classification = classifyInlineImage(text)
   if (!classification) return undefined
@@ -110,7 +110,7 @@ function remoteImage(
   resolveRef: ImageRefResolver | undefined,
   { pendingAsPlaceholder = false }: DisplayImageOptions,
 ): DisplayImage | undefined {
-  // Without somebody who can fetch it, only what came along can be shown.
+  // Without a resolver, only the preview can be shown.
   const src = resolveRef ? resolveRef(ref) : (ref.preview ?? '')
   if (src === '' && !(resolveRef && pendingAsPlaceholder)) return undefined
   const { width, height } = ref as { width?: unknown; height?: unknown }

@@ -11,9 +11,9 @@ import { createProjectionCache } from './projectionCache.ts'
 export type DisplayedItems = {
   seen: SeenItems
   ids: readonly string[]
-  /** For each displayed item its position in the thread's list. */
+  /** For each displayed item, its position in the thread's list. */
   positions: readonly number[]
-  /** So many displayed items are the same, and look the same, as one structural version earlier. */
+  /** How many displayed items at the start are unchanged since the previous structural version. */
   stableLength: number
 }
 
@@ -21,8 +21,8 @@ const cache = createProjectionCache<DisplayedItems>()
 const noIds: readonly string[] = []
 
 /**
- * The items that the conversation shows, in their order. A dock may show one of them already, and names it as the
- * hidden one. The list stays the same object while it holds the same ids.
+ * Returns the ids of the items that the conversation shows, in order. `hiddenItemId` is an item that a dock
+ * already shows. The list keeps its identity while it contains the same ids.
  */
 export function selectDisplayedItemIds(
   state: ThreadRuntimeState,
@@ -59,16 +59,17 @@ export function selectDisplayedItems(
 }
 
 /**
- * Must not depend on other items, nor on the streams of one that still runs: deltas don't bring us here again.
+ * Must not depend on other items, or on the streams of an item that is still running, because deltas don't
+ * trigger another check.
  */
 function isDisplayed(item: RuntimeItem): boolean {
-  // The steps of a sub-agent are shown with it.
+  // The steps of a sub-agent are shown together with it.
   if (item.parentItemId) return false
-  // Its row stays empty as long as a dock tells of it.
+  // The row of an error stays empty while a dock shows the error.
   if (item.type === 'error') return isFailure(errorDockState(item))
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false
-  // Asked above the composer until it is answered or the turn ends.
+  // Questions are shown above the composer until they are answered or the turn ends.
   if (item.type === 'question_answer')
     return item.state === 'completed' && !isSameData(item.payload.questions, [])
   const isComplete = item.state === 'completed' && !item.detailsDeferred
@@ -87,7 +88,7 @@ function sameList(
   return ids.length === all.length ? all : ids
 }
 
-/** How many of the rising numbers lie below the limit. */
+/** Returns how many of the ascending numbers are below the limit. */
 function countBefore(numbers: readonly number[], limit: number): number {
   let [low, high] = [0, numbers.length]
   while (low < high) {

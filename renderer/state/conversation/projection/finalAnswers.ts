@@ -6,7 +6,10 @@ import { firstChangedIndex, isSameSeen, seenItems, type SeenItems } from './firs
 import { createProjectionCache } from './projectionCache.ts'
 import { entryItemIds, type TimelineEntry } from './timelineEntries.ts'
 
-/** `candidate`: nothing came after the message so far. `confirmed`: the user spoke or switched next, so it was the answer. */
+/**
+ * `candidate`: nothing has followed the message yet. `confirmed`: a message or switch by the user came next,
+ * so this message was the answer.
+ */
 export type FinalAnswerStatus = 'none' | 'candidate' | 'confirmed'
 
 export type FinalAnswerProjection = {
@@ -28,7 +31,7 @@ type Cached = FinalAnswerProjection & {
   seen: SeenItems
   turns: CompletedTurn[]
   anchored: AnchoredTurns
-  /** The position of the last item that a turn is anchored at. */
+  /** The position of the last item that a turn is anchored to. */
   lastAnchorPosition: number
 }
 
@@ -42,12 +45,12 @@ export function selectFinalAnswerProjection(
   return selectTurnProjection(state, threadId)
 }
 
-/** The times of the thread's turns, joined to what the conversation shows of them. */
+/** Returns the times of the thread's turns, anchored to the items that the conversation shows. */
 export function selectAnchoredTurns(state: ThreadRuntimeState, threadId: string): AnchoredTurns {
   return selectTurnProjection(state, threadId).anchored
 }
 
-/** What a row tells about the turn that its item belongs to. */
+/** Returns what a row shows about the turn of its item. */
 export function itemTurnInfo(
   state: ThreadRuntimeState,
   threadId: string,
@@ -71,7 +74,7 @@ export function itemTurnInfo(
   }
 }
 
-/** The turn whose time is shown below the row. */
+/** Returns the turn whose duration is shown below the row. */
 export function completedTurnOfEntry(
   state: ThreadRuntimeState,
   threadId: string,
@@ -92,7 +95,7 @@ function selectTurnProjection(state: ThreadRuntimeState, threadId: string): Cach
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const start = firstChangedIndex(threadId, cached?.seen, seen)
   const finalAnswerStatusByItemId = answerStatuses(seen.ids, items, start, cached?.finalAnswerStatusByItemId)
-  // Work of a running turn comes after all anchors, and leaves them where they are.
+  // Items of a running turn come after all anchors, and don't move them.
   const keepsAnchors = cached !== undefined && cached.turns === turns && start > cached.lastAnchorPosition
   const made = keepsAnchors
     ? { ...cached, seen, finalAnswerStatusByItemId }
@@ -121,7 +124,10 @@ function anchorTurns(
   }
 }
 
-/** Only the last message before the change can get another status, as a message's status hangs on what follows. */
+/**
+ * Determines the status of all messages from `start` on, and of the last one before. Earlier ones can't
+ * change, because a message's status only depends on what follows it.
+ */
 function answerStatuses(
   ids: readonly string[],
   items: Readonly<Record<string, RuntimeItem>>,

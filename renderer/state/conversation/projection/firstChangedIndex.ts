@@ -1,7 +1,7 @@
 import { readStructuralChange } from '../items/lineage.ts'
 import type { ThreadRuntimeState } from '../items/types.ts'
 
-/** What a projection was made from. */
+/** The version of a thread's items that a projection was made from. */
 export type SeenItems = { ids: readonly string[]; version: number }
 
 const noIds: readonly string[] = []
@@ -20,14 +20,14 @@ export function isSameSeen(a: SeenItems | undefined, b: SeenItems): boolean {
   return a?.ids === b.ids && a.version === b.version
 }
 
-/** The position from which on a projection must be made anew; 0 when nothing is known about the change. */
+/** Returns the position from which a projection must be rebuilt. 0 if the change is unknown. */
 export function firstChangedIndex(threadId: string, before: SeenItems | undefined, now: SeenItems): number {
   if (!before) return 0
   if (isSameSeen(before, now)) return now.ids.length
   const touchedIds = readStructuralChange(threadId, now.version)?.touchedIds
   if (before.version !== now.version - 1 || !touchedIds) return 0
 
-  // Agents work at the end of a thread.
+  // Search from the end, where agents add and change items.
   let first = now.ids.length
   for (let missing = touchedIds.size; missing > 0; first--) {
     if (first === 0) return 0

@@ -1,9 +1,10 @@
 import type { RuntimeItem } from '../items/types.ts'
 
 /**
- * Prepares a page of history for a thread, whose newer items are `later`. Errors since the last message have had their
- * say; older ones tell why a message got no answer. Runs of small steps stay single items: the timeline shows them as
- * one row by itself, and searches, forks and turns find items by their ids.
+ * Prepares a page of history for a thread, whose newer items are `later`. Drops errors after the last user
+ * message, because they must not be shown to the user again. Earlier errors stay, to explain why a message
+ * got no answer. Runs of small steps stay single items: the timeline groups them itself, and searches, forks
+ * and turns find items by their ids.
  */
 export function groupActivityItems(
   items: readonly RuntimeItem[],

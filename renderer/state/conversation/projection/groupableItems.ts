@@ -14,8 +14,8 @@ export type RowRole = 'image' | 'step' | 'other'
 const roles = new WeakMap<RuntimeItem, { userAttachmentPaths: ReadonlySet<string>; role: RowRole }>()
 
 /**
- * How an item may share a row: with other images, or with other small steps. Items never change, so each is looked
- * at once: a run of steps is read again whenever one is added to it.
+ * Returns how an item may share a row: with other images, or with other small steps. Cached, because a run of
+ * steps is checked again whenever one is added, and items are never changed in place.
  */
 export function rowRoleOf(item: RuntimeItem, userAttachmentPaths: ReadonlySet<string>): RowRole {
   const known = roles.get(item)
@@ -26,13 +26,13 @@ export function rowRoleOf(item: RuntimeItem, userAttachmentPaths: ReadonlySet<st
   return role
 }
 
-/** Whether the item is one of many small steps, of which the timeline shows a run as one row. */
+/** Whether the item is a small step. The timeline shows a run of them as one row. */
 export function isGroupableActivityItem(
   item: RuntimeItem,
   userAttachmentPaths: ReadonlySet<string>,
 ): boolean {
   const { payload } = item
-  // What went wrong stays in sight.
+  // Failures keep their own row.
   if (!isActivityItem(item) || payload.status === 'error') return false
   if (item.type === 'command_execution') return payload.exitCode == null || payload.exitCode === 0
   return !isToolLikeItem(item) || !hasRowOfItsOwn(item, userAttachmentPaths)
@@ -51,7 +51,7 @@ export function showsImages(item: RuntimeItem, userAttachmentPaths: ReadonlySet<
 
 const imageMaker = /(?:generat|creat|edit|draw|paint)\w*image|image\w*(?:gen|edit|creat)/
 
-/** A call that is still making an image waits among the images that are there. */
+/** Whether the call is still making an image, and belongs among finished images. */
 export function mayYieldImages(item: RuntimeItem): boolean {
   const { name } = item.payload
   return (
@@ -73,7 +73,7 @@ function hasRowOfItsOwn(item: RuntimeItem, userAttachmentPaths: ReadonlySet<stri
   )
 }
 
-/** An MCP server may answer with a page to use. */
+/** Whether an MCP server has returned an interactive page. */
 function holdsAppPage(result: unknown): boolean {
   const content = isRecord(result) ? result.content : undefined
   return (

@@ -18,7 +18,7 @@ export function imageExtension(mime: string): string {
   return extensionByMime[mime] ?? 'png'
 }
 
-/** A name to save a picture under that has none, made of its caption. */
+/** Returns a file name made from the caption, for a picture that has no name. */
 export function generatedImageFileName(caption: string, extension: string): string {
   const slug = caption
     .toLowerCase()
@@ -28,7 +28,7 @@ export function generatedImageFileName(caption: string, extension: string): stri
   return `${slug || 'generated-image'}.${extension}`
 }
 
-/** How to save the picture at an address. */
+/** Returns the type and file name for saving the picture at a URL. */
 export function imageFileInfo(
   url: string,
   fallbackName = '',

@@ -8,7 +8,7 @@ import { isPlayableVideoUrl } from './videos.ts'
 
 const bookkeeping: ReadonlySet<string> = new Set(['plan', 'goal', 'pending_request', 'error'])
 
-/** Whether an item carries something that the agent said or did, rather than a mark for the thread's docks. */
+/** Whether an item contains something that the agent said or did, rather than data for the thread's docks. */
 export function isSubstantiveAgentItem(item: RuntimeItem): boolean {
   if (bookkeeping.has(item.type)) return false
   if (item.type === 'assistant_message') {
@@ -16,7 +16,7 @@ export function isSubstantiveAgentItem(item: RuntimeItem): boolean {
   }
   if (!isToolLikeItem(item)) return true
   const { name, title, status } = item.payload
-  // Questions are asked above the composer, and an agent that was launched gets an item of its own.
+  // Questions are shown above the composer, and a launched agent has its own item.
   if (isAskUserQuestionName(name) || isAskUserQuestionName(title)) return false
   if (isCrossagentLaunchTool(item.payload) && status !== 'error') return false
   return trimmedText(name) !== undefined

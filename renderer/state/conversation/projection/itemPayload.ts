@@ -8,7 +8,7 @@ import type { ReplyForm } from './replyForms.ts'
 
 export type AssistantMessagePayload = RuntimePayload & {
   content: MessageContentPart[]
-  /** The content is the final text, whatever was streamed before. */
+  /** Whether the content is the final text, regardless of what was streamed. */
   displayAuthoritative?: boolean
   replyForm?: ReplyForm
 }
@@ -23,7 +23,7 @@ type PayloadOf<T extends string> = T extends 'assistant_message'
     ? UserMessagePayload
     : RuntimePayload
 
-/** The item's payload, when the item is of that type. Messages always have a list of content. */
+/** Returns the item's payload if the item has that type. The content of a message is always a list. */
 export function itemPayloadOfType<T extends string>(
   item: RuntimeItem | undefined,
   type: T,
@@ -36,7 +36,7 @@ export function itemPayloadOfType<T extends string>(
 
 const withEmptyContent = new WeakMap<RuntimePayload, RuntimePayload>()
 
-/** The same copy every time, so that whoever compares payloads sees no change. */
+/** Returns the same copy every time, so that comparing payloads by identity shows no change. */
 function withContent(payload: RuntimePayload): RuntimePayload {
   let copy = withEmptyContent.get(payload)
   if (!copy) withEmptyContent.set(payload, (copy = { ...payload, content: [] }))

@@ -1,7 +1,7 @@
 import type { KnownRuntimeItemType } from '../../../contracts/records/threads/runtimeEvent.ts'
 import type { RuntimeItem } from '../items/types.ts'
 
-/** A `tool` and another `step` are what agents do: small ones share a row. What is in a `dock` has none. */
+/** Small items of `tool` and `step` can share a row. Those in a `dock` have no row. */
 type ItemPlace = 'row' | 'tool' | 'step' | 'dock'
 
 /** Where a conversation shows each kind of item. */
@@ -26,12 +26,12 @@ const PLACES: Record<KnownRuntimeItemType, ItemPlace> = {
 }
 const places: ReadonlyMap<string, ItemPlace> = new Map(Object.entries(PLACES))
 
-/** None for a kind that only a newer host knows. */
+/** Undefined for a kind that only newer hosts know. */
 export const itemPlace = ({ type }: RuntimeItem): ItemPlace | undefined => places.get(type)
 
 export const isToolLikeItem = (item: RuntimeItem): boolean => itemPlace(item) === 'tool'
 
-/** Whether the item is something that the agent did, by whatever tool. */
+/** Whether the item is something that the agent did, with any tool. */
 export function isActivityItem(item: RuntimeItem): boolean {
   const place = itemPlace(item)
   return place === 'tool' || place === 'step'

@@ -5,7 +5,7 @@ import { latestPlanItemIds, selectThreadPlanDock } from './planDock.ts'
 import { forgetThreadRuntimeCaches } from './projectionCache.ts'
 
 const words = { '.': 'pending', '>': 'in_progress', x: 'completed' } as Record<string, string>
-/** "x Look, > Change": steps with their marks. */
+/** Creates a plan from steps with marks, such as "x Look, > Change". */
 const plan = (id: string, steps: string): RuntimeEvent =>
   start(id, 'plan', {
     steps: steps.split(', ').map((step) => ({ step: step.slice(2), status: words[step[0]!] })),

@@ -11,8 +11,9 @@ import {
 import { createProjectionCache } from './projectionCache.ts'
 
 /*
- * Agents send their plan again and again, often without the marks of what is done. The plan to show is the latest
- * one since the thread came to its present agent, with everything that earlier versions of it say is done.
+ * Agents send their plan repeatedly, often without marking completed steps. The plan to show is the latest
+ * one since the thread switched to its current agent, including all steps that earlier versions of it mark as
+ * completed.
  */
 
 type Items = Readonly<Record<string, RuntimeItem>>
@@ -20,7 +21,7 @@ type CachedPlan = { seen: SeenItems; plans: readonly RuntimeItem[]; dock: PlanDo
 
 const cache = createProjectionCache<CachedPlan>(200)
 
-/** Null without a plan, and once all of it is done. A plan that the user put away doesn't count either. */
+/** Returns null if there is no plan, if all its steps are completed, or if the user has dismissed it. */
 export function selectThreadPlanDock(
   state: ThreadRuntimeState,
   threadId: string,
@@ -34,7 +35,7 @@ export function indexAfterLastProviderHandoff(ids: readonly string[], items: Ite
   return ids.findLastIndex((id) => items[id]?.type === 'provider_handoff') + 1
 }
 
-/** Every item that the current plan is made of. When memory gets short, these stay. */
+/** Returns all items that the current plan consists of. They are kept when memory is freed. */
 export function latestPlanItemIds(ids: readonly string[], items: Items): Set<string> {
   const start = indexAfterLastProviderHandoff(ids, items)
   const latest = ids.findLast((id, index) => index >= start && items[id]?.type === 'plan')
@@ -43,7 +44,7 @@ export function latestPlanItemIds(ids: readonly string[], items: Items): Set<str
   const last = plans.at(-1)
   if (!last) return current
 
-  // Earlier versions count only if they know of something done that no later one tells.
+  // Earlier versions are only needed if they mark steps as completed that no later version does.
   const done = countCompleted(last.steps)
   let first = plans.length - 1
   for (
@@ -74,7 +75,10 @@ function currentPlan(state: ThreadRuntimeState, threadId: string): CachedPlan {
   return made
 }
 
-/** The plans since the thread came to its agent. Looks only at items that are new since the last time. */
+/**
+ * Returns the plans since the thread switched to its current agent. Checks only items that are new since the
+ * last call.
+ */
 function planItems(
   threadId: string,
   seen: SeenItems,
@@ -86,7 +90,7 @@ function planItems(
   for (let index = seen.ids.length - 1; index >= start; index--) {
     const item = items[seen.ids[index]!]
     if (item?.type === 'provider_handoff') return found.reverse()
-    // A sub-agent's plan is no plan of the thread.
+    // A sub-agent's plan doesn't belong to the thread.
     if (item?.type === 'plan' && !item.parentItemId) found.push(item)
   }
   const known = start > 0 && cached ? cached.plans : []
@@ -107,7 +111,10 @@ function mergedPlan(plans: readonly RuntimeItem[]): PlanDockState | null {
   return merged?.steps.every(({ status }) => status === 'completed') ? null : merged
 }
 
-/** The k-th step of a text is done when the earlier plan had k done steps of that text, unless it was taken up again. */
+/**
+ * Marks pending steps as completed if the earlier plan does. If it has k completed steps with a text, this
+ * applies to the first k steps with that text.
+ */
 function carryCompletion(earlier: readonly PlanStep[], later: PlanStep[]): PlanStep[] {
   const done = countCompleted(earlier)
   const met = new Map<string, number>()
@@ -130,7 +137,10 @@ function countCompleted(steps: readonly PlanStep[]): Map<string, number> {
   return counts
 }
 
-/** Two versions of one plan share at least two steps in order; a plan of one step must keep it first. */
+/**
+ * Whether two plans are versions of one plan: they share at least two steps in the same order. If one has a
+ * single step, the first steps must be equal.
+ */
 function areSimilar(a: readonly PlanStep[], b: readonly PlanStep[]): boolean {
   if (a.length === 0 || b.length === 0) return false
   if (a.length === 1 || b.length === 1) return a[0]!.text === b[0]!.text

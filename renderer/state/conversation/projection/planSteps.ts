@@ -9,12 +9,12 @@ export type PlanDockState = {
   sourceItemId: string
   itemState: RuntimeItem['state']
   steps: PlanStep[]
-  /** The step under way, else the next one, else the last. */
+  /** The step in progress, otherwise the next one, otherwise the last one. */
   activeIndex: number
   sourceKind: 'steps' | 'plan_text'
 }
 
-/** The steps of one plan item, given as such or written as a list. */
+/** Returns the steps of a plan item, which may be structured or written as a list. */
 export function planDockStateOf(item: RuntimeItem | undefined): PlanDockState | undefined {
   if (item?.type !== 'plan') return undefined
   const given = givenSteps(item.payload.steps)
@@ -29,7 +29,7 @@ export function planDockStateOf(item: RuntimeItem | undefined): PlanDockState | 
   }
 }
 
-/** The agent has given up its plan. One that is still to be written has no steps at all. */
+/** Whether the agent has given up its plan. A plan that isn't written yet has no `steps` at all. */
 export const isEmptiedPlan = ({ type, payload: { steps } }: RuntimeItem): boolean =>
   type === 'plan' && Array.isArray(steps) && steps.length === 0
 
@@ -52,7 +52,7 @@ function statusOf(status: unknown): PlanStepStatus {
   return status === 'completed' || status === 'in_progress' ? status : 'pending'
 }
 
-/** "- text", "2. [x] text" or "[~] text". Other lines say something about the plan. */
+/** Matches "- text", "2. [x] text" and "[~] text". Other lines are remarks about the plan. */
 const stepLine = /^(?:(?:[-*+]|\d+[.)])\s+(?:\[([ xX~>])\]\s+)?|\[([ xX~>])\]\s+)(.*)$/
 
 function parsePlanText(text: string): PlanStep[] {

@@ -6,11 +6,11 @@ import { createProjectionCache } from './projectionCache.ts'
 import { parseReplyFormAnswers, type ReplyForm } from './replyForms.ts'
 
 export type ReplyFormProjection = {
-  /** The assistant messages whose forms no delivered message has closed, oldest first. */
+  /** The assistant messages with an open form, oldest first. Only a delivered message closes a form. */
   pendingIds: readonly string[]
-  /** By user message, where that is nothing but answers. */
+  /** Keyed by user message, for those that contain nothing but answers. */
   answers: ReadonlyMap<string, QuestionAnswerRecord>
-  /** By assistant message; `pending` while the answer is on its way. */
+  /** Keyed by assistant message. `pending` while the answer is being sent. */
   replyStates: ReadonlyMap<string, 'pending' | 'answered'>
 }
 
@@ -18,7 +18,10 @@ type OpenForm = { id: string; form: ReplyForm }
 
 const cache = createProjectionCache<{ seen: SeenItems; projection: ReplyFormProjection }>()
 
-/** Which questions at the end of assistant messages are open, and which user message answered the others. */
+/**
+ * Returns which questions at the end of assistant messages are open, and which user messages have answered
+ * the others.
+ */
 export function projectThreadReplyForms(state: ThreadRuntimeState, threadId: string): ReplyFormProjection {
   const seen = seenItems(state, threadId)
   const cached = cache.get(threadId)
@@ -55,7 +58,10 @@ function project(ids: readonly string[], items: Record<string, RuntimeItem>): Re
   return { pendingIds: open.map(({ id }) => id), answers, replyStates }
 }
 
-/** An answer closes its own form. Any other message closes all. */
+/**
+ * Returns the forms that a message closes. An answer closes only its own form, and any other message closes
+ * all.
+ */
 function matchReply(
   open: readonly OpenForm[],
   unclaimed: readonly OpenForm[],

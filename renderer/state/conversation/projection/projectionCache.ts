@@ -9,8 +9,9 @@ export type ProjectionCache<T> = {
 const caches: ProjectionCache<unknown>[] = []
 
 /**
- * Remembers what was derived from each thread, and from parts of it. Whether an entry still holds is for its reader
- * to check. A full cache is emptied whole: entries are cheap to make again, and few threads are ever shown.
+ * Caches what was derived from each thread, or from parts of it. Readers have to check whether an entry is
+ * still valid. A full cache is cleared completely: entries are cheap to recreate, and few threads are shown
+ * at a time.
  */
 export function createProjectionCache<T>(limit = 500): ProjectionCache<T> {
   const threads = new Map<string, Map<string, T>>()
@@ -36,7 +37,7 @@ export function createProjectionCache<T>(limit = 500): ProjectionCache<T> {
   return cache
 }
 
-/** After a thread's items were dropped or exchanged as a whole. */
+/** Call after a thread's items were dropped or replaced as a whole. */
 export function forgetThreadRuntimeCaches(threadId: string): void {
   clearStructuralChangeLog(threadId)
   for (const cache of caches) cache.forget(threadId)

@@ -11,7 +11,7 @@ import { forgetThreadRuntimeCaches } from './projectionCache.ts'
 import { selectChildTimelineEntries, selectTimelineEntries } from './selectTimelineEntries.ts'
 import { selectUserAttachmentImagePaths } from './userAttachmentPaths.ts'
 
-/** Numbers that look random and are the same every time. */
+/** Returns pseudo-random numbers that are the same in every run. */
 function createRandom(seed: number) {
   let state = seed
   return (limit: number) => {
@@ -32,7 +32,7 @@ const everything = (state: ThreadRuntimeState, threadId: string, somePlan: strin
   attachments: selectUserAttachmentImagePaths(state, threadId),
 })
 
-/** The same thread under an id that nothing is remembered of. */
+/** Copies the thread to an id without cached data, and derives everything from there. */
 function derivedAnew(state: ThreadRuntimeState, somePlan: string, someParent: string) {
   forgetThreadRuntimeCaches('fresh')
   const copy: ThreadRuntimeState = { ...state }
@@ -113,7 +113,7 @@ it.each([1, 2, 3])('derives from a change what it would derive from all (seed %i
   for (let step = 0; step < 400; step++) {
     if (random(15) === 0) rare()
     else applyRuntimeEvents('t', Array.from({ length: 1 + random(4) }, event))
-    // Whoever isn't looking at every change must come out right too.
+    // The result must also be right if some changes were skipped.
     if (random(5) === 0) continue
     const [plan, parent] = [pick('', some()), some()]
     const state = store.getState()

@@ -1,11 +1,11 @@
 import type { QuestionAnswerRecord } from '../../../contracts/records/threads/threadInput.ts'
 
-/** Questions at the end of an assistant message, which the user may answer by choosing. */
+/** Questions at the end of an assistant message, which the user can answer by choosing options. */
 export type ReplyForm = {
   questions: { question: string; options?: { optionId: string; label: string }[] }[]
 }
 
-/** The form as an agent writes it out for readers that can't show forms. */
+/** Returns the form as text, as agents write it for clients that can't show forms. */
 export function replyFormPromptText({ questions }: ReplyForm): string {
   return questions
     .map(({ question, options = [] }) => [question, ...options.map(({ label }) => `- ${label}`)].join('\n'))
@@ -18,7 +18,10 @@ export function restatesReplyForm(form: ReplyForm | undefined, text: string): bo
   return trimmed === '' || trimmed === replyFormPromptText(form).trim()
 }
 
-/** Reads a message as answers to a form: each question, a line break and its answer, one empty line between. */
+/**
+ * Parses a message as answers to a form: each question, a line break and its answer, separated by one empty
+ * line.
+ */
 export function parseReplyFormAnswers(form: ReplyForm, text: string): QuestionAnswerRecord | null {
   const answers: string[] = []
   let rest = text
@@ -26,7 +29,7 @@ export function parseReplyFormAnswers(form: ReplyForm, text: string): QuestionAn
     if (!rest.startsWith(`${question}\n`)) return null
     rest = rest.slice(question.length + 1)
     const next = form.questions[index + 1]
-    // An answer that quotes the next question could end in two places.
+    // If an answer quotes the next question, it is unclear where the answer ends.
     const parts = next ? rest.split(`\n\n${next.question}\n`) : [rest]
     const answer = parts[0]!
     if (parts.length !== (next ? 2 : 1) || answer === '' || answer.trim() !== answer) return null
@@ -36,7 +39,7 @@ export function parseReplyFormAnswers(form: ReplyForm, text: string): QuestionAn
   return buildQuestionAnswerRecord(form, answers)
 }
 
-/** Takes the answers in the order of the questions: the id of an option, or the user's own words. */
+/** Takes the answers in the order of the questions. Each is the id of an option, or the user's own text. */
 export function buildQuestionAnswerRecord(form: ReplyForm, answers: readonly string[]): QuestionAnswerRecord {
   return {
     questions: form.questions.map(({ question, options = [] }, index) => {

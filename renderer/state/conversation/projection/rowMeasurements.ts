@@ -14,14 +14,14 @@ const MAX_ROWS = 16_384
 const MAX_BYTES = 4 * 1024 * 1024
 const BYTES_OF_ROW = 64
 
-/** Oldest first. */
+/** Oldest entry first. */
 const entries = new Map<string, Entry>()
 const totals = { rows: 0, bytes: 0 }
 const none: readonly RowMeasurement[] = Object.freeze([])
 
 /**
- * Remembers how high the rows of a thread were, so that it opens without jumps. The signature names the layout that
- * they were measured under.
+ * Stores the heights of a thread's rows, so that the thread opens without jumps. `signature` identifies the
+ * layout in which they were measured.
  */
 export function writeRowMeasurements(
   threadId: string,

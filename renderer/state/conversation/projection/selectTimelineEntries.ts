@@ -21,8 +21,8 @@ const childCache = createProjectionCache<CachedEntries>()
 const noEntries: readonly TimelineEntry[] = []
 
 /**
- * The rows of a thread's conversation. Called at every change of the store for every thread on screen: it answers
- * the same list until a row changes, and rebuilds only what lies behind the first change.
+ * Returns the rows of a thread's conversation. This is called for every visible thread on every change of the
+ * store. So it returns the same list until a row changes, and rebuilds only what follows the first change.
  */
 export function selectTimelineEntries(
   state: ThreadRuntimeState,
@@ -44,7 +44,7 @@ export function selectTimelineEntries(
   return built.entries
 }
 
-/** The rows of what belongs to one item: the steps of a sub-agent, for instance. */
+/** Returns the rows for an item's children, for instance the steps of a sub-agent. */
 export function selectChildTimelineEntries(
   state: ThreadRuntimeState,
   threadId: string,
@@ -66,7 +66,7 @@ export function selectChildTimelineEntries(
   return built.entries
 }
 
-/** Keeps the entries before the first change, and every later one that comes out the same. */
+/** Reuses the entries before the first change, and every later one that is still equal. */
 function rebuild(
   state: ThreadRuntimeState,
   threadId: string,
@@ -75,7 +75,7 @@ function rebuild(
   stableLength: number,
   userAttachmentPaths: ReadonlySet<string>,
 ): BuiltEntries {
-  // A group that ended just before the change may go on now.
+  // A group that ended just before the change may continue now.
   const firstChanged = cached?.starts.findLastIndex((start) => start < stableLength) ?? -1
   const kept = Math.max(0, firstChanged)
   const start = cached?.starts[kept] ?? 0

@@ -9,13 +9,13 @@ export type TimelineEntry =
 
 export type BuiltEntries = {
   entries: TimelineEntry[]
-  /** For each entry the position of its first item in the list of ids. */
+  /** For each entry, the position of its first item in the list of ids. */
   starts: number[]
 }
 
 /**
- * Folds runs of small steps, and runs of images, into one row each. Items with children never join a group: their
- * row leads to what belongs to them.
+ * Combines runs of small steps, and runs of images, into one row each. Items with children are never grouped,
+ * because their row leads to the children.
  */
 export function buildTimelineEntries(
   items: Readonly<Record<string, RuntimeItem>>,
@@ -53,7 +53,7 @@ export function buildTimelineEntries(
   return { entries, starts }
 }
 
-/** Every item that the row shows. */
+/** Returns all items that the row shows. */
 export function entryItemIds(entry: TimelineEntry): readonly string[] {
   return entry.kind === 'item' ? [entry.id] : entry.itemIds
 }

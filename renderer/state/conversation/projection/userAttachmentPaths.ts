@@ -9,8 +9,8 @@ const cache = createProjectionCache<{ seen: SeenItems; paths: ReadonlySet<string
 const noPaths: ReadonlySet<string> = new Set()
 
 /**
- * The images that the user attached. A tool that merely reads one back shows nothing new. The set stays the same
- * object until there is another path in it.
+ * Returns the images that the user has attached. A tool that only reads one of them shows nothing new. The
+ * set keeps its identity until a path is added.
  */
 export function selectUserAttachmentImagePaths(
   state: ThreadRuntimeState,
@@ -35,7 +35,7 @@ export function selectUserAttachmentImagePaths(
   return paths
 }
 
-/** Adds the images that a message of the user brought; tells whether any was new. */
+/** Adds the images of a user message. Returns whether any of them was new. */
 export function collectUserAttachmentImagePaths(paths: Set<string>, item: RuntimeItem): boolean {
   const payload = item.parentItemId ? undefined : itemPayloadOfType(item, 'user_message')
   const before = paths.size

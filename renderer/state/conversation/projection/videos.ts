@@ -16,14 +16,14 @@ const playableAddress = /^(?:https?:\/\/|file:\/\/|quorvane-local:\/\/local\/)/i
 const drivePath = /^[a-z]:[/\\]/i
 const scheme = /^[a-z][a-z0-9+.-]*:/i
 
-/** Addresses the player may open, and plain paths. */
+/** Whether the player may open the source. Plain paths are allowed, but only some URL schemes. */
 export function isPlayableVideoUrl(source: string, mimeType?: string): boolean {
   if (source === '' || /[\0-\x1f]/.test(source)) return false
   const hasForeignScheme = scheme.test(source) && !drivePath.test(source) && !playableAddress.test(source)
   return !hasForeignScheme && isVideoSource(source, mimeType)
 }
 
-/** The videos a finished call brought back, or merely read. */
+/** Returns the videos that a finished call has returned or read. */
 export function toolItemVideos(item: RuntimeItem): ToolVideo[] {
   const { payload } = item
   const kind = trimmedText(payload.kind)?.toLowerCase()

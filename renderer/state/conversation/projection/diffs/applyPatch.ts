@@ -1,7 +1,10 @@
 import type { RuntimePayload } from '../../../../contracts/records/threads/runtimeEvent.ts'
 import { argumentsOf, firstText } from '../../items/payload.ts'
 
-/* The patch format that some agents write: files announced by "*** Add File: path", and lines marked + - or blank. */
+/*
+ * The patch format of some agents: files begin with a line such as "*** Add File: path", and each of their
+ * lines with +, - or a space.
+ */
 
 export type ApplyPatchFile = { operation: 'Add' | 'Update' | 'Delete'; path: string; lines: string[] }
 
@@ -25,7 +28,7 @@ export function parseApplyPatch(patch: string): ApplyPatchFile[] {
   return files
 }
 
-/** The patch that a call was given, as its only argument or as one of them. */
+/** Returns the patch passed to a call, either as its only argument or as one of them. */
 export function applyPatchText(payload: RuntimePayload): string | undefined {
   const text =
     typeof payload.args === 'string'
@@ -34,7 +37,7 @@ export function applyPatchText(payload: RuntimePayload): string | undefined {
   return text && /^\*\*\* (?:Add|Update|Delete) File: /m.test(text) ? text : undefined
 }
 
-/** The text of a file that the call creates; nothing when it can't be told from the call. */
+/** Returns the text of a file that the call creates. Undefined if the call doesn't contain it. */
 export function addedFileContentFromPatch(payload: RuntimePayload, path: string): string | undefined {
   const lines = applyPatchText(payload)?.split(/\r?\n/) ?? []
   const start = lines.indexOf(`*** Add File: ${path}`)

@@ -10,12 +10,15 @@ import {
   splitLines,
 } from '../../../../contracts/helpers/unifiedDiff.ts'
 
-/** What a call did to files, as one unified diff, however its agent reports edits. */
+/** Returns what a call changed in files as one unified diff, in whatever format its agent reports edits. */
 export function editDiffText(payload: RuntimePayload): string | undefined {
   return structuredChangesDiff(payload) ?? payloadDiff(payload) ?? argumentsDiff(payload)
 }
 
-/** Whole diffs that came with the call: as text, as old and new texts of files, or as a patch it was given. */
+/**
+ * Returns whole diffs from the call: given as text, as old and new texts of files, or as a patch in its
+ * arguments.
+ */
 function payloadDiff(payload: RuntimePayload): string | undefined {
   const path = namedPath(payload)
   const diff = firstText(payload, 'diff', 'patch')
@@ -66,7 +69,7 @@ function argumentsDiff(payload: RuntimePayload): string | undefined {
   )
 }
 
-/** One passage taken out and another put in its place. */
+/** Returns a diff that replaces one passage by another. */
 function replacementDiff(path: string, oldText: string, newText: string): string {
   const [oldLines, newLines] = [splitLines(oldText), splitLines(newText)]
   const lines = [
@@ -78,7 +81,7 @@ function replacementDiff(path: string, oldText: string, newText: string): string
   return `${lines.join('\n')}\n`
 }
 
-/** Empty texts count here: an edit may insert or delete. */
+/** Returns the first field that is a text. Empty texts count, because an edit may insert or delete. */
 function textField(fields: Fields, ...keys: string[]): string | undefined {
   return keys.map((key) => fields[key]).find((value) => typeof value === 'string')
 }

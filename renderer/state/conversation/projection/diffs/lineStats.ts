@@ -4,7 +4,7 @@ import { editDiffText } from './editDiffText.ts'
 
 export type LineStats = { added: number; removed: number }
 
-/** How many lines a change touched, as its agent counted them. */
+/** Returns how many lines a change has touched, as counted by its agent. */
 export function lineStatsOf(payload: unknown): LineStats | undefined {
   if (!isRecord(payload)) return undefined
   const { linesAdded, linesRemoved, linesCreated } = payload
@@ -17,7 +17,10 @@ export function lineStatsOf(payload: unknown): LineStats | undefined {
 
 const counted = new WeakMap<RuntimePayload, LineStats | null>()
 
-/** The same, counted here when the agent left that to us. Counting takes a diff, so it is done once. */
+/**
+ * Like `lineStatsOf`, but counts the lines if the agent hasn't. The result is cached, because counting
+ * requires a diff.
+ */
 export function editLineStats(payload: RuntimePayload): LineStats | undefined {
   const given = lineStatsOf(payload) ?? givenSummary(payload.diffSummary)
   if (given) return given

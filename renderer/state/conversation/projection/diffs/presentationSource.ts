@@ -5,7 +5,7 @@ import { cleanTerminalText } from '../cleanTerminalText.ts'
 
 export type PresentedText = { text: string; language: 'plain' | 'json' }
 
-/** The text that a host's description of an item type picks out of an item. */
+/** Extracts a text from an item, in the way that the host has described for the item's type. */
 export function evaluatePresentationSource(
   source: ProjectionSource,
   item: Pick<RuntimeItem, 'payload' | 'streams'>,
@@ -57,13 +57,13 @@ function jsonText(value: unknown): PresentedText {
   return { text: JSON.stringify(value, null, 2), language: 'json' }
 }
 
-/** Agents often send JSON on one line. */
+/** Formats JSON, which agents often send on one line. */
 function readText(text: string): PresentedText {
   if (/^\s*[[{]/.test(text)) {
     try {
       return jsonText(JSON.parse(text))
     } catch {
-      // Text that merely begins like JSON.
+      // The text only starts like JSON.
     }
   }
   return { text: text.replace(/\r\n/g, '\n').trimEnd(), language: 'plain' }

@@ -6,7 +6,7 @@ import { fileDiffHeader, hunkHeader, splitLines } from '../../../../contracts/he
 
 type Change = { path?: string; diff: string; kindType?: string }
 
-/** One diff of all the files that the payload lists as changed. */
+/** Returns one diff of all files that the payload lists as changed. */
 export function structuredChangesDiff(payload: RuntimePayload): string | undefined {
   const defaultPath = namedPath(payload)
   const diffs = readChanges(payload).flatMap((change) => {
@@ -16,7 +16,7 @@ export function structuredChangesDiff(payload: RuntimePayload): string | undefin
   return diffs.length > 0 ? `${diffs.join('\n')}\n` : undefined
 }
 
-/** The file that the call names itself. */
+/** Returns the path that the call itself names. */
 export function namedPath(payload: RuntimePayload): string | undefined {
   return argumentPath(argumentsOf(payload)) ?? firstText(payload, 'path')
 }
@@ -32,7 +32,10 @@ export function changeDiff(path: string, { diff, kindType }: Pick<Change, 'diff'
   return [...fileDiffHeader(path, kind), ...normalizeHunks(diff, kind)].join('\n').trimEnd()
 }
 
-/** Hunks with their line numbers. Without any, the text is a whole file, or marked lines of an unknown place. */
+/**
+ * Returns hunks with their line numbers. Text without hunk headers is either a whole file, or marked lines
+ * whose position is unknown.
+ */
 function normalizeHunks(diff: string, kind: 'change' | 'create' | 'delete'): string[] {
   const lines = splitLines(diff)
   const firstHunk = lines.findIndex((line) => /^@@ -\d/.test(line))
@@ -43,7 +46,8 @@ function normalizeHunks(diff: string, kind: 'change' | 'create' | 'delete'): str
   if (wholeFileMark && !(isMarked && lines.some((line) => line.startsWith(wholeFileMark)))) {
     return numberHunk(lines.map((line) => wholeFileMark + line))
   }
-  // Elsewhere such lines are changes too: of comments that begin with two dashes, for instance.
+  // Only skip file names at the start. Further down such lines are changes, for instance of comments that
+  // begin with two dashes.
   const hasFileNames = lines[0]?.startsWith('--- ') && lines[1]?.startsWith('+++ ')
   return numberHunk(lines.slice(hasFileNames ? 2 : 0).filter((line) => !line.startsWith('@@')))
 }
@@ -55,7 +59,7 @@ function numberHunk(lines: readonly string[]): string[] {
   return [hunkHeader(1, oldCount, 1, newCount), ...lines]
 }
 
-/** Agents list changes, or keep them under the paths of their files. */
+/** Reads changes from a list, or from an object with file paths as its keys. */
 function readChanges(payload: RuntimePayload): Change[] {
   const changes = payload.changes ?? argumentsOf(payload).changes
   if (Array.isArray(changes)) return changes.flatMap((entry) => readChange(entry))

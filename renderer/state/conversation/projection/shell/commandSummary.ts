@@ -1,7 +1,7 @@
 import type { CommandHeader, CommandTitle } from '../../../../contracts/records/threads/toolHeader.ts'
 import { inFolder } from './unwrapCommand.ts'
 
-/** What a command does, in a few words. Hosts send the same for items whose details they keep back. */
+/** A short description of what a command does. Hosts send the same for items whose details are deferred. */
 export type CommandSummary = CommandHeader
 export type { CommandTitle }
 export type CommandLabel = Extract<CommandTitle, { kind: 'label' }>['label']
@@ -24,7 +24,7 @@ export function viewSummary(
   return {
     kind: 'view',
     title: { kind: 'view', text: shorten(text), ...(lines && { lines }) },
-    // A path that only the shell can complete can't be opened.
+    // A path with variables or wildcards can't be opened.
     ...(path && { path: { path, filePath: !/[$*?]/.test(path) } }),
   }
 }
@@ -45,7 +45,7 @@ export function shorten(text: string): string {
   return text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT - 1)}…` : text
 }
 
-/** Of a full path only its end tells where a search looks. */
+/** Shortens an absolute path to its end, which is enough to show where a search looks. */
 export function shortScope(scope: string): string {
   if (!/^(?:\/|~\/|[a-z]:[/\\])/i.test(scope) || /\s/.test(scope)) return scope
   return scope.split(/[/\\]/).filter(Boolean).slice(-2).join('/')

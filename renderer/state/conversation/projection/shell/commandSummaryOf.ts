@@ -7,7 +7,10 @@ import { summarizeShellCommand } from './summarizeShellCommand.ts'
 
 const summaries = new WeakMap<RuntimePayload, CommandSummary | null>()
 
-/** What a command item did, by what its agent says of it or by the command itself. Worked out once. */
+/**
+ * Describes a command item, using the actions that its agent reports or the command itself. The result is
+ * cached.
+ */
 export function commandSummaryOf(payload: RuntimePayload): CommandSummary | undefined {
   let summary = summaries.get(payload)
   if (summary === undefined) summaries.set(payload, (summary = summarize(payload) ?? null))

@@ -1,7 +1,7 @@
 import { t } from '../../../../frame/text/t.ts'
 import type { CommandTitleLabels } from './renderCommandTitle.ts'
 
-/** The words for what a command does, the same ones that tool calls use. */
+/** The labels for what a command does, which tool calls use too. */
 export const commandTitleLabels: CommandTitleLabels = {
   label: (name) => {
     switch (name) {
@@ -19,7 +19,7 @@ export const commandTitleLabels: CommandTitleLabels = {
         return t('Package settings')
       case 'package-manager':
         return t('Package manager')
-      // The text begins with the word "git".
+      // The text already begins with "git".
       case 'git':
       case 'run':
         return t('Run')

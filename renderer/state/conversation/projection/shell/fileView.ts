@@ -10,7 +10,7 @@ const viewers: ReadonlySet<string> = new Set(
 const valueFlags =
   /^(?:-n|-c|-v|-b|-w|-s|-i|--lines|--bytes|--style|--theme|--paging|-l|--language|-r|--line-range)$/
 
-/** The files that a command shows, with the lines it picks. */
+/** Returns the files that a command prints, and which lines of them. */
 export function fileView(words: readonly string[], filters: readonly string[][]): FileView | undefined {
   const range = sedPrintRange(words) ?? tailLineRange(words) ?? headLineRange(words)
   if (range?.path) return { paths: [range.path], lines: withEnd(range.lines, words, filters) }
@@ -21,13 +21,13 @@ export function fileView(words: readonly string[], filters: readonly string[][])
     return index > 0 && !word.startsWith('-') && !isValue
   })
   if (paths.length === 0) return undefined
-  // `nl -ba file | sed -n 5,10p`
+  // As in `nl -ba file | sed -n 5,10p`.
   const [filter] = filters
   const picked = filter && paths.length === 1 ? (sedPrintRange(filter) ?? headLineRange(filter)) : undefined
   return { paths, ...(picked && !picked.path && { lines: picked.lines }) }
 }
 
-/** `tail -n +20 file | head -30` */
+/** Adds the end of the range, as in `tail -n +20 file | head -30`. */
 function withEnd(start: string, words: readonly string[], filters: readonly string[][]): string {
   const count = /^1-(\d+)$/.exec((filters[0] && headLineRange(filters[0])?.lines) ?? '')?.[1]
   const isOpen = tailLineRange(words) !== undefined && count !== undefined

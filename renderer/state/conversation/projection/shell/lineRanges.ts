@@ -2,7 +2,7 @@ import { commandName } from './parseShellLine.ts'
 
 export type FileLines = { path?: string; lines: string }
 
-/** `sed -n 5,10p file` */
+/** Parses commands such as `sed -n 5,10p file`. */
 export function sedPrintRange(words: readonly string[]): FileLines | undefined {
   if (!['sed', 'gsed'].includes(commandName(words))) return undefined
   let script: string | undefined
@@ -13,7 +13,7 @@ export function sedPrintRange(words: readonly string[]): FileLines | undefined {
     else if (word === '--' || (word.startsWith('-') && word !== '-')) continue
     else if (script === undefined) script = word
     else if (path === undefined) path = word
-    else return undefined // The lines of several files in a row.
+    else return undefined // With several files, the lines are counted across all of them.
   }
   const range = /^(\d+)(?:,(\d+))?p$/.exec(script?.trim() ?? '')
   if (!range || path === '-') return undefined
@@ -21,7 +21,7 @@ export function sedPrintRange(words: readonly string[]): FileLines | undefined {
   return { lines: end ? `${start}-${end}` : start!, ...(path && { path }) }
 }
 
-/** `head -20 file` */
+/** Parses commands such as `head -20 file`. */
 export function headLineRange(words: readonly string[]): FileLines | undefined {
   if (!['head', 'ghead'].includes(commandName(words))) return undefined
   let count = 10
@@ -37,13 +37,13 @@ export function headLineRange(words: readonly string[]): FileLines | undefined {
     } else if (/^(?:-c|--bytes(?:=|$))/.test(word)) return undefined
     else if (word.startsWith('-') || /^\d*>/.test(word)) continue
     else if (path === undefined) path = word
-    else return undefined // The first lines of each.
+    else return undefined // With several files, the first lines of each are printed.
   }
   if (count <= 0) return undefined
   return { lines: count === 1 ? '1' : `1-${count}`, ...(path && { path }) }
 }
 
-/** `tail -n +20 file`. Counted from the end, lines have no numbers. */
+/** Parses commands such as `tail -n +20 file`. Lines counted from the end have no known numbers. */
 export function tailLineRange(words: readonly string[]): FileLines | undefined {
   if (!['tail', 'gtail'].includes(commandName(words))) return undefined
   const start = /(?:^| )(?:-n ?|--lines[= ])?\+(\d+)(?: |$)/.exec(words.slice(1).join(' '))?.[1]

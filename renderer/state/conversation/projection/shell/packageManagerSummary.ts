@@ -1,11 +1,14 @@
 import { type CommandLabel, type CommandSummary, labelSummary } from './commandSummary.ts'
 import { quoted } from './unwrapCommand.ts'
 
-/** Scripts that look whether all is well, by the names that projects give them. */
+/** Common names for scripts that check a project. */
 const checkScript =
   /^(?:lint|tests?|check|type-?check|types|tsc|verify|validate|e2e|coverage|(?:format|fmt|prettier):check)(?::(?!fix|write|update)[\w:-]+)?$/
 
-/** What the command is told besides its words, all of which may matter: `FORCE=1`, and where it runs. */
+/**
+ * The parts of a command line that may matter besides the command: variables such as `FORCE=1`, and the
+ * folder.
+ */
 type Surroundings = { settings: readonly string[]; folder: string | undefined }
 
 export function packageManagerSummary(

@@ -1,18 +1,18 @@
 export type ShellCommand = {
   words: string[]
-  /** What joins it to the command before: none for the first. */
+  /** Joins the command to the previous one. Empty for the first. */
   operator: '' | '|' | '||' | '&&' | ';' | '&'
-  /** It writes its output to a file, or reads text written out behind it. */
+  /** Whether the command writes its output to a file, or reads inline text such as a here-document. */
   redirects: boolean
 }
 
 export type ShellLine = {
   commands: ShellCommand[]
-  /** Some words are the output of other commands, which may do anything. */
+  /** Whether some words are the output of other commands, which may do anything. */
   runsMore: boolean
 }
 
-/** Splits a line into its commands, and these into words without their quotes. */
+/** Splits a line into commands, and each command into words without their quotes. */
 export function parseShellLine(line: string): ShellLine {
   const commands: ShellCommand[] = [{ words: [], operator: '', redirects: false }]
   let runsMore = false
@@ -35,7 +35,7 @@ export function parseShellLine(line: string): ShellLine {
       runsMore ||= quoted.runsMore
       index = quoted.end
     } else if (char === '\\' && index + 1 < line.length) {
-      // Before a letter it is no escape anybody writes, but the separator of a Windows path.
+      // A backslash before a letter is the separator of a Windows path, not an escape.
       const next = line[++index]!
       if (next !== '\n') word = (word ?? '') + (/\w/.test(next) ? char + next : next)
     } else if (char === '`' || rest === '$(' || rest === '<(' || rest === '>(') {
@@ -43,7 +43,7 @@ export function parseShellLine(line: string): ShellLine {
       word = (word ?? '') + char
     } else if (char === '>' || char === '<' || rest === '&>') {
       const redirection = readRedirection(line, index)
-      // A number right before it says which output is meant.
+      // A digit right before it selects the output to redirect.
       if (!/^\d$/.test(word ?? '')) endWord()
       word = undefined
       commands.at(-1)!.redirects ||= !redirection.isHarmless
@@ -82,7 +82,10 @@ function readDoubleQuoted(line: string, start: number): { text: string; end: num
   return { text, end: index, runsMore }
 }
 
-/** Output thrown away, or joined to another output, changes nothing that a reader of the command cares for. */
+/**
+ * A redirection is harmless if it discards an output, merges it with another one, or reads a file. It then
+ * doesn't matter to someone who reads the command.
+ */
 function readRedirection(line: string, start: number): { end: number; isHarmless: boolean } {
   const match =
     /^(?:&>>?|>>?|<{1,3}-?)\s*(?:&?\d|&-|[^\s|;&<>]*)/.exec(line.slice(start))?.[0] ?? line[start]!
@@ -90,7 +93,7 @@ function readRedirection(line: string, start: number): { end: number; isHarmless
   return { end: start + match.length - 1, isHarmless }
 }
 
-/** The last part of a command's path, in lower case. */
+/** Returns the last part of the command's path, in lower case. */
 export function commandName(words: readonly string[]): string {
   return (words[0]?.split(/[/\\]/).at(-1) ?? '').toLowerCase()
 }

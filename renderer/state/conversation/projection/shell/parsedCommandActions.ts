@@ -7,7 +7,7 @@ import {
   type CommandSummary,
 } from './commandSummary.ts'
 
-/** What an agent itself says that its command does. */
+/** What the agent itself reports about its command. */
 export type ParsedCommandAction = {
   kind: 'read' | 'list' | 'search' | (string & {})
   name?: string

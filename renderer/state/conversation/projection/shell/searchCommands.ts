@@ -17,7 +17,7 @@ const valueFlagsOf: Readonly<Record<string, ReadonlySet<string>>> = Object.fromE
 
 export type GrepSearch = { patterns: string[]; scopes: string[] }
 
-/** What a grep or a command like it looks for, and where. */
+/** Returns what `grep` or a similar command searches for, and where. */
 export function grepCommandSearch(words: readonly string[]): GrepSearch | undefined {
   if (commandName(words) === 'git' && words[1] === 'grep') return grepCommandSearch(words.slice(1))
   const valueFlags = valueFlagsOf[commandName(words)]
@@ -35,7 +35,7 @@ export function grepCommandSearch(words: readonly string[]): GrepSearch | undefi
       break
     }
     const inline = /^--(?:regexp|file)=(.*)$/s.exec(word)?.[1]
-    // Of joined flags, as in -rne, only the last one can take the next word.
+    // Of combined flags such as -rne, only the last one can take the next word.
     const flag = /^--([\w-]+)$/.exec(word)?.[1] ?? /^-\w*([A-Za-z])$/.exec(word)?.[1]
     if (inline !== undefined) addPattern(inline)
     else if (flag && ['e', 'f', 'regexp', 'file'].includes(flag)) addPattern(words[++index])
@@ -47,7 +47,7 @@ export function grepCommandSearch(words: readonly string[]): GrepSearch | undefi
   return patterns.length > 0 ? { patterns, scopes } : undefined
 }
 
-/** The one file that a search looks at, when it looks for everything in it: `grep -n "" file`. */
+/** Returns the file that a search prints completely, as in `grep -n "" file`. */
 export function grepSingleFileOperand(words: readonly string[]): string | undefined {
   const search = grepCommandSearch(words)
   const takesAll = search && /^(?:\^|\$|\.\*|\^\.\*\$?)?$/.test(search.patterns[0]!)
@@ -56,10 +56,10 @@ export function grepSingleFileOperand(words: readonly string[]): string | undefi
 
 const findPatternFlag = /^-(?:i?name|path|regex)$/
 const findValueFlags = ['-maxdepth', '-mindepth', '-type', '-perm', '-mtime', '-size']
-/** These do something with what was found. */
+/** Flags that make `find` do something with its results. */
 const findActions = /^-(?:exec|execdir|ok|okdir|delete|fprint|fprintf|fls)$/
 
-/** Where `find` looks, and for names of which form. */
+/** Returns where `find` searches, and the pattern for names. */
 export function findCommandSearch(
   words: readonly string[],
 ): { scope: string; pattern: string | undefined } | undefined {
@@ -80,7 +80,7 @@ export function findCommandSearch(
 
 const listers: ReadonlySet<string> = new Set('ls dir tree eza exa lsd'.split(' '))
 
-/** The folder that a command lists. */
+/** Returns the folder that a command lists. */
 export function listedFolder(words: readonly string[]): string | undefined {
   if (!listers.has(commandName(words)) && !listsFiles(words)) return undefined
   const targets = words.filter((word, index) => {
@@ -90,5 +90,5 @@ export function listedFolder(words: readonly string[]): string | undefined {
   return targets.join(' ') || '.'
 }
 
-/** `rg --files` looks for no text. */
+/** `rg --files` lists files instead of searching for text. */
 const listsFiles = (words: readonly string[]) => commandName(words) === 'rg' && words.includes('--files')

@@ -1,13 +1,13 @@
 import { commandName, parseShellLine, type ShellCommand } from './parseShellLine.ts'
 
-/** Commands that do nothing but choose from what they are given. */
+/** Commands that only filter their input. */
 const filters: ReadonlySet<string> = new Set(
   'cat head tail sort uniq wc less more nl cut tr column fold rev tac jq grep egrep fgrep rg sed'.split(' '),
 )
 
 /**
- * The command whose output a line shows, and what picks from that output. Null when the line does anything else:
- * a summary must never hide a command that matters.
+ * Returns the command whose output a line prints, and the filters for that output. Null if the line does
+ * anything else, because a summary must never hide a command that matters.
  */
 export function shownCommand(
   line: string,
@@ -20,7 +20,7 @@ export function shownCommand(
   return writesFile(words) ? null : { words, settings, filters: others.map((command) => command.words) }
 }
 
-/** "|| true" keeps the shell from failing. */
+/** Whether the command is only the "|| true" that ignores a failure. */
 function isIdle({ operator, words }: ShellCommand): boolean {
   return operator === '||' && (words[0] === 'true' || words[0] === ':')
 }
@@ -39,7 +39,7 @@ function writesFile(words: readonly string[]): boolean {
   return words.some((word) => writingFlags.get(commandName(words))?.test(word))
 }
 
-/** Settings of variables, and commands that run another one as it is. */
+/** Removes variable assignments, and commands such as `env` that run another one unchanged. */
 function withoutPrefix(words: readonly string[]): string[] {
   const start = words.findIndex((word) => !/^(?:\w+=.*|env|command|time|nohup)$/s.test(word))
   return start < 0 ? [...words] : words.slice(start)

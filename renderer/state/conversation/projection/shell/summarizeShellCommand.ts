@@ -15,8 +15,8 @@ import { shownCommand } from './shownCommand.ts'
 import { unwrapCommand } from './unwrapCommand.ts'
 
 /**
- * What a shell command does, for commands that only look at something or are known by name. Nothing for all others,
- * and for lines that do more than one thing: those are shown as they are.
+ * Describes a shell command, if it only reads something or is known by name. Returns undefined for all
+ * others, and for lines that do more than one thing: those are shown as they are.
  */
 export function summarizeShellCommand(line: string): CommandSummary | undefined {
   const { text, folder } = unwrapCommand(line)
@@ -33,7 +33,7 @@ function powerShellView(script: string): CommandSummary | undefined {
     : viewSummary(lines ? path : pathBaseName(path), { path, ...(lines && { lines }) })
 }
 
-/** On Windows `type` prints a file; elsewhere it tells what a command is, which never looks like a file. */
+/** On Windows `type` prints a file. Elsewhere it describes a command, whose name never looks like a file. */
 function windowsView(text: string): CommandSummary | undefined {
   const file = /^type\s+(\S+|"[^"]+"|'[^']+')$/i.exec(text)?.[1]?.replace(/^["']|["']$/g, '')
   return file && /[./\\]/.test(file) ? viewSummary(pathBaseName(file), { path: file }) : undefined
@@ -69,7 +69,7 @@ function viewOf({ paths, lines }: FileView, folder: string | undefined): Command
 }
 
 function gitSummary(text: string, folder: string | undefined): CommandSummary | undefined {
-  // A long line is cut, and must not lose another command with its end.
+  // A long line gets shortened, which must not hide another command at its end.
   const isGitAlone = parseShellLine(text).commands.every(({ words }) => words[0] === 'git')
   return isGitAlone && text ? labelSummary('git', 'git', text, folder) : undefined
 }

@@ -3,18 +3,18 @@ import { commandName, parseShellLine } from './parseShellLine.ts'
 
 const shells: ReadonlySet<string> = new Set('bash sh zsh dash ksh fish ash'.split(' '))
 
-/** The command that a shell is started for: `bash -lc "…"`. */
+/** Returns the command that a shell was started for, as in `bash -lc "…"`. */
 function shellScript(text: string): string | undefined {
   const { commands } = parseShellLine(text)
   const { words, redirects } = commands[0] ?? { words: [] }
   if (commands.length !== 1 || redirects || !shells.has(commandName(words).replace(/\.exe$/, '')))
     return undefined
-  // What else the shell is given, such as a file to begin with or what "$1" stands for, must not be lost.
+  // Other arguments, such as a startup file or the value of "$1", must not be lost.
   const [flag, script, ...others] = words.slice(1).filter((word) => !/^(?:-[il]+|--login)$/.test(word))
   return flag && /^-[eilux]*c$/.test(flag) && others.length === 0 ? script : undefined
 }
 
-/** The script that PowerShell is started for. */
+/** Returns the script that PowerShell was started for. */
 export function powerShellScript(text: string): string | undefined {
   const [start, program = ''] = /^\s*(?:&\s*)?("[^"]+"|\S+)\s+/.exec(text) ?? []
   if (!start || !/(?:^|[/\\])(?:powershell|pwsh)(?:\.exe)?$/i.test(program.replaceAll('"', '')))
@@ -30,16 +30,18 @@ export function powerShellScript(text: string): string | undefined {
 const windowsShell = /^\s*cmd(?:\.exe)?\s+(?:\/[a-z]\s+)*\/c\s+"?(.*?)"?$/is
 
 const changeFolder = /^cd\s+("[^"]*"|'[^']*'|[^\s;&|]+)\s*(?:&&|;|\n)\s*(?=\S)/
-/** How the shell deals with failures, and whether it repeats what it runs. */
+/**
+ * Matches `set` commands, which control how the shell handles failures and whether it prints what it runs.
+ */
 const shellOptions = /^set\s+(?:[-+][a-z]+\s+)*(?:[-+][a-z]+|-o\s+\w+|-\w*o\s+\w+)\s*(?:&&|;|\n)\s*(?=\S)/
 
 export type UnwrappedCommand = {
   text: string
-  /** Where it runs, when the line says so itself. */
+  /** Where the command runs, if the line itself specifies it. */
   folder?: string
 }
 
-/** The command in a line, without the shells around it. Variables stay: `FORCE=1` may be what matters. */
+/** Removes the shells around the command in a line. Variables stay, because `FORCE=1` may be what matters. */
 export function unwrapCommand(line: string): UnwrappedCommand {
   let text = line.replace(/\r\n/g, '\n').trim()
   let folder: string | undefined
@@ -57,21 +59,24 @@ export function unwrapCommand(line: string): UnwrappedCommand {
 const folderWithin = (outer: string | undefined, folder: string) =>
   outer === undefined || isAbsolutePath(folder) || /^[~$]/.test(folder) ? folder : `${outer}/${folder}`
 
-/** What a row shows as the command. */
+/** Returns the text that a row shows for a command. */
 export function commandDisplayText(line: string): string {
   const { text, folder } = unwrapCommand(line)
-  // Nobody reads a command for where its errors go.
+  // Leave out where errors are redirected, which doesn't help to understand the command.
   const core = text.replace(/(?:\s+2>&1|\s+2>\s*\/dev\/null|\s*\|\|\s*true|\s*;)+$/, '').trim()
   return inFolder(core || text || '(command)', folder)
 }
 
-/** The same words may delete other files elsewhere. Rows leave out the folder where it is the thread's own. */
+/**
+ * Adds the folder to a command, because the same command may delete other files elsewhere. Rows leave out the
+ * thread's own folder.
+ */
 export const inFolder = (text: string, folder: string | undefined): string =>
   folder ? `cd ${quoted(folder)} && ${text}` : text
 
 export const quoted = (word: string): string => (/^[\w@%+=:,./~$*?\\-]+$/.test(word) ? word : `'${word}'`)
 
-/** Cuts the folder off that `inFolder` has put before a command. */
+/** Separates a command from the folder that `inFolder` has put before it. */
 export function splitFolder(text: string): { folder?: string; command: string } {
   const [start, folder] = /^cd ('[^']*'|\S+) && /.exec(text) ?? []
   return start && folder

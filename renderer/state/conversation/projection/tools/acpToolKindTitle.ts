@@ -9,7 +9,7 @@ import { titleIcon } from './titleIcon.ts'
 import { argumentPath, locationPaths, pathInText } from './toolArguments.ts'
 import { labelledTitle, pathTitle, searchTitle, type ToolTitle } from './toolTitle.ts'
 
-/** The title of a call whose agent says what kind of work it is, and puts the rest into words. */
+/** Returns the title of a call whose agent reports the kind of work, and describes the rest as text. */
 export function acpToolKindTitle(payload: RuntimePayload, args: Fields): ToolTitle | undefined {
   const kind = trimmedText(payload.kind)?.toLowerCase()
   const name = trimmedText(payload.name)
@@ -53,7 +53,7 @@ export function acpToolKindTitle(payload: RuntimePayload, args: Fields): ToolTit
   }
 }
 
-/** Without a path the agent's own words say more than a bare label. */
+/** Without a path, the agent's own text says more than a label alone. */
 function fileTitle(
   icon: ToolTitle['icon'],
   label: string,
@@ -71,7 +71,7 @@ function moveTitle(payload: RuntimePayload, path: string | undefined, text: stri
     : fileTitle('edit', t('Move'), path, text)
 }
 
-/** Some agents begin their texts with the label that we put before them. */
+/** Removes the label from the start of an agent's text, because it is added again. */
 function withoutLabel(text: string | undefined, label: string): string | undefined {
   const rest = text?.toLowerCase().startsWith(label.toLowerCase()) ? text.slice(label.length) : undefined
   return rest === undefined || !/^(?:[\s:]|$)/.test(rest) ? text : trimmedText(rest.replace(/^\s*:/, ''))

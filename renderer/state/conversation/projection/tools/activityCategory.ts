@@ -5,7 +5,7 @@ import { toolPayloadOf } from '../itemPayload.ts'
 import { commandSummaryOf } from '../shell/commandSummaryOf.ts'
 import { largestCountedGroup } from './countedWords.ts'
 
-/** In the order in which they are told when there are as many of one as of another. */
+/** In order of priority, for categories with the same count. */
 export const ACTIVITY_CATEGORIES = [
   'edited',
   'executed',
@@ -27,7 +27,7 @@ const categoryOfKind: Readonly<Record<string, ActivityCategory>> = {
   execute: 'executed',
 }
 
-/** What sort of step an item is, for the line that sums up a run of steps. */
+/** Returns the category of a step, for the summary of a run of steps. */
 export function activityCategory(item: RuntimeItem): ActivityCategory {
   switch (item.type) {
     case 'reasoning':
@@ -72,7 +72,7 @@ export function toolNameCategory(name: string): ActivityCategory {
   return Object.hasOwn(toolNames, name) ? toolNames[name]! : 'other'
 }
 
-/** The names under which agents call a shell. */
+/** Whether agents use this name for a shell. */
 export function isShellTool(name: string): boolean {
   return /^(?:bash|shell|terminal|local_shell|exec(?:_command)?|run_(?:shell_|terminal_)?command|run_terminal_cmd)$/i.test(
     name,
@@ -102,7 +102,7 @@ const wordCategories: readonly [RegExp, ActivityCategory][] = [
   [/^(?:thoughts?|thinks?)$/, 'thought'],
 ]
 
-/** The main part of a title such as "3 reads, 2 edits". */
+/** Returns the category with the highest count in a title such as "3 reads, 2 edits". */
 export function summaryTextCategory(text: string): ActivityCategory | undefined {
   const ofWord = (word: string) => wordCategories.find(([words]) => words.test(word))?.[1]
   return largestCountedGroup(text, ofWord, ACTIVITY_CATEGORIES)

@@ -8,10 +8,10 @@ import type { ToolIcon } from './toolTitle.ts'
 export type ActivitySection = {
   category: ActivityCategory
   count: number
-  /** Fits the count, which stands before it. */
+  /** Agrees with the count, which is shown before it. */
   label: string
   icon: ToolIcon
-  /** Only for edits, and only when the lines of every one are known. */
+  /** Set only for edits, and only if the changed lines of all of them are known. */
   diffSummary?: LineStats
   hasRunning: boolean
 }
@@ -28,7 +28,7 @@ const icons: Readonly<Record<ActivityCategory, ToolIcon>> = {
   other: 'plan',
 }
 
-/** What a run of steps comes to: "4 reads · 2 edits". */
+/** Summarizes a run of steps, as in "4 reads · 2 edits". */
 export function summarizeActivityCategories(items: readonly RuntimeItem[]): ActivitySection[] {
   const categories = items.map(activityCategory)
   return ACTIVITY_CATEGORIES.flatMap((category): ActivitySection[] => {
@@ -48,7 +48,7 @@ export function summarizeActivityCategories(items: readonly RuntimeItem[]): Acti
   }).sort((a, b) => b.count - a.count)
 }
 
-/** Whether the steps only change files, and the one file they change when there are several edits of it. */
+/** Returns whether the steps only change files, and the file if all of several edits change the same one. */
 export function editOnlySummary(items: readonly RuntimeItem[]): {
   editOnly: boolean
   sameFile: SameFileEdits | null
@@ -65,7 +65,7 @@ export type FoldedEntry =
   | { kind: 'item'; item: RuntimeItem }
   | { kind: 'same-file-edits'; items: RuntimeItem[]; summary: SameFileEdits }
 
-/** Folds edits of one file that follow each other; thoughts between them go along. */
+/** Groups consecutive edits of one file, including reasoning between them. */
 export function groupSameFileEdits(items: readonly RuntimeItem[]): FoldedEntry[] {
   const entries: FoldedEntry[] = []
   for (let start = 0; start < items.length;) {
@@ -97,7 +97,7 @@ function sameFileSummary(edits: readonly RuntimeItem[]): SameFileEdits {
   }
 }
 
-/** Nothing for items that edit no file we know, or several. */
+/** Undefined for items that edit no known file, or several. */
 function editKey(item: RuntimeItem): string | undefined {
   const isOfOne = activityCategory(item) === 'edited' && item.payload.fileCount === undefined
   const path = isOfOne ? editedPath(item.payload) : undefined

@@ -1,6 +1,7 @@
 /**
- * Reads a title that sums up work, "3 reads, 2 edits" for instance: the group of words with the highest count, or
- * the first of those in `order` when there are several. Any other part makes it an ordinary title.
+ * Parses a title that summarizes work, such as "3 reads, 2 edits". Returns the group of words with the
+ * highest count, or the first of those in `order` if there are several. Undefined if any part of the title
+ * has another form.
  */
 export function largestCountedGroup<Group extends string>(
   text: string,

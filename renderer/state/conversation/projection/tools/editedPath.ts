@@ -4,7 +4,7 @@ import { argumentsOf, firstText } from '../../items/payload.ts'
 import { editDiffText } from '../diffs/editDiffText.ts'
 import { argumentPath, locationPaths } from './toolArguments.ts'
 
-/** The file that a call changed. */
+/** Returns the file that a call has changed. */
 export function editedPath(payload: RuntimePayload): string | undefined {
   return (
     firstText(payload, 'path') ??
@@ -14,7 +14,7 @@ export function editedPath(payload: RuntimePayload): string | undefined {
   )
 }
 
-/** Equal for paths that name the same file in different ways. */
+/** Returns the same key for different spellings of one path. */
 export function pathKey(path: string): string {
   return (normalizeAttachmentPathKey(path) ?? path).replace(/^\.\//, '')
 }

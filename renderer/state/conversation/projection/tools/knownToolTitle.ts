@@ -10,7 +10,7 @@ export type ToolTitleOptions = { bareAgentTitle?: boolean }
 
 type TitleMaker = (args: Fields, options: ToolTitleOptions) => ToolTitle
 
-/** The title of a tool that several agents know under the same name. */
+/** Returns the title of a tool that several agents have under the same name. */
 export function knownToolTitle(
   name: string,
   args: Fields,
@@ -28,7 +28,7 @@ export function runTitle(command: string): ToolTitle {
   return labelledTitle('terminal', t('Run'), onOneLine(commandDisplayText(command)))
 }
 
-/** Each line may be a command of its own, unless the one before goes on. */
+/** Marks line breaks, because each line may be a separate command unless it continues the previous one. */
 const onOneLine = (command: string) => command.replace(/\s*\\\n\s*/g, ' ').replace(/\s*\n\s*/g, ' ↵ ')
 
 const read: TitleMaker = (args) => readTitle(argumentPath(args), args)

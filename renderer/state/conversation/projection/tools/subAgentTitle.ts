@@ -3,17 +3,17 @@ import { t } from '../../../../frame/text/t.ts'
 import { firstText, trimmedText } from '../../items/payload.ts'
 
 export type SubAgentTitleOptions = {
-  /** The fallback says more than the arguments do. */
+  /** Whether the fallback says more than the arguments. */
   preferFallback?: boolean
   isCrossagent?: boolean
   isCrew?: boolean
   isResume?: boolean
-  /** Leaves out that it is an agent, where that is plain. */
+  /** Leaves out that it is an agent, where the context shows that. */
   bare?: boolean
   subAgentType?: string | undefined
 }
 
-/** What a call to another agent is about, and which agent takes it. */
+/** Returns what a call to another agent is about, and which agent runs it. */
 export function subAgentTitle(
   args: Fields,
   fallback: string | undefined,

@@ -15,7 +15,7 @@ const beginnings: readonly [RegExp, ToolIcon][] = [
   [/^(?:running|executing|shell)/, 'terminal'],
 ]
 
-/** The icon for a title that an agent made up. */
+/** Returns the icon for a title in an agent's own words. */
 export function titleIcon(title: string): ToolIcon {
   const text = title.trim().toLowerCase()
   if (skillNameFromPath(title)) return 'skill'
@@ -43,7 +43,7 @@ const wordIcons: readonly [RegExp, ToolIcon][] = [
   [/^(?:runs?|ran|commands?|executions?|executed)$/, 'terminal'],
 ]
 
-/** The icon for the main part of a title such as "3 reads, 2 edits". */
+/** Returns the icon for the highest count in a title such as "3 reads, 2 edits". */
 export function summaryIconCategory(text: string): ToolIcon | undefined {
   return largestCountedGroup(text, (word) => wordIcons.find(([words]) => words.test(word))?.[1], iconOrder)
 }

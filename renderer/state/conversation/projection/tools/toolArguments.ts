@@ -24,7 +24,7 @@ export function locationPaths({ locations }: RuntimePayload): string[] {
 const leadingVerb =
   /^(?:view|viewing|read|reading|open|opening|edit|editing|write|writing|create|creating|delete|deleting|remove|removing)(?:\s+file)?(?:\s*:\s*|\s+)/i
 
-/** A title such as "Read `src/app.ts`" names a path; "Read the docs" doesn't. */
+/** Extracts the path from a title such as "Read `src/app.ts`". Undefined for text such as "Read the docs". */
 export function pathInText(text: string | undefined): string | undefined {
   const rest = text?.replace(leadingVerb, '').replace(/^[`'"]|[`'"]$/g, '') ?? ''
   const looksLikePath = /^\S+$/.test(rest) && (/[/\\]/.test(rest) || /\.[a-z]\w{0,9}$/i.test(rest))
@@ -43,7 +43,7 @@ const startKeys = [
 ]
 const endKeys = ['end', 'endLine', 'end_line', 'lineEnd', 'line_end']
 
-/** The lines that a read call asks for: `10:50`, or one number. */
+/** Returns the lines that a read call requests, as `10:50` or as one number. */
 export function readLineRange(args: Fields): string | undefined {
   const givenStart = firstNumber(args, startKeys)
   const givenEnd = firstNumber(args, endKeys)
@@ -61,7 +61,10 @@ function firstNumber(args: Fields, keys: readonly string[]): number | undefined 
     | undefined
 }
 
-/** A skill is a folder with instructions in it; reading them is using the skill. */
+/**
+ * Returns the name of the skill whose instructions a path or title refers to. Reading a skill's instructions
+ * means using the skill.
+ */
 export function skillNameFromPath(text: string): string | undefined {
   const path = text
     .trim()

@@ -11,7 +11,7 @@ import { titleIcon } from './titleIcon.ts'
 import { argumentPath, skillNameFromPath } from './toolArguments.ts'
 import type { ToolTitle } from './toolTitle.ts'
 
-/** The line that stands for a tool call of any agent. */
+/** Returns the title and icon for a tool call of any agent. */
 export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions = {}): ToolTitle {
   const args = argumentsOf(payload)
   const name = trimmedText(payload.name) ?? ''
@@ -27,7 +27,7 @@ export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions
     }
   }
   const ofAgent = agentTitle(payload, args, options)
-  // A run that was given no description has only its own title to tell its task.
+  // Without a description, only the call's own title says what the agent does.
   const isUndescribed = payload.args === undefined || (name === 'Agent' && !trimmedText(args.description))
   if (ofAgent && isUndescribed && payload.title) return ofAgent
   return (
@@ -56,13 +56,13 @@ function agentTitle(
   return { title, icon: 'agent' }
 }
 
-/** "mcp__issue_tracker__get_issue" as "issue tracker: get issue". */
+/** Formats "mcp__issue_tracker__get_issue" as "issue tracker: get issue". */
 function mcpTitle(server: string, tool: string): string {
   const words = (name: string) => name.replace(/[_-]+/g, ' ').trim()
   return tool ? `${words(server)}: ${words(tool)}` : words(server)
 }
 
-/** Empty for a skill whose name can't be told. */
+/** Returns an empty string for a skill whose name is unknown. */
 function skillOf(name: string, payload: RuntimePayload, args: Fields): string | undefined {
   const read = skillNameFromPath(argumentPath(args) ?? trimmedText(payload.title) ?? name)
   return name.toLowerCase() === 'skill' ? (firstText(args, 'skill', 'name') ?? read ?? '') : read

@@ -2,7 +2,7 @@ import { colon } from '../../../../frame/text/colon.ts'
 import { t } from '../../../../frame/text/t.ts'
 import { shortScope } from '../shell/commandSummary.ts'
 
-/** What the icon of a row stands for. Rows choose the drawing. */
+/** What the icon of a row represents. Rows choose the drawing. */
 export type ToolIcon =
   | 'file'
   | 'list'
@@ -23,11 +23,11 @@ export type ToolIcon =
 export type ToolTitle = {
   title: string
   icon: ToolIcon
-  /** The title cut in two, when it ends with something that rows may set apart, a path above all. */
+  /** The title in two parts, if it ends with something that rows may format differently, usually a path. */
   parts?: { prefix: string; path: string; filePath: boolean }
 }
 
-/** A label, and after a colon what it is about. */
+/** Returns a label, followed by a colon and what it is about. */
 export function labelledTitle(icon: ToolIcon, label: string, text?: string): ToolTitle {
   if (!text) return { title: label, icon }
   const prefix = label + colon()

@@ -1,8 +1,8 @@
 export type WorkflowRunPaths = { runId: string; transcriptDir: string; manifestPath: string }
 
 /**
- * Where a run keeps its manifest: `<root>/workflows/<run>.json`, next to the agents' transcripts in
- * `<root>/subagents/workflows/<run>`. The host reads that file, so any other folder gives nothing.
+ * Returns where a run stores its manifest: `<root>/workflows/<run>.json`, next to the agents' transcripts in
+ * `<root>/subagents/workflows/<run>`. The host reads that file, so any other folder is rejected.
  */
 export function workflowRunPaths({
   runId,

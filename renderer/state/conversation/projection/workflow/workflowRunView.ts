@@ -8,16 +8,19 @@ import { plannedWorkflowAgents, type PlannedAgent } from './workflowScriptPlan.t
 export type WorkflowView = {
   phases: WorkflowPhase[]
   plannedAgents: PlannedAgent[]
-  /** Agents that the call tells of, when its script names none. */
+  /** Agents that the call reports, if its script names none. */
   liveAgents: PlannedAgent[]
   description?: string
   runId?: string
   transcriptDir?: string
-  /** Only when the host can read the run from there. */
+  /** Set only if the host can read the run from there. */
   manifestPath?: string
 }
 
-/** What a workflow call tells of its run: the plan of its script, and where the run can be followed. */
+/**
+ * Returns what a workflow call contains about its run: the plan from its script, and where the run can be
+ * followed.
+ */
 export function workflowRunView(payload: RuntimePayload): WorkflowView {
   const script = workflowScript(payload)
   const phases = workflowPhases(script)

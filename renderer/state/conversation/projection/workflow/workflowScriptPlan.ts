@@ -1,17 +1,17 @@
 import { flatObject, textProperty, textPattern } from '../../../../contracts/helpers/workflowPhases.ts'
 
 /*
- * A workflow is a script that its agent wrote. Until the run tells more, the plan is read from the script's text;
- * the script itself is never run here.
+ * A workflow is a script that its agent wrote. Until the run reports more, the plan is parsed from the
+ * script's text. The script itself is never run here.
  */
 
 export type PlannedAgent = { label: string; phaseTitle?: string; model?: string }
 export type WorkflowEntry = { key?: string; title?: string; model?: string }
 
-/** Everything up to the closing bracket at the end of a line. */
+/** Matches an array, up to its closing bracket at the end of a line. */
 const constArray = /\bconst\s+(\w+)\s*=\s*\[([\s\S]*?)\]\s*;?[^\S\n]*(?=\n|$)/g
 
-/** The lists of records that a script declares, by their names. */
+/** Returns the lists of objects that a script declares, by name. */
 export function workflowConstArrays(script: string): Map<string, WorkflowEntry[]> {
   const arrays = new Map<string, WorkflowEntry[]>()
   for (const [, name, body] of script.matchAll(constArray)) {
@@ -32,7 +32,7 @@ const pipeline = /\bpipeline\s*\(\s*(\w+)\s*,\s*(?:async\s+)?\(?\s*(\w+)[^)=]*\)
 const agentOptions =
   /\bagent\s*\((?:(?!\bagent\s*\()[\s\S])*?(\{(?:[^{}]|\$\{[^}]*\})*\blabel\s*:(?:[^{}]|\$\{[^}]*\})*\})/
 
-/** The agents that a script starts, one for each record of a list. */
+/** Returns the agents that a script starts, one for each object of a list. */
 export function plannedWorkflowAgents(script: string): PlannedAgent[] {
   const arrays = workflowConstArrays(script)
   const calls = [...script.matchAll(pipeline)]
@@ -50,7 +50,7 @@ export function plannedWorkflowAgents(script: string): PlannedAgent[] {
   })
 }
 
-/** The label expression with the record's own texts in it, or what the record is called. */
+/** Evaluates the label expression for an object. Without one, returns the object's own name. */
 function labelFor(options: string, item: string, entry: WorkflowEntry): string {
   const name = entry.title ?? entry.key ?? entry.model ?? ''
   const literal = new RegExp(String.raw`\blabel\s*:\s*${textPattern}`).exec(options)?.[2]

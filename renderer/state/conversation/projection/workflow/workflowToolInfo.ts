@@ -6,7 +6,7 @@ import { workflowRunPaths, type WorkflowRunPaths } from './workflowRunPaths.ts'
 
 export type WorkflowToolInfo = { runId: string; transcriptDir: string; summary?: string }
 
-/** The run that a call started, when it tells where that run lies. */
+/** Returns the run that a call has started, if the call says where the run is stored. */
 export function workflowToolInfo(payload: RuntimePayload): WorkflowToolInfo | undefined {
   if (!isWorkflowToolCall(payload) && !isRecord(payload.workflow)) return undefined
   const paths = callRunPaths(payload)
@@ -19,7 +19,7 @@ export function callRunPaths(payload: RuntimePayload): WorkflowRunPaths | undefi
   return workflowRunPaths(callRun(payload))
 }
 
-/** Agents tell the run as fields, or in the text that the call answers. */
+/** Agents report the run in fields, or in the text of the call's result. */
 export function callRun(payload: RuntimePayload): { runId?: string; transcriptDir?: string } {
   const sources = [payload.workflow, payload.result, argumentsOf(payload)].filter(isRecord)
   const text = resultText(payload)
@@ -40,7 +40,7 @@ export function workflowSummary(payload: RuntimePayload): string | undefined {
   )
 }
 
-/** What the workflow is for, as far as anybody says so. */
+/** Returns the purpose of the workflow, if the call contains one. */
 export function workflowDescription(payload: RuntimePayload): string | undefined {
   return (
     workflowSummary(payload) ??

@@ -6,10 +6,13 @@ export type ContentRead = { paths: string[]; lines?: string }
 const readCommands: ReadonlySet<string> = new Set(['get-content', 'gc', 'cat', 'type'])
 const valueFlags =
   /^-(?:encoding|totalcount|first|head|tail|last|readcount|delimiter|filter|include|exclude|stream|credential|erroraction|ea)$/
-/** Stages that only choose from the text or print it. */
+/** Pipeline stages that only select from the text or print it. */
 const printStages = /^(?:select-object|select|out-string|out-host|out-default|more)$/
 
-/** Undefined for a statement that reads no file, null for one that does so in a way we can't follow. */
+/**
+ * Returns undefined for a statement that reads no file, and null for one that does so in a way that can't be
+ * analysed.
+ */
 export function powerShellContentRead(
   statement: string,
   variables: PathVariables,
@@ -28,7 +31,7 @@ export function powerShellContentRead(
   return { paths: paths as string[], ...(lines && { lines }) }
 }
 
-/** The word that names the file, as it stands in the script. */
+/** Returns the word that names the file, exactly as written in the script. */
 export function getContentPathArgument(words: readonly string[]): string | undefined {
   for (let index = 1; index < words.length; index++) {
     const word = words[index]!
@@ -42,7 +45,7 @@ export function getContentPathArgument(words: readonly string[]): string | undef
   return undefined
 }
 
-/** `| Select-Object -Skip 9 -First 20` */
+/** Parses stages such as `| Select-Object -Skip 9 -First 20`. */
 export function selectObjectLineRange(words: readonly string[]): string | undefined {
   if (!/^select(?:-object)?$/i.test(words[0] ?? '')) return undefined
   const count = numberOf(words, 'first')
@@ -54,7 +57,7 @@ export function isValidPath(path: string): boolean {
   return path.trim() !== '' && !/[\n*?<>|"]/.test(path)
 }
 
-/** `Get-Content file -TotalCount 20` */
+/** Parses commands such as `Get-Content file -TotalCount 20`. */
 function firstLines(words: readonly string[]): string | undefined {
   const count = numberOf(words, 'totalcount') ?? numberOf(words, 'first') ?? numberOf(words, 'head')
   return count ? `1-${count}` : undefined

@@ -10,7 +10,7 @@ type Statement =
   | { kind: 'assignment'; variable: string; path: string }
   | { kind: 'expression' }
 
-/** The files that a script shows; nothing for a script that does anything else. */
+/** Returns the files that a script prints. Undefined for a script that does anything else. */
 export function powerShellReadSummary(script: string): PowerShellRead | undefined {
   const statements = splitPowerShellTopLevel(script, (char) => char === ';' || char === '\n', true)
     .map((statement) => statement.trim())
@@ -35,7 +35,7 @@ export function powerShellReadSummary(script: string): PowerShellRead | undefine
   return { path, ...(lines && { lines }) }
 }
 
-/** Nothing for a statement that may do more than show a file. */
+/** Returns undefined for a statement that may do more than print a file. */
 export function classifyPowerShellStatement(text: string, variables: PathVariables): Statement | undefined {
   const [, variable, value] = /^\$(\w+)\s*=(?!=)\s*(.+)$/s.exec(text) ?? []
   const expression = unwrapIndexed(value ?? text)
@@ -51,24 +51,24 @@ export function classifyPowerShellStatement(text: string, variables: PathVariabl
 
 const indexes = String.raw`\[\s*(\d+)\s*\.\.\s*(\d+)\s*\]`
 
-/** `(Get-Content file)[9..19]` */
+/** Returns the command inside `(Get-Content file)[9..19]`. */
 function unwrapIndexed(expression: string): string {
   return new RegExp(`^\\((.*)\\)\\s*(?:${indexes})?$`, 's').exec(expression)?.[1]?.trim() ?? expression
 }
 
-/** Lines picked by their indexes, which count from zero. */
+/** Returns the lines selected by indexes, which count from zero. */
 function indexedLines(script: string, contentVariable: string | undefined): string | undefined {
   const picked = contentVariable ? `(?:\\)|\\$${contentVariable})` : '\\)'
   const match = new RegExp(`${picked}\\s*${indexes}`, 'i').exec(script)
   return match ? `${Number(match[1]) + 1}-${Number(match[2]) + 1}` : undefined
 }
 
-/** Naming a variable, or lines of it, prints them. */
+/** Whether the text is only a variable, or lines of it. Such a statement prints them. */
 function isBareExpression(text: string): boolean {
   return new RegExp(`^\\$\\w+\\s*(?:${indexes})?$`).test(text)
 }
 
-/** Numbers, truth values and lists are no paths. */
+/** Whether the value is a number, a boolean or a list, and therefore no path. */
 function isOtherValue(value: string): boolean {
   return /^(?:[\d.]+|\$(?:true|false|null)|@.*)$/is.test(value.trim())
 }

@@ -1,9 +1,9 @@
 import { powerShellWords } from './splitPowerShellTopLevel.ts'
 
-/** The paths held by variables, by their names in lower case. */
+/** Maps the lower-case names of variables to the paths that they contain. */
 export type PathVariables = ReadonlyMap<string, string>
 
-/** The path that an expression stands for; nothing when that can't be read from the script. */
+/** Returns the path that an expression stands for. Undefined if the script doesn't show it. */
 export function resolvePowerShellPath(expression: string, variables: PathVariables): string | undefined {
   let text = expression.trim().replace(/;+$/, '').trim()
   while (/^\(.*\)$/s.test(text)) text = text.slice(1, -1).trim()
@@ -21,7 +21,7 @@ export function resolvePowerShellPath(expression: string, variables: PathVariabl
   return /[(\s]/.test(text) ? undefined : text
 }
 
-/** The content of a quoted string; nothing when more than white space follows it. */
+/** Returns the content of a quoted string. Undefined if anything but white space follows it. */
 export function unquotePowerShellString(text: string): string | undefined {
   const quote = text[0]
   if (quote !== '"' && quote !== "'") return undefined

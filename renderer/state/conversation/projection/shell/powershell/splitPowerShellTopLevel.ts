@@ -1,4 +1,4 @@
-/** Cuts a script at separators that stand outside of quotes and brackets. Quotes stay in the pieces. */
+/** Splits a script at separators outside of quotes and brackets. The pieces keep their quotes. */
 export function splitPowerShellTopLevel(
   text: string,
   isSeparator: (char: string) => boolean,
@@ -34,7 +34,7 @@ export function splitPowerShellTopLevel(
   return [...pieces, piece]
 }
 
-/** The words of one command, with their quotes. */
+/** Returns the words of one command, with their quotes. */
 export function powerShellWords(text: string): string[] {
   return splitPowerShellTopLevel(text, (char) => /\s/.test(char)).filter(Boolean)
 }
