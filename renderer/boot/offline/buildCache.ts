@@ -19,9 +19,7 @@ export const isHtml = (response: Response) =>
 export const isPageOfThisBuild = (html: string) =>
   html.includes(`"${BUILD_VERSION}"`) || html.includes(`'${BUILD_VERSION}'`)
 
-/**
- * Stores the whole build or nothing, so that a later worker never takes a partial copy for a complete one.
- */
+/** Stores the whole build or nothing, so that a later worker never takes a partial copy for a full one. */
 export async function storeBuild(): Promise<void> {
   const cache = await caches.open(CACHE_NAME)
   try {

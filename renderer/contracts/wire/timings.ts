@@ -75,9 +75,7 @@ export function isRemoteSessionExpiredClose(code = 0, reason = ''): boolean {
   return code === POLICY_VIOLATION || reason === SESSION_EXPIRED_REASON
 }
 
-/**
- * The start of base64 image data, with which images are found in the output of tools. The first match wins.
- */
+/** The start of base64 image data, by which images are found in the output of tools. The first match wins. */
 export const IMAGE_BASE64_SIGNATURES = [
   { signature: 'iVBORw0KGgo', mimeType: 'image/png' },
   { signature: '/9j/', mimeType: 'image/jpeg' },

@@ -374,9 +374,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         requestId: nonEmpty.optional(),
         /** Set if the commit follows immediately. Open conflicts then make this call fail as well. */
         isForCommit: flag.optional(),
-        /**
-         * Describes all changes, or only the `shown` paths, and returns them as `contents` for the commit.
-         */
+        /** Describes all changes, or only the `shown` paths, and returns them as the commit's `contents`. */
         contentsOf: z.object({ shown: z.array(text).optional() }).optional(),
       }),
     /** `contents` is absent during a merge or rebase, and from older hosts. */

@@ -12,9 +12,7 @@ export const languageServerProcedures = defineProcedureGroup('supervisor', {
       z
         .object({
           isRunning: z.boolean(),
-          /**
-           * The project's programs that the host won't start until the user allows it (`gitAllowPrograms`).
-           */
+          /** Programs of the project that won't be started until the user allows it (`gitAllowPrograms`). */
           heldPrograms: z.array(z.string()).optional(),
         })
         // Older hosts return nothing.

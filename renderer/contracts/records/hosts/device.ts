@@ -94,7 +94,7 @@ export const DeviceControlSchema = lazy(() =>
     z.object({ type: z.literal('powerOff') }),
     z.object({ type: z.literal('read') }),
     /**
-     * Apps have their own URL schemes, so only those that run code or read the device's files are rejected.
+     * Apps have their own URL schemes, so this only rejects those that run code or read the device's files.
      */
     z.object({
       type: z.literal('openUrl'),

@@ -120,9 +120,7 @@ export const ThreadConfigSchema = lazy(() =>
     crew: CrewMemberSchema.optional(),
     mode: ConversationModeSchema.optional(),
     approvalPolicy: text.optional(),
-    /**
-     * Paths below the thread's folder that the agent may edit without approval, even if other edits need it.
-     */
+    /** Paths below the thread's folder that the agent may edit without approval, unlike other files. */
     freeEdits: z.array(nonEmpty).optional(),
     approvalsReviewer: text.optional(),
     sandboxMode: text.optional(),
